@@ -1,0 +1,38 @@
+/** What is fixed when the app is built: its version, the service's addresses and whom it trusts. */
+
+const siteHost = 'vextal.example';
+
+/** Every host the app speaks to on the service's side. All are reached over HTTPS without a port. */
+export const serviceHosts = {
+  site: siteHost,
+  webApp: `app.${siteHost}`,
+  api: `api.${siteHost}`,
+  tenant: `auth.${siteHost}`,
+  updateFeed: `updates.${siteHost}`,
+  realtime: `realtime.${siteHost}`,
+} as const;
+
+export const appVersion = '0.3.110';
+
+export const buildSettings = {
+  apiBaseUrl: `https://${serviceHosts.api}/api/v1`,
+  apiAudience: `https://${serviceHosts.api}`,
+  tenantClientId: 'TarrowindDesktopPublicClient0001',
+  webAppUrl: `https://${serviceHosts.webApp}`,
+  onboardingUrl: `https://${serviceHosts.webApp}/onboarding`,
+  siteName: siteHost,
+  siteUrl: `https://${siteHost}`,
+  installGuideUrl: `https://${siteHost}/docs/install`,
+  downloadPageUrl: `https://${siteHost}/download`,
+  supportAddress: `support@${siteHost}`,
+  productId: 'example.vextal.tarrowind',
+  betaProductId: 'example.vextal.tarrowind.beta',
+  /** How the service's API keys begin; the log redactor masks them by it. */
+  apiKeyPrefix: 'vxt_',
+} as const;
+
+/**
+ * The Ed25519 keys (SPKI PEM, by key id) whose signature makes a release manifest or a plugin catalog trusted.
+ * Empty until a release key exists, so that nothing signed by anybody is accepted.
+ */
+export const trustedCatalogKeys: Readonly<Record<string, string>> = Object.freeze({});

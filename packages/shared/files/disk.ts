@@ -1,0 +1,93 @@
+/**
+ * The one door through which files of lasting worth are changed: a function for each effect, none recursive.
+ * Because every change passes here, a test can let the process die before any one of them (`watchEffects`).
+ */
+import * as fs from 'node:fs/promises';
+
+export interface Effect {
+  kind: 'create' | 'write' | 'flush' | 'truncate' | 'rename' | 'link' | 'unlink' | 'mkdir' | 'rmdir' | 'chmod';
+  path: string;
+}
+
+/** A file that `createExclusive` made and that is open for writing until `close`. */
+export interface OpenFile {
+  readonly path: string;
+  readonly handle: fs.FileHandle;
+}
+
+let watcher: ((effect: Effect) => void | Promise<void>) | undefined;
+
+/**
+ * For tests alone: `before` is asked before each effect. If it never answers, the work is as dead as after a kill,
+ * since no `catch` or `finally` runs; if it throws, the effect fails with that error. Without argument, stops watching.
+ */
+export function watchEffects(before?: typeof watcher): void {
+  watcher = before;
+}
+
+async function announce(kind: Effect['kind'], path: string): Promise<void> {
+  await watcher?.({ kind, path });
+}
+
+/** Creates a file that must not exist yet; a symbolic link in its place counts as existing. */
+export async function createExclusive(path: string, mode = 0o600): Promise<OpenFile> {
+  await announce('create', path);
+  return { path, handle: await fs.open(path, 'wx', mode) };
+}
+
+/** Appends to an open file. While watched it is two effects, so that a death can leave half of the bytes. */
+export async function write(file: OpenFile, contents: string | Uint8Array): Promise<void> {
+  if (!watcher) return file.handle.writeFile(contents);
+  const bytes = Buffer.from(contents);
+  const middle = bytes.length >> 1;
+  for (const half of [bytes.subarray(0, middle), bytes.subarray(middle)]) {
+    await announce('write', file.path);
+    await file.handle.writeFile(half);
+  }
+}
+
+export async function flush(file: OpenFile): Promise<void> {
+  await announce('flush', file.path);
+  await file.handle.sync();
+}
+
+export async function close(file: OpenFile): Promise<void> {
+  await file.handle.close();
+}
+
+export async function truncate(path: string, length: number): Promise<void> {
+  await announce('truncate', path);
+  await fs.truncate(path, length);
+}
+
+export async function rename(from: string, to: string): Promise<void> {
+  await announce('rename', to);
+  await fs.rename(from, to);
+}
+
+/** Gives an existing file a second name, which must not exist yet. */
+export async function link(existing: string, path: string): Promise<void> {
+  await announce('link', path);
+  await fs.link(existing, path);
+}
+
+export async function unlink(path: string): Promise<void> {
+  await announce('unlink', path);
+  await fs.unlink(path);
+}
+
+export async function makeFolder(path: string, mode = 0o700): Promise<void> {
+  await announce('mkdir', path);
+  await fs.mkdir(path, { mode });
+}
+
+/** Removes a folder that is empty. */
+export async function removeFolder(path: string): Promise<void> {
+  await announce('rmdir', path);
+  await fs.rmdir(path);
+}
+
+export async function setMode(path: string, mode: number): Promise<void> {
+  await announce('chmod', path);
+  await fs.chmod(path, mode);
+}

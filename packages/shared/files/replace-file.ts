@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { dirname } from 'node:path';
+import { errorCode } from '../errors.ts';
+import { close, createExclusive, flush, type OpenFile, unlink, write } from './disk.ts';
+import { ensureFolder } from './ensure-folder.ts';
+import { renameAtomically } from './rename-atomically.ts';
+
+export interface ReplaceOptions {
+  /** 0600 unless given. */
+  mode?: number;
+  /** Whether the contents reach the disk before they become visible, so that a power cut cannot empty the file. */
+  flush?: boolean;
+  /** The temporary sibling, for a file whose folder other programs tidy or watch by name. */
+  temporary?: string;
+}
+
+/**
+ * Replaces a file whole: a reader sees the old contents or the new, never a part, wherever the process dies.
+ * Missing folders are made, and a failure leaves no temporary file.
+ */
+export async function replaceFile(
+  path: string,
+  contents: string | Uint8Array,
+  options: ReplaceOptions = {},
+): Promise<void> {
+  const temporary = options.temporary ?? `${path}.${process.pid}.${randomUUID()}.tmp`;
+  const file = await createWithFolders(temporary, options.mode);
+  try {
+    try {
+      await write(file, contents);
+      if (options.flush) await flush(file);
+    } finally {
+      await close(file);
+    }
+    await renameAtomically(temporary, path);
+  } catch (error) {
+    await unlink(temporary).catch(() => {});
+    throw error;
+  }
+}
+
+/** The folder is nearly always there, so it is looked after only when the file cannot be made. */
+async function createWithFolders(path: string, mode: number | undefined): Promise<OpenFile> {
+  try {
+    return await createExclusive(path, mode);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    await ensureFolder(dirname(path));
+    return createExclusive(path, mode);
+  }
+}

@@ -1,0 +1,6 @@
+import { hash } from 'node:crypto';
+
+/** The SHA-256 of a text (as UTF-8) or of bytes, in lowercase hex. */
+export function sha256Hex(data: string | Uint8Array): string {
+  return hash('sha256', data);
+}

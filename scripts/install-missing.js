@@ -1,0 +1,78 @@
+// Installs what the project needs and this machine lacks. Plain JavaScript: it runs before Node 24 is there.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+const BROWSER = {
+  programs: [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'brave-browser',
+  ],
+  debianPackage: 'chromium',
+  advice: 'Tarrowind draws its windows with Chromium, Chrome, Edge or Brave: install one of them.',
+};
+const TEST_TOOLS = [
+  { programs: ['dbus-daemon'], debianPackage: 'dbus', advice: 'Install dbus to run the tests of the tray.' },
+  {
+    programs: ['gnome-keyring-daemon'],
+    debianPackage: 'gnome-keyring',
+    advice: 'Install gnome-keyring to run the tests of protected storage.',
+  },
+];
+
+function run(command, args, env = {}) {
+  const { status } = spawnSync(command, args, {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: { ...process.env, ...env },
+    shell: process.platform === 'win32',
+  });
+  if (status === 0) return;
+  console.error(`"${command} ${args.join(' ')}" failed. Mend what it reports above and try again.`);
+  process.exit(1);
+}
+
+function installDependencies() {
+  const stamp = join(root, 'node_modules', '.installed-lock');
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  console.log('Installing dependencies…');
+  // Not `npm ci`: it would delete the Node program that may be running this script.
+  run('npm', ['install', '--no-save', '--include=dev']);
+  writeFileSync(stamp, wanted);
+}
+
+function isOnPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
+}
+
+function installPrograms(needs) {
+  const missing = needs.filter(({ programs }) => !programs.some(isOnPath));
+  if (missing.length === 0) return;
+  if (process.getuid() !== 0 || !isOnPath('apt-get')) {
+    for (const { advice } of missing) console.warn(advice);
+    return;
+  }
+  const packages = missing.map(({ debianPackage }) => debianPackage);
+  console.log(`Installing ${packages.join(', ')}…`);
+  run('apt-get', ['update', '-qq']);
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], {
+    DEBIAN_FRONTEND: 'noninteractive',
+  });
+}
+
+installDependencies();
+// Elsewhere browsers are not on the PATH; the app itself says so when it finds none.
+if (process.platform === 'linux') {
+  installPrograms(process.argv.includes('--for-tests') ? [BROWSER, ...TEST_TOOLS] : [BROWSER]);
+}

@@ -36,3 +36,15 @@ export const buildSettings = {
  * Empty until a release key exists, so that nothing signed by anybody is accepted.
  */
 export const trustedCatalogKeys: Readonly<Record<string, string>> = Object.freeze({});
+
+/** The public code hosts whose SSH aliases ("github.com-work") are recognised in a git remote, in the order tried. */
+export const knownGitHosts: readonly string[] = [
+  'github.com',
+  'gitlab.com',
+  'bitbucket.org',
+  'dev.azure.com',
+  'ssh.dev.azure.com',
+  'codeberg.org',
+  'sr.ht',
+  'git.sr.ht',
+];

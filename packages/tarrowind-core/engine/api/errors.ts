@@ -1,0 +1,137 @@
+/** How a request to the service fails, and what a failure means. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+/** A request that the service refused, or that the client refused in its name. */
+export class VextalApiError extends Error {
+  override readonly name = 'VextalApiError';
+  readonly status: number;
+  readonly code: string | undefined;
+
+  constructor(message: string, status: number, code?: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/** @example refusedRequest('GET', '/me', 403, 'no entry').message // "GET /me → 403: no entry" */
+export function refusedRequest(
+  method: string,
+  path: string,
+  status: number,
+  text: string,
+  code?: string,
+): VextalApiError {
+  return new VextalApiError(`${method} ${path} → ${status}: ${text}`, status, code);
+}
+
+/** The refusal that makes a resolve run fall back to the one-shot resolve. */
+export function progressiveResolveUnavailable(): VextalApiError {
+  return refusedRequest('POST', '/resolve/v2', 404, 'progressive resolve unavailable');
+}
+
+/** The error of a request that got no reply. It is a plain error: the service said nothing. */
+export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Error {
+  const host = URL.parse(url)?.host ?? url;
+  const message = wasStopped(cause)
+    ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
+    : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
+  return new Error(message, { cause });
+}
+
+function wasStopped(failure: unknown): boolean {
+  return isRecord(failure) && (failure.name === 'TimeoutError' || failure.name === 'AbortError');
+}
+
+const TRANSIENT_CODES = new Set<unknown>([
+  'ECONNRESET',
+  'ECONNREFUSED',
+  'ECONNABORTED',
+  'ETIMEDOUT',
+  'EPIPE',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
+  'UND_ERR_SOCKET',
+]);
+const MAX_CAUSE_LINKS = 5;
+
+/** Whether an attempt that got no reply is worth repeating. A name that does not resolve is not. */
+export function isTransientFetchError(failure: unknown): boolean {
+  if (wasStopped(failure)) return true;
+  let link = failure;
+  for (let depth = 0; depth <= MAX_CAUSE_LINKS && isRecord(link); depth++) {
+    if (TRANSIENT_CODES.has(link.code)) return true;
+    link = link.cause;
+  }
+  return false;
+}
+
+/** A text on one line and at most `limit` characters long. */
+export function clipText(text: string, limit = 200): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+}
+
+/** One line for a failed reply. An error page of a proxy is named, never quoted. */
+export function summarizeHttpError(status: number, bodyText: string): string {
+  const text = bodyText.trim();
+  if (!text) return `HTTP ${status}`;
+  if (!looksLikeHtml(text)) return `HTTP ${status}: ${clipText(text)}`;
+  const page = /cloudflare/i.test(text) ? 'Cloudflare HTML error page' : 'HTML error page';
+  return `HTTP ${status} (${page} suppressed, ${text.length} chars)`;
+}
+
+function looksLikeHtml(text: string): boolean {
+  const start = text.slice(0, 512).toLowerCase();
+  if (start.startsWith('<!doctype html') || start.includes('<html')) return true;
+  return start.startsWith('<') && /<\/(?:head|body|title|div|p)>/i.test(text);
+}
+
+/** The HTTP status behind a failure, also one that was relayed as a record or as its message alone. */
+export function apiErrorStatus(error: unknown): number | undefined {
+  if (error instanceof VextalApiError) return error.status;
+  const status = isRecord(error) ? error.status : undefined;
+  if (typeof status === 'number' && status >= 100 && status <= 599) return status;
+  const digits = /→ (\d{3}):/.exec(errorMessage(error))?.[1];
+  return digits === undefined ? undefined : Number(digits);
+}
+
+/** An outage of the service, with the line that tells an agent about it. */
+export interface ApiFailure {
+  kind: 'routing' | 'http' | 'network';
+  status: number | null;
+  detail: string;
+  line: string;
+}
+
+const ROUTING_FAILURE = /account routing (?:unavailable|lookup failed)/i;
+const TIMED_OUT = /took longer than \d+ seconds/i;
+const UNREACHABLE = /couldn'?t reach|fetch failed|ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|network/i;
+
+/** The outage that a failed request shows, or null when it shows none, as with a 403 or a 404. */
+export function classifyApiFailure(error: unknown): ApiFailure | null {
+  const message = errorMessage(error);
+  const status = apiErrorStatus(error) ?? null;
+  const serverStatus = status !== null && status >= 500 ? status : null;
+  if (ROUTING_FAILURE.test(message)) {
+    const code = /\b52[0-7]\b/.exec(message)?.[0] ?? serverStatus;
+    return code ? outage('routing', Number(code), `routing ${code}`) : outage('routing', status, 'routing unavailable');
+  }
+  if (serverStatus) return outage('http', serverStatus, `HTTP ${serverStatus}`);
+  if (TIMED_OUT.test(message)) return outage('network', null, 'timeout');
+  if (UNREACHABLE.test(message)) return outage('network', null, 'network unreachable');
+  return null;
+}
+
+function outage(kind: ApiFailure['kind'], status: number | null, detail: string): ApiFailure {
+  return { kind, status, detail, line: backendUnreachableNotice(detail) };
+}
+
+export function backendUnreachableNotice(detail: string): string {
+  return `vextal: backend unreachable (${detail}), no memory available`;
+}

@@ -1,0 +1,63 @@
+/** Leads the service's hosts to the stand-in on this computer when `VEXTAL_STAND_IN` names its address file. */
+import { readFileSync } from 'node:fs';
+import { serviceHosts } from '../build-settings.ts';
+import { errorMessage } from '../errors.ts';
+import { isRecord } from '../json.ts';
+
+/** Where a connection for a mapped host goes. The certificate is still checked against the host's own name. */
+export interface StandInRoute {
+  host: string;
+  port: number;
+  servername: string;
+  ca: string;
+}
+
+const LOOPBACK = '127.0.0.1';
+const MAPPED_HOSTS: ReadonlySet<string> = new Set(Object.values(serviceHosts));
+
+let known: { file: string; port: number; ca: string } | undefined;
+
+/** The connection options that reach the stand-in in place of this address, or undefined when it is not mapped. */
+export function standInRoute(address: URL): StandInRoute | undefined {
+  const file = process.env.VEXTAL_STAND_IN;
+  const secure = address.protocol === 'https:' || address.protocol === 'wss:';
+  if (!file || !secure || !MAPPED_HOSTS.has(address.host)) return undefined;
+  if (known?.file !== file) known = { file, ...readStandIn(file) };
+  return { host: LOOPBACK, port: known.port, servername: address.hostname, ca: known.ca };
+}
+
+/**
+ * The address to hand to the user's browser. A browser does not know the stand-in's certificate, so the stand-in
+ * shows its pages, and nothing else, over plain HTTP on the same loopback port. Check an address before mapping it.
+ *
+ * @example browserAddress('https://auth.vextal.example/activate') // 'http://127.0.0.1:41234/activate'
+ */
+export function browserAddress(address: string): string {
+  const url = URL.parse(address);
+  const route = url && standInRoute(url);
+  return route ? `http://${route.host}:${route.port}${url.pathname}${url.search}${url.hash}` : address;
+}
+
+/**
+ * For a packaged app, before its first request: no environment may send a user's tokens elsewhere.
+ * The programs that the app starts don't inherit the variable either. Answers whether it was set.
+ */
+export function refuseStandIn(): boolean {
+  const wasSet = Boolean(process.env.VEXTAL_STAND_IN);
+  delete process.env.VEXTAL_STAND_IN;
+  return wasSet;
+}
+
+/** Synchronous, because these two small files are read once and never in a packaged app. */
+function readStandIn(file: string): { port: number; ca: string } {
+  try {
+    const line: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    if (!isRecord(line) || typeof line.port !== 'number' || typeof line.ca !== 'string') {
+      throw new Error('it lacks "port" or "ca"');
+    }
+    return { port: line.port, ca: readFileSync(line.ca, 'utf8') };
+  } catch (cause) {
+    const problem = `VEXTAL_STAND_IN names ${file}, which does not describe a stand-in (${errorMessage(cause)}).`;
+    throw new Error(`${problem} Save the line that the stand-in prints there, or unset the variable.`, { cause });
+  }
+}

@@ -1,0 +1,32 @@
+/**
+ * The app's one pool of keep-alive connections. It stands on Node's own agents: with a WebAssembly HTTP parser,
+ * as the built-in `fetch` has, the resident process is some 20 MB larger after its first request.
+ */
+import type { Agent, ClientRequest } from 'node:http';
+import { standInRoute } from './address-map.ts';
+
+/** Under the minute after which load balancers hang up. A server that names a shorter time is left a second before. */
+const IDLE_LIMIT_MS = 55_000;
+
+const agents = new Map<string, Agent>();
+
+/** Starts a request on a pooled connection. TLS is loaded with the first one, not with the app. */
+export function openRequest(url: URL, method: string, headers: Record<string, string>): ClientRequest {
+  const transport = process.getBuiltinModule(url.protocol === 'http:' ? 'node:http' : 'node:https');
+  const agent = agents.get(url.protocol) ?? new transport.Agent({ keepAlive: true, timeout: IDLE_LIMIT_MS });
+  agents.set(url.protocol, agent);
+  const route = standInRoute(url);
+  return transport.request(url, {
+    method,
+    agent,
+    headers: { ...headers, host: url.host },
+    ...(route && { ...route, hostname: route.host }),
+  });
+}
+
+/** Closes every connection that carries no request. */
+export function closeIdleConnections(): void {
+  for (const agent of agents.values()) {
+    for (const socket of Object.values(agent.freeSockets).flat()) socket?.destroy();
+  }
+}

@@ -1,0 +1,122 @@
+/** A coding agent that the app installs the plugin in. */
+export type IntegrationHostId = 'claude-code' | 'codex' | 'cursor' | 'antigravity';
+
+/** An agent whose command line can run a task. */
+export type CodingCliId = Exclude<IntegrationHostId, 'antigravity'>;
+
+export type IntegrationAction = 'install' | 'update' | 'repair' | 'uninstall';
+
+/** Whether the installed version of the plugin was seen running inside its agent. */
+export interface PluginRuntimeStatus {
+  state: 'active' | 'connected' | 'hooks_only' | 'mixed' | 'older' | 'not_observed';
+  connected_versions: string[];
+  hook_versions: string[];
+  observed_instances: number;
+  last_observed_at: string | null;
+  /** There were too many instances to judge. */
+  incomplete?: true;
+}
+
+export interface IntegrationRuntime {
+  hostId: IntegrationHostId;
+  vextalVersion: string | null;
+  runtime: PluginRuntimeStatus;
+}
+
+/** What was found of one agent and its plugin on this computer. Null stands for "could not be proven". */
+export interface IntegrationInspection {
+  hostId: IntegrationHostId;
+  displayName: string;
+  executable: string;
+  detected: boolean;
+  /** The agent's desktop application, which may be there without its command line. */
+  applicationPath?: string;
+  detectionKind?: 'cli' | 'application';
+  cliAvailable: boolean;
+  authentication: 'unknown';
+  hostVersion: string | null;
+  vextalInstalled: boolean | null;
+  vextalVersion: string | null;
+  vextalEnabled: boolean | null;
+  marketplaceConfigured: boolean | null;
+  marketplaceSource: string | null;
+  nativeMarketplaceMigrationAvailable?: true;
+  codexLegacyMigrationAvailable?: boolean;
+  codexLegacyInspectionPending?: boolean;
+  cursorOwnershipConflict?: true;
+  cursorDuplicateRecoveryAvailable?: true;
+  cursorBackendImportActive?: true;
+  cursorBackendOverlayStale?: true;
+  cursorCacheResiduePending?: true;
+  cursorLegacyVsixMigrationAvailable?: true;
+  cursorBackendImportRevision?: string;
+  inspectionWarning?: string;
+  inspectionError?: string;
+  /** The location that the user saved for the agent's program. */
+  configuredExecutable?: string;
+  configuredExecutableActive?: boolean;
+  configuredExecutableError?: string;
+  runtime?: PluginRuntimeStatus;
+  /** Known only after the published versions were looked up. */
+  publishedVersion?: string;
+  updateAvailable?: boolean;
+}
+
+export interface IntegrationPlanStep {
+  /** Absent for a command of the agent itself. */
+  kind?: 'managed-copy' | 'managed-launcher' | 'managed-legacy-cleanup' | 'managed-uninstall';
+  executable: string;
+  args: readonly string[];
+  description: string;
+}
+
+export interface NodePrerequisite {
+  id: 'node';
+  state: 'missing-or-incompatible';
+  minimumMajor: number;
+  installerUrl: string;
+}
+
+/** A change to an agent's plugin, prepared for the user to review. */
+export interface IntegrationPlan {
+  id: string;
+  hostId: IntegrationHostId;
+  action: IntegrationAction;
+  status: 'ready' | 'blocked';
+  steps: readonly IntegrationPlanStep[];
+  restartRequired: boolean;
+  activationInstruction?: string;
+  blockedReason?: string;
+  blockedCode?: 'INSPECTION_REQUIRED' | 'NODE_REQUIRED' | 'RUNTIME_REPAIR_REQUIRED' | 'RELEASE_UNAVAILABLE';
+  prerequisite?: NodePrerequisite;
+  targetVersion?: string;
+  delivery?: 'verified-local-marketplace';
+  verifiedTargetArtifactSha256?: string;
+  verifiedTargetTreeFingerprint?: string;
+  installedArtifactMatchesTarget?: boolean;
+}
+
+/** A plan as a window gets it; `planId` repeats its `id`. */
+export interface IntegrationPlanPreview extends IntegrationPlan {
+  planId: string;
+}
+
+export interface StepResult {
+  step: IntegrationPlanStep;
+  success: boolean;
+  exitCode: number;
+  stdout: string;
+  stderr: string;
+  errorCode?: string;
+}
+
+export interface IntegrationApplyResult {
+  planId: string;
+  hostId: IntegrationHostId;
+  action: IntegrationAction;
+  ok: boolean;
+  status: 'succeeded' | 'failed' | 'blocked';
+  /** The steps that ran, up to and including a failed one. */
+  stepResults: StepResult[];
+  error?: string;
+}

@@ -1,0 +1,34 @@
+import { homedir } from 'node:os';
+import { buildSettings } from '../build-settings.ts';
+import { errorMessage } from '../errors.ts';
+
+const POSIX_HOME = /\/(?:Users|home)\/[^/\s'"]+/g;
+const WINDOWS_HOME = /[A-Za-z]:\\Users\\[^\\\s'"]+/g;
+/** The domain is optional so that a long word without one is passed once, not once for each of its letters. */
+const WORD_OR_EMAIL = /[\w.%+-]+(@(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,})?/g;
+const JSON_WEB_TOKEN = /\beyJ[\w-]{6,}(?:\.[\w-]+){1,2}/g;
+const API_KEY = new RegExp(`\\b${buildSettings.apiKeyPrefix}[\\w-]+`, 'g');
+const CREDENTIAL = /\b((?:Bearer|access_token|refresh_token|token|password)(?:\s*[:=]\s*|\s+))[^\s,;]+/gi;
+
+/**
+ * One short line for a text or an error, without home folders, e-mail addresses and credentials.
+ *
+ * @example redactForLog('ann@example.com sent token=abc') // '<email> sent token=<redacted>'
+ */
+export function redactForLog(value: unknown, maxLength = 300): string {
+  const line = withoutOwnHome(errorMessage(value ?? ''))
+    .replace(POSIX_HOME, '~')
+    .replace(WINDOWS_HOME, '~')
+    .replace(WORD_OR_EMAIL, (word, domain) => (domain ? '<email>' : word))
+    .replace(JSON_WEB_TOKEN, '<token>')
+    .replace(API_KEY, '<token>')
+    .replace(CREDENTIAL, '$1<redacted>')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line;
+}
+
+function withoutOwnHome(text: string): string {
+  const home = homedir();
+  return home.length > 1 ? text.replaceAll(home, '~') : text;
+}

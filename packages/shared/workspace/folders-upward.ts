@@ -1,0 +1,13 @@
+import { dirname } from 'node:path';
+
+const MAX_FOLDERS = 64;
+
+/** An absolute folder and its ancestors, nearest first: up to the file system's root, but 64 at most. */
+export function foldersUpward(start: string): string[] {
+  const folders = [start];
+  for (let folder = start; folders.length < MAX_FOLDERS && dirname(folder) !== folder; ) {
+    folder = dirname(folder);
+    folders.push(folder);
+  }
+  return folders;
+}

@@ -1,0 +1,58 @@
+import type { DesktopLog, DesktopSystem, Tray, TrayOptions } from '../desktop-platform.ts';
+import { createLoginItem } from './login-item.ts';
+import { Notices } from './notices.ts';
+import { createOpener } from './opener.ts';
+import { SampledPower } from './power.ts';
+import { KeyringStorage } from './protected-storage.ts';
+import { SessionBus } from './session-bus.ts';
+
+export interface SystemOptions {
+  /** The launcher that a login item starts. */
+  executable: string;
+  log: DesktopLog;
+}
+
+/** Builds the half of the desktop that needs no window. Nothing is loaded, opened or started until it is used. */
+export function createSystem(options: SystemOptions): DesktopSystem {
+  const log = withoutRepeats(options.log);
+  const bus = new SessionBus(log);
+  const notices = new Notices(bus, log);
+  const power = new SampledPower(bus, log);
+  const trays: Tray[] = [];
+  return {
+    async openTray(trayOptions) {
+      const tray = await openTray(trayOptions, bus, log);
+      trays.push(tray);
+      return tray;
+    },
+    showNotice: (notice) => notices.show(notice),
+    loginItem: createLoginItem(options.executable),
+    power,
+    protectedStorage: new KeyringStorage(bus, log),
+    opener: createOpener(bus),
+    async dispose() {
+      for (const tray of trays.splice(0)) tray.destroy();
+      power.dispose();
+      await bus.dispose();
+    },
+  };
+}
+
+async function openTray(options: TrayOptions, bus: SessionBus, log: DesktopLog): Promise<Tray> {
+  if (process.platform === 'linux') {
+    const { StatusNotifier } = await import('../tray/status-notifier.ts');
+    return new StatusNotifier(options, bus, log);
+  }
+  const { PackagedTray, startTrayHelper } = await import('../tray/packaged-tray.ts');
+  return new PackagedTray(options, startTrayHelper, log);
+}
+
+/** What a computer lacks, it lacks at every try: once in the log is enough. */
+function withoutRepeats(log: DesktopLog): DesktopLog {
+  const said = new Set<string>();
+  return (message) => {
+    if (said.has(message)) return;
+    said.add(message);
+    log(message);
+  };
+}

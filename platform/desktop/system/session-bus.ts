@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { InterfaceDefinition, Message, MessageBus } from 'dbus-native';
+import type { DesktopLog } from '../desktop-platform.ts';
+
+const CALL_TIMEOUT_MS = 10_000;
+
+/** One interface of one object of a program on the bus. */
+export interface BusService {
+  destination: string;
+  path: string;
+  interface: string;
+}
+
+export const busDaemon: BusService = {
+  destination: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
+
+/** An interface of ours that others can call. */
+export interface ServedInterface {
+  signal(member: string, ...values: unknown[]): void;
+  withdraw(): void;
+}
+
+/** The app's one connection to the Linux desktop's message bus, made at first use. Without a bus every use fails. */
+export class SessionBus {
+  /** Undefined when this session has no bus. */
+  readonly address = sessionBusAddress();
+  readonly #log: DesktopLog;
+  #connection: Promise<MessageBus> | undefined;
+  #disposed = false;
+
+  constructor(log: DesktopLog) {
+    this.#log = log;
+  }
+
+  /** Calls a method. Several results come as a list; variants come as their values, dictionaries as objects. */
+  async call<Result>(service: BusService, member: string, signature = '', ...body: unknown[]): Promise<Result> {
+    const bus = await this.#connect();
+    const message: Message = { ...service, member, ...(signature && { signature, body }) };
+    return bus.invoke<Result>(message, { timeout: CALL_TIMEOUT_MS });
+  }
+
+  /** Hears a service's signal from now on; with `subject`, only where that is its first value. */
+  async listen(
+    service: BusService,
+    signal: { member: string; subject?: string },
+    handler: (values: unknown[]) => void,
+  ): Promise<void> {
+    const { member, subject } = signal;
+    const bus = await this.#connect();
+    bus.signals.on(bus.mangle(service.path, service.interface, member), (values: unknown[] = []) => {
+      if (subject === undefined || values[0] === subject) handler(values);
+    });
+    const rule = `type='signal',sender='${service.destination}',interface='${service.interface}',member='${member}'`;
+    await this.call(busDaemon, 'AddMatch', 's', subject === undefined ? rule : `${rule},arg0='${subject}'`);
+  }
+
+  async serve(path: string, definition: InterfaceDefinition): Promise<ServedInterface> {
+    const bus = await this.#connect();
+    const served = (await import('dbus-native')).defineInterface(definition);
+    await bus.export(path, served);
+    return {
+      signal(member, ...values) {
+        if (bus.connection.stream.writable) served.emit[member]?.(...values);
+      },
+      withdraw: () => void bus.unexportInterface(path, definition.name),
+    };
+  }
+
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    const bus = await this.#connection?.catch(() => undefined);
+    bus?.connection.stream.destroy();
+  }
+
+  async #connect(): Promise<MessageBus> {
+    if (this.#disposed) throw new Error('the app is quitting');
+    if (!this.address) throw new Error('this session has no message bus');
+    this.#connection ??= this.#open(this.address);
+    return this.#connection;
+  }
+
+  async #open(busAddress: string): Promise<MessageBus> {
+    const { sessionBus } = await import('dbus-native');
+    const bus = sessionBus({ busAddress, plainValues: true, returnBigInt: true });
+    bus.connection.on('error', (error: Error) => {
+      if (!this.#disposed) this.#log(`session bus unavailable: ${errorMessage(error)}`);
+      // Closing is what fails the calls that wait.
+      bus.connection.stream.destroy();
+    });
+    bus.connection.on('handlerError', (error: Error) => this.#log(`desktop event failed: ${errorMessage(error)}`));
+    return bus;
+  }
+}
+
+function sessionBusAddress(): string | undefined {
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: runtimeFolder } = process.env;
+  if (address) return address;
+  const socket = runtimeFolder && join(runtimeFolder, 'bus');
+  return socket && existsSync(socket) ? `unix:path=${socket}` : undefined;
+}

@@ -1,0 +1,62 @@
+/** Runs the operating system's own programs: never through a shell, and never with values spliced into a script. */
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+
+const TIMEOUT_MS = 30_000;
+
+export interface Command {
+  program: string;
+  args: string[];
+  env?: Record<string, string>;
+}
+
+/**
+ * Resolves to what the command printed; a failure has the exit code as its `code`.
+ * A command that waits for the user takes a signal in place of the time limit.
+ */
+export async function outputOf({ program, args, env }: Command, signal?: AbortSignal): Promise<string> {
+  const { stdout } = await promisify(execFile)(program, args, {
+    env: { ...process.env, ...env },
+    windowsHide: true,
+    ...(signal ? { signal } : { timeout: TIMEOUT_MS }),
+  });
+  return stdout;
+}
+
+/** Whether `outputOf` failed because the program ended with this exit code. */
+export function exitedWith(error: unknown, code: number): boolean {
+  return error instanceof Error && 'code' in error && error.code === code;
+}
+
+/** By its full path, since Windows would look in the working directory first. */
+export function windowsProgram(...names: string[]): string {
+  return join(process.env.SystemRoot ?? 'C:\\Windows', ...names);
+}
+
+/** A PowerShell script that reads its values from the environment (`$env:NAME`). */
+export function powerShell(script: string, env: Record<string, string> = {}): Command {
+  const whole = `$ErrorActionPreference = 'Stop'; [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)\n${script}`;
+  return {
+    program: windowsProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    args: [
+      '-NoProfile',
+      '-NonInteractive',
+      '-STA',
+      '-EncodedCommand',
+      Buffer.from(whole, 'utf16le').toString('base64'),
+    ],
+    env,
+  };
+}
+
+/** A macOS automation script in JavaScript that reads its values from the record `values`. */
+export function macScript(script: string, values: object): Command {
+  const whole = `function run([json]) {
+    const values = JSON.parse(json);
+    const app = Application.currentApplication();
+    app.includeStandardAdditions = true;
+    ${script}
+  }`;
+  return { program: '/usr/bin/osascript', args: ['-l', 'JavaScript', '-e', whole, JSON.stringify(values)] };
+}

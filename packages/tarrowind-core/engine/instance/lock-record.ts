@@ -1,0 +1,53 @@
+import { readFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isProcessId } from './process-id.ts';
+
+const MAX_LOCK_BYTES = 4096;
+/** The boot time is computed from two clocks and so is only roughly known. */
+const BOOT_TIME_MARGIN_MS = 2 * 60_000;
+
+export interface OwnerLockRecord {
+  schemaVersion: 1;
+  pid: number;
+  /** Chosen anew for each claim, since process ids come round again. */
+  token: string;
+  createdAt: string;
+}
+
+/** What a lock file holds. Never fails: whatever is there but is no sound record is "invalid". */
+export async function readOwnerLock(path: string): Promise<OwnerLockRecord | 'missing' | 'invalid'> {
+  try {
+    const status = await linkStatus(path);
+    if (!status) return 'missing';
+    if (!status.isFile() || status.size > MAX_LOCK_BYTES) return 'invalid';
+    const value = parseJson(await readFile(path, 'utf8'));
+    return isOwnerLockRecord(value) ? value : 'invalid';
+  } catch {
+    return 'invalid';
+  }
+}
+
+/** Whether a lock file holds this very claim. */
+export async function holdsClaim(path: string, claim: OwnerLockRecord): Promise<boolean> {
+  const found = await readOwnerLock(path);
+  return typeof found === 'object' && found.pid === claim.pid && found.token === claim.token;
+}
+
+/** Whether a record dates from before the computer last started, so that its pid is now somebody else's. */
+export function isStale(record: OwnerLockRecord): boolean {
+  return Date.parse(record.createdAt) < Date.now() - uptime() * 1000 - BOOT_TIME_MARGIN_MS;
+}
+
+function isOwnerLockRecord(value: unknown): value is OwnerLockRecord {
+  return (
+    isRecord(value) &&
+    value.schemaVersion === 1 &&
+    isProcessId(value.pid) &&
+    typeof value.token === 'string' &&
+    /^[0-9a-f]{32}$/.test(value.token) &&
+    typeof value.createdAt === 'string' &&
+    !Number.isNaN(Date.parse(value.createdAt))
+  );
+}

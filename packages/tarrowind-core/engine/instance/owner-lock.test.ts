@@ -1,0 +1,127 @@
+import { readFileSync, statSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { acquireOwnerLock, claimOwnerLock } from './owner-lock.ts';
+import { deadPid } from './testing/dead-pid.ts';
+import { lockText } from './testing/lock-text.ts';
+
+// The lock counts its pauses rather than reading a clock, so shorter ones change nothing but the tests' length.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise((resolve) => (ms > 20 ? setTimeout(resolve, ms) : setImmediate(resolve))),
+}));
+
+let folder: string;
+let lock: string;
+beforeEach(() => {
+  folder = temporaryFolder();
+  lock = join(folder, 'lock');
+});
+
+test('has one owner at a time, and leaves only its retired link behind', async () => {
+  const lease = (await acquireOwnerLock(lock))!;
+  expect(JSON.parse(readFileSync(lock, 'utf8'))).toMatchObject({
+    schemaVersion: 1,
+    pid: process.pid,
+    token: lease.token,
+  });
+  expect(statSync(lock).mode & 0o777).toBe(0o600);
+  expect(await acquireOwnerLock(lock)).toBeUndefined();
+  await lease.assertOwned();
+
+  await lease.release();
+  expect(Object.keys(readFiles(folder))).toEqual([`lock.retired-${lease.token}`]);
+  await expect(lease.assertOwned()).rejects.toThrow('Tarrowind execution ownership changed');
+  const next = (await acquireOwnerLock(lock))!;
+  await lease.release();
+  await next.assertOwned();
+});
+
+test('an owner whose lock was replaced knows it, and does not remove the other', async () => {
+  const lease = (await acquireOwnerLock(lock))!;
+  const other = lockText();
+  unlinkSync(lock);
+  writeFileSync(lock, other);
+  await expect(lease.assertOwned()).rejects.toThrow('Tarrowind execution ownership changed');
+  await expect(lease.release()).rejects.toThrow('Tarrowind ownership lock is no longer owned by this process token');
+  expect(readFileSync(lock, 'utf8')).toBe(other);
+});
+
+test.each([
+  ['is dead', () => ({ pid: deadPid() })],
+  ['wrote it before the computer started', () => ({ pid: process.pid, createdAt: '2001-01-01T00:00:00.000Z' })],
+])('takes over from an owner that %s', async (_, owner) => {
+  const record = owner();
+  writeFileSync(lock, lockText(record));
+  expect(await claimOwnerLock(lock)).toMatchObject({ kind: 'acquired', deadOwnerPid: record.pid });
+});
+
+test.each<[string, () => void]>([
+  ['is empty', () => writeFileSync(lock, '')],
+  ['is over 4 KiB', () => writeFileSync(lock, lockText({ pid: deadPid() }).padEnd(4097))],
+  ['holds a path for a token', () => writeFileSync(lock, lockText({ pid: deadPid(), token: '/../x' }))],
+  ['names a process group', () => writeFileSync(lock, lockText({ pid: -1 }))],
+  [
+    'is a symbolic link',
+    () => {
+      writeFiles(folder, { target: lockText({ pid: deadPid() }) });
+      symlinkSync('target', lock);
+    },
+  ],
+])('refuses, and leaves alone, a lock that %s', async (_, plant) => {
+  plant();
+  const before = readFiles(folder);
+  await expect(claimOwnerLock(lock)).rejects.toThrow(`${lock} is incomplete or unsafe; refusing concurrent startup`);
+  expect(readFiles(folder)).toEqual(before);
+});
+
+test('claims a lock that is given up between finding it taken and reading it', async () => {
+  writeFileSync(lock, lockText());
+  watchEffects(({ kind }) => {
+    if (kind !== 'unlink') return;
+    watchEffects();
+    unlinkSync(lock);
+  });
+  expect(await acquireOwnerLock(lock)).toBeDefined();
+});
+
+test("of two who find a dead owner's lock, the slower does not remove the lock of the faster", async () => {
+  writeFileSync(lock, lockText({ pid: deadPid() }));
+  const firstRemoval = Promise.withResolvers<void>();
+  const secondArrival = Promise.withResolvers<void>();
+  let retirers = 0;
+  let removals = 0;
+  // The first is held just before it removes the lock, until the second has had the time to check it too.
+  watchEffects(async ({ kind, path }) => {
+    if (kind === 'link' && path.includes('.retired-') && ++retirers === 2) secondArrival.resolve();
+    if (kind !== 'unlink' || path !== lock) return;
+    if (++removals > 1) return void (await first);
+    firstRemoval.resolve();
+    await secondArrival.promise;
+    for (let turn = 0; turn < 20; turn++) await readFile(lock);
+  });
+  const first = acquireOwnerLock(lock);
+  await firstRemoval.promise;
+  const leases = (await Promise.all([first, acquireOwnerLock(lock)])).filter((lease) => lease !== undefined);
+  expect(leases).toHaveLength(1);
+  await leases[0]!.assertOwned();
+});
+
+test('wherever a takeover and release are killed, the next start gets the lock', async () => {
+  // All steps run in this process; to each of them the earlier ones must look dead.
+  vi.spyOn(process, 'kill').mockImplementation(() => {
+    throw Object.assign(new Error('no such process'), { code: 'ESRCH' });
+  });
+  const takeAndRelease = async (folder: string) => (await acquireOwnerLock(join(folder, 'lock')))!.release();
+  await crashAtEveryEffect({
+    prepare: (folder) => writeFiles(folder, { lock: lockText() }),
+    work: takeAndRelease,
+    recover: takeAndRelease,
+    outcome: (folder) => readFiles(folder, /\.(claim|retired)-/),
+    allowed: [{}],
+  });
+}, 120_000);

@@ -1,0 +1,142 @@
+/**
+ * A lock file that one process owns at a time and that outlives no owner. A hard link is the one atomic step: a claim
+ * is written whole under another name first, so the lock is never seen half-written.
+ */
+import { randomBytes } from 'node:crypto';
+import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { close, createExclusive, flush, link, unlink, write } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { holdsClaim, isStale, type OwnerLockRecord, readOwnerLock } from './lock-record.ts';
+import { isProcessAlive } from './process-id.ts';
+
+const MAX_CLAIM_ATTEMPTS = 4;
+const PAUSE_AFTER_FAILED_RETIRE_MS = 20;
+const SETTLE_MS = 500;
+const SETTLE_STEP_MS = 10;
+
+export interface InstanceLease {
+  readonly lockPath: string;
+  readonly pid: number;
+  readonly token: string;
+  /** Fails unless this process still owns the lock. Ask before an effect that only the owner may cause. */
+  readonly assertOwned: () => Promise<void>;
+  /** Gives the lock up. Does nothing the second time. */
+  readonly release: () => Promise<void>;
+}
+
+export type Claim =
+  | { kind: 'acquired'; lease: InstanceLease; deadOwnerPid: number | undefined }
+  | { kind: 'occupied'; owner: OwnerLockRecord };
+
+/** Takes a lock, from a dead owner too, or gives undefined while a live one holds it. */
+export async function acquireOwnerLock(lockPath: string): Promise<InstanceLease | undefined> {
+  await ensureFolder(dirname(lockPath));
+  const claim = await claimOwnerLock(lockPath);
+  return claim.kind === 'acquired' ? claim.lease : undefined;
+}
+
+export async function claimOwnerLock(lockPath: string): Promise<Claim> {
+  let deadOwnerPid: number | undefined;
+  for (let attempt = 0; attempt < MAX_CLAIM_ATTEMPTS; attempt++) {
+    const record = newRecord();
+    if (await placeClaim(lockPath, record)) return { kind: 'acquired', lease: leaseOf(lockPath, record), deadOwnerPid };
+
+    const owner = await readSettledLock(lockPath);
+    if (!owner) continue;
+    if (isProcessAlive(owner.pid) && !isStale(owner)) return { kind: 'occupied', owner };
+    if (await retire(lockPath, owner)) deadOwnerPid = owner.pid;
+    else await sleep(PAUSE_AFTER_FAILED_RETIRE_MS);
+  }
+  throw new Error('Tarrowind ownership changed repeatedly during startup; try again');
+}
+
+function newRecord(): OwnerLockRecord {
+  const token = randomBytes(16).toString('hex');
+  return { schemaVersion: 1, pid: process.pid, token, createdAt: new Date().toISOString() };
+}
+
+/** Whether the record became the lock; false when there is one already. */
+async function placeClaim(lockPath: string, record: OwnerLockRecord): Promise<boolean> {
+  const claimPath = `${lockPath}.claim-${record.pid}-${record.token}`;
+  try {
+    const file = await createExclusive(claimPath);
+    try {
+      await write(file, JSON.stringify(record));
+      // A lock left empty by a power cut would refuse every later start.
+      await flush(file);
+    } finally {
+      await close(file);
+    }
+    await link(claimPath, lockPath);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
+  } finally {
+    await unlink(claimPath).catch(() => {});
+  }
+}
+
+/** The lock's record, or undefined when its owner has given it up meanwhile. */
+async function readSettledLock(lockPath: string): Promise<OwnerLockRecord | undefined> {
+  for (let waited = 0; waited <= SETTLE_MS; waited += SETTLE_STEP_MS) {
+    const found = await readOwnerLock(lockPath);
+    if (found !== 'invalid') return found === 'missing' ? undefined : found;
+    await sleep(SETTLE_STEP_MS);
+  }
+  throw new Error(`Tarrowind ownership lock ${lockPath} is incomplete or unsafe; refusing concurrent startup`);
+}
+
+/**
+ * Removes the lock if it is still the expected claim. The retired link pins the file that is meant, and stays for
+ * good: it tells a latecomer that this claim is already being dealt with.
+ */
+async function retire(lockPath: string, expected: OwnerLockRecord): Promise<boolean> {
+  const retiredPath = `${lockPath}.retired-${expected.token}`;
+  try {
+    await link(lockPath, retiredPath);
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === 'ENOENT' || code === 'EPERM') return false;
+    if (code !== 'EEXIST') throw error;
+    await letOtherRetirerFinish(lockPath, expected);
+  }
+  const [lock, retired] = await Promise.all([linkStatus(lockPath), linkStatus(retiredPath)]);
+  if (!lock?.isFile() || !retired || !isSameFile(lock, retired)) return false;
+  if (!(await holdsClaim(retiredPath, expected)) || !(await holdsClaim(lockPath, expected))) return false;
+  return removeFile(lockPath);
+}
+
+/**
+ * Checking and removing are two steps: of two who retire side by side, the slower could remove the lock that the faster
+ * has just claimed. So whoever made the retired link goes first, and is taken for dead only if the lock then stays.
+ */
+async function letOtherRetirerFinish(lockPath: string, expected: OwnerLockRecord): Promise<void> {
+  for (let waited = 0; waited < SETTLE_MS && (await holdsClaim(lockPath, expected)); waited += SETTLE_STEP_MS) {
+    await sleep(SETTLE_STEP_MS);
+  }
+}
+
+function leaseOf(lockPath: string, record: OwnerLockRecord): InstanceLease {
+  let released = false;
+  return Object.freeze({
+    lockPath,
+    pid: record.pid,
+    token: record.token,
+    async assertOwned() {
+      const owned = !released && record.pid === process.pid && !isStale(record) && (await holdsClaim(lockPath, record));
+      if (!owned) throw new Error('Tarrowind execution ownership changed');
+    },
+    async release() {
+      if (released) return;
+      if (!(await retire(lockPath, record))) {
+        throw new Error('Tarrowind ownership lock is no longer owned by this process token');
+      }
+      released = true;
+    },
+  });
+}

@@ -1,0 +1,93 @@
+/** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+const FEATURE_LABELS = {
+  takeover: 'Moving memory into Vextal',
+  disable_native: "Turning off your agent's native memory",
+  report: 'The usage report',
+  remember: 'Remember',
+  plans: 'Plan sync',
+  realtime: 'Live sync',
+  ingest_native: 'Importing native memory into Vextal',
+};
+
+export type GatedFeature = keyof typeof FEATURE_LABELS;
+
+const NATIVE_MEMORY_FEATURES: readonly GatedFeature[] = ['takeover', 'disable_native', 'ingest_native'];
+
+export function gatedFeatureMessage(feature: GatedFeature): string {
+  const instead = NATIVE_MEMORY_FEATURES.includes(feature)
+    ? " Feryl keeps your agents' own memory on and syncs it."
+    : '';
+  return `${FEATURE_LABELS[feature]} isn't part of Vextal Feryl.${instead} To save something yourself, use "Add a note" in Vextal Feryl.`;
+}
+
+export class FerylGatedError extends Error {
+  override readonly name = 'FerylGatedError';
+  readonly code = 'feryl_gated';
+  readonly feature: GatedFeature;
+
+  constructor(feature: GatedFeature) {
+    super(gatedFeatureMessage(feature));
+    this.feature = feature;
+  }
+}
+
+/** Also true of such a failure that was relayed as a plain record. */
+export function isGatedFeatureError(value: unknown): boolean {
+  return isRecord(value) && value.code === 'feryl_gated';
+}
+
+/** What the check needs of an `ApiClient`. */
+export interface EditionSource {
+  readonly defaultAccountId?: string | undefined;
+  ferylStatus?(accountId?: string): Promise<{ active: boolean } | null>;
+}
+
+const ANSWER_LIFETIME_MS = 5 * 60_000;
+const PATIENCE_MS = 3000;
+
+const answers = new Map<string, { active: boolean; at: number }>();
+const openRequests = new Map<string, Promise<boolean>>();
+
+/**
+ * Never fails and never takes more than three seconds. Without an answer it says no, so that other accounts keep
+ * their features through a network fault. An answer serves every caller in the process for five minutes.
+ */
+export async function isSyncTierAccount(
+  api: EditionSource | null | undefined,
+  accountId?: string | null,
+): Promise<boolean> {
+  if (!api?.ferylStatus) return false;
+  const key = accountId ?? api.defaultAccountId ?? '';
+  const answer = answers.get(key);
+  if (answer && Date.now() - answer.at < ANSWER_LIFETIME_MS) return answer.active;
+  let request = openRequests.get(key);
+  if (!request) {
+    request = awaitAnswer(key, api.ferylStatus(accountId ?? undefined)).finally(() => openRequests.delete(key));
+    openRequests.set(key, request);
+  }
+  return request;
+}
+
+async function awaitAnswer(key: string, status: Promise<{ active: boolean } | null>): Promise<boolean> {
+  const patience = Promise.withResolvers<never>();
+  const timer = setTimeout(patience.reject, PATIENCE_MS).unref();
+  try {
+    const active = (await Promise.race([status, patience.promise]))?.active === true;
+    answers.set(key, { active, at: Date.now() });
+    return active;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export async function assertFeatureNotGated(
+  api: EditionSource | null | undefined,
+  feature: GatedFeature,
+  accountId?: string | null,
+): Promise<void> {
+  if (await isSyncTierAccount(api, accountId)) throw new FerylGatedError(feature);
+}

@@ -1,0 +1,147 @@
+/** The local picture of private and read-only mode, in a file that the agents' plugins share. The service decides. */
+
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+/** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
+export interface PrivateSessionsFile {
+  sessions: Record<string, { expires_at: number; level?: string }>;
+  /** A null `until` means until turned off. */
+  accounts?: Record<string, { until: number | null; seen_at: number; level?: string }>;
+  /** When the service refused private mode for an account. */
+  denied?: Record<string, { at: number }>;
+  floors?: Record<string, { at: number }>;
+}
+
+const DENIAL_LIFETIME_MS = 10 * 60_000;
+const DENIAL_REFRESH_MS = 60_000;
+const FLOOR_LIFETIME_MS = 30 * 24 * 3_600_000;
+
+/** Replies arrive side by side, and each reads, changes and rewrites the whole file. */
+const changes = new SerialQueue();
+
+export function privateSessionsPath(): string {
+  return userConfigPath('private-sessions.json');
+}
+
+export function normalisePrivateLevel(level: unknown): PrivateModeLevel {
+  return level === 'read_only' ? 'read_only' : 'private';
+}
+
+/** Never fails: what is missing or malformed reads as empty. */
+export async function readPrivateSessions(): Promise<PrivateSessionsFile> {
+  const stored = await readJsonFile(privateSessionsPath());
+  const file: Record<string, unknown> = { sessions: {}, ...(isRecord(stored) ? stored : {}) };
+  for (const name of ['sessions', 'accounts', 'denied', 'floors']) {
+    const entries = file[name];
+    if (entries !== undefined) file[name] = isRecord(entries) ? filterEntries(entries, isRecord) : {};
+  }
+  return file as unknown as PrivateSessionsFile;
+}
+
+/** Writes the record without what has expired. */
+export function writePrivateSessions(file: PrivateSessionsFile, now: number): Promise<void> {
+  const pruned: Record<keyof PrivateSessionsFile, unknown> = {
+    ...file,
+    sessions: filterEntries(file.sessions, (session) => session.expires_at > now),
+    accounts: file.accounts && filterEntries(file.accounts, ({ until }) => isLive(until, now)),
+    denied: file.denied && filterEntries(file.denied, ({ at }) => now - at <= DENIAL_LIFETIME_MS),
+    floors: file.floors && filterEntries(file.floors, ({ at }) => now - at <= FLOOR_LIFETIME_MS),
+  };
+  return replaceFile(privateSessionsPath(), JSON.stringify(pruned, null, 2));
+}
+
+/**
+ * Applies what one reply said about an account, writing only when that is news.
+ *
+ * @param until A time, "infinity", "off", "denied", or nothing, which also means off.
+ */
+export function recordPrivateSession(
+  accountId: string,
+  until: string | null | undefined,
+  now: number,
+  level?: string | null,
+): Promise<void> {
+  return changes.run(async () => {
+    const file = await readPrivateSessions();
+    const changed =
+      until === 'denied'
+        ? withDenial(file, accountId, now)
+        : withMode(file, accountId, endOf(until, now), normalisePrivateLevel(level), now);
+    if (changed) await writePrivateSessions(changed, now);
+  });
+}
+
+function withDenial(file: PrivateSessionsFile, accountId: string, now: number): PrivateSessionsFile | undefined {
+  const denial = file.denied?.[accountId];
+  if (denial && now - denial.at < DENIAL_REFRESH_MS && !file.accounts?.[accountId]) return undefined;
+  return { ...file, accounts: without(file.accounts, accountId), denied: { ...file.denied, [accountId]: { at: now } } };
+}
+
+function withMode(
+  file: PrivateSessionsFile,
+  accountId: string,
+  end: number | null | 'off',
+  level: PrivateModeLevel,
+  now: number,
+): PrivateSessionsFile | undefined {
+  const entry = file.accounts?.[accountId];
+  if (end === 'off') return entry && { ...file, accounts: without(file.accounts, accountId) };
+  if (entry?.until === end && normalisePrivateLevel(entry.level) === level) return undefined;
+  return {
+    ...file,
+    accounts: { ...file.accounts, [accountId]: { until: end, seen_at: now, level } },
+    ...(level === 'private' && file.denied && { denied: without(file.denied, accountId) }),
+  };
+}
+
+function endOf(until: string | null | undefined, now: number): number | null | 'off' {
+  if (until === 'infinity') return null;
+  const time = Date.parse(until ?? '');
+  return time > now ? time : 'off';
+}
+
+/** The strictest mode that the environment, the account or the session asks for. A recent denial cancels "private". */
+export async function sessionPrivateMode(
+  sessionId: string | null | undefined = currentSessionId(),
+  now = Date.now(),
+  accountId?: string | null,
+): Promise<PrivateModeLevel | null> {
+  const file = await readPrivateSessions();
+  const account = accountId ? file.accounts?.[accountId] : undefined;
+  const denial = accountId ? file.denied?.[accountId] : undefined;
+  const session = sessionId ? file.sessions[sessionId] : undefined;
+  const levels = [envPrivateMode()];
+  if (account && isLive(account.until, now)) levels.push(normalisePrivateLevel(account.level));
+  if (session && session.expires_at > now) levels.push(normalisePrivateLevel(session.level));
+  const denied = denial !== undefined && now - denial.at <= DENIAL_LIFETIME_MS;
+  if (levels.includes('private') && !denied) return 'private';
+  return levels.includes('read_only') ? 'read_only' : null;
+}
+
+export function envPrivateMode(): PrivateModeLevel | null {
+  const value = (process.env.VEXTAL_PRIVATE ?? '').trim().toLowerCase();
+  if (['1', 'true', 'on', 'private'].includes(value)) return 'private';
+  return ['read-only', 'read_only', 'readonly'].includes(value) ? 'read_only' : null;
+}
+
+export function currentSessionId(): string | null {
+  return process.env.VEXTAL_SESSION_ID || process.env.CLAUDE_CODE_SESSION_ID || null;
+}
+
+function isLive(until: number | null, now: number): boolean {
+  return until === null || until > now;
+}
+
+function filterEntries<T>(entries: Record<string, T>, keep: (entry: T) => boolean): Record<string, T> {
+  return Object.fromEntries(Object.entries(entries).filter(([, entry]) => keep(entry)));
+}
+
+function without<T>(entries: Record<string, T> | undefined, key: string): Record<string, T> {
+  const { [key]: _removed, ...rest } = entries ?? {};
+  return rest;
+}

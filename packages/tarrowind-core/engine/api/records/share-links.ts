@@ -1,0 +1,55 @@
+/** The links by which a resource is shared in public, and what their holders see. */
+import { text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { ORIGINALS_BUCKET } from '@tarrowind/shared/contracts/library/originals.ts';
+import { z } from 'zod';
+
+const EmbeddedIds = z.array(Uuid).max(50);
+const EmbeddedVersions = z.record(Uuid, Uuid);
+
+export const ShareLinkCommand = z.discriminatedUnion('action', [
+  z.strictObject({
+    action: z.literal('create'),
+    expires_in_days: z.literal([1, 7, 30]).default(7),
+    pinned_version_id: Uuid.nullish(),
+    embedded_resource_ids: EmbeddedIds.default([]),
+    embedded_resource_versions: EmbeddedVersions.optional(),
+  }),
+  z.strictObject({ action: z.literal('revoke'), id: Uuid }),
+]);
+export type ShareLinkCommand = z.infer<typeof ShareLinkCommand>;
+
+export const ShareLinkList = z.object({
+  version: z.literal(1),
+  resource_id: Uuid,
+  token: z.string().nullable(),
+  links: z.array(
+    z.object({
+      id: Uuid,
+      created_at: z.string(),
+      expires_at: z.string(),
+      revoked_at: z.string().nullable(),
+      pinned_version_id: Uuid.nullable(),
+      embedded_resource_ids: EmbeddedIds,
+      embedded_resource_versions: EmbeddedVersions,
+    }),
+  ),
+});
+export type ShareLinkList = z.infer<typeof ShareLinkList>;
+
+export const SharedResourceView = z.object({
+  resource: z.object({
+    id: Uuid,
+    title: z.string(),
+    kind: z.string(),
+    mime_type: z.string(),
+    byte_size: z.number().min(0),
+  }),
+  version_id: Uuid,
+  content: text(0, 1_048_576).nullable(),
+  storage_locator: z
+    .object({ bucket: z.literal(ORIGINALS_BUCKET), path: text(1, 1024), original_filename: z.string().nullable() })
+    .nullable(),
+  embedded_resource_ids: EmbeddedIds.optional(),
+  expires_at: z.string().optional(),
+});
+export type SharedResourceView = z.infer<typeof SharedResourceView>;

@@ -1,0 +1,61 @@
+/** One stream of the progressive resolver, from the request to its last event. */
+import { randomBytes } from 'node:crypto';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { Attempt } from '../attempt.ts';
+import { clipText, refusedRequest, summarizeHttpError } from '../errors.ts';
+import { type ApiRequestOptions, type ApiRequests, MAX_ERROR_TEXT } from '../requests.ts';
+import { type ResolveV2Event, readResolveV2Response } from './events.ts';
+
+export interface ResolveStreamOptions extends Omit<ApiRequestOptions, 'includeAccount' | 'maxRetries'> {
+  traceId?: string | undefined;
+}
+
+const NDJSON = 'application/x-ndjson';
+
+/** Asks once and yields the events as they come. The time-out covers the whole stream. */
+export async function* openResolveV2Stream(
+  api: ApiRequests,
+  method: 'GET' | 'POST',
+  path: string,
+  body: unknown,
+  options: ResolveStreamOptions,
+): AsyncGenerator<ResolveV2Event> {
+  const { url, init, accountId } = await api.prepare(method, path, body, NDJSON, options);
+  const headers = options.traceId ? { ...init.headers, traceparent: traceparent(options.traceId) } : init.headers;
+  const attempt = new Attempt(url, api.timeoutMs(options), options.signal);
+  try {
+    const response = await attempt.send({ ...init, headers }).catch((failure) => {
+      throw attempt.noReply(failure);
+    });
+    const { status } = response;
+    if (!response.ok) {
+      const text = await response.text().catch(() => '');
+      const reply = parseJson(text);
+      const refusal = await api.noteAuthOutcome(status, reply, accountId);
+      throw refusedRequest(method, path, status, refusalText(status, reply, text), refusal);
+    }
+    if (!response.headers.get('content-type')?.toLowerCase().includes(NDJSON)) {
+      await response.body?.cancel().catch(() => {});
+      throw new Error('Vextal progressive resolver returned an unexpected response type');
+    }
+    await api.noteAuthOutcome(status, null, accountId);
+    yield* readResolveV2Response(response);
+  } finally {
+    attempt.end();
+  }
+}
+
+/** W3C Trace Context, sampled. */
+function traceparent(traceId: string): string {
+  const digits = traceId.replaceAll('-', '').toLowerCase();
+  const trace = /^[0-9a-f]{32}$/.test(digits) ? digits : sha256Hex(traceId).slice(0, 32);
+  return `00-${trace}-${randomBytes(8).toString('hex')}-01`;
+}
+
+function refusalText(status: number, reply: unknown, text: string): string {
+  if (status >= 500) return `HTTP ${status} (upstream response suppressed)`;
+  const error = isRecord(reply) ? reply.error : undefined;
+  const said = (isRecord(error) ? [error.message, error.code] : [error]).find((it) => it && typeof it === 'string');
+  return typeof said === 'string' ? clipText(said, MAX_ERROR_TEXT) : summarizeHttpError(status, text);
+}

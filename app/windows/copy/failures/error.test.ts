@@ -1,0 +1,97 @@
+import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { expect, test } from 'vitest';
+import { error, hostCode, updateError } from './error.ts';
+
+const fallback = 'Fallback.';
+const retry =
+  'This call will not be sent again. Running the task again makes a new call, and that new call is charged separately.';
+const interrupted = 'This task was interrupted during a credit-funded model call.';
+const lost = (count: string) =>
+  `The reply to ${count} model calls this task sent was lost before the task received it. Vextal still charged for them.`;
+const unconfirmed =
+  'Vextal has not confirmed the charge for one model call this task sent. The credit set aside for it stays unavailable until Vextal confirms or releases it.';
+const context = (what: string) => `Task context could not be prepared (${what}). Refresh the project and try again.`;
+const rateLimited = 'Hosted context is temporarily rate limited. Wait before trying again.';
+
+test.each([
+  ['a known code, whatever stands before it', 'secret\npath [NATIVE_DEVICE_TIMED_OUT]', codes.NATIVE_DEVICE_TIMED_OUT],
+  ['an unknown code, cut off first', `${rateLimited} [NATIVE_LATER]`, rateLimited],
+  ['an unknown code, whose words do not count', 'No. [NATIVE_NETWORK_BUSY]', fallback],
+  ['a code in lower case', `${rateLimited} [native_later]`, fallback],
+  ['a code that is too long', `${rateLimited} [NATIVE_${'A'.repeat(81)}]`, fallback],
+  ['a code that is not at the end', 'No. [NATIVE_READ_ONLY]\n', fallback],
+  ['a device text behind a prefix', `Remote Error: ${codes.NATIVE_DEVICE_TIMED_OUT}`, codes.NATIVE_DEVICE_TIMED_OUT],
+  ['a runtime text behind a prefix', `Error: ${codes.NATIVE_CLI_MODEL}`, codes.NATIVE_CLI_MODEL],
+  ['a resolver text behind a prefix', `Error: ${rateLimited}`, fallback],
+  ['a local task text behind anything', '/home/me: There is nothing to copy.', 'There is nothing to copy.'],
+  [
+    'a plan that expired',
+    'Integration PLAN is missing or expired',
+    'This preview has expired. Try again to prepare a fresh preview.',
+  ],
+  ['signs on two lines', 'plan\nexpired', fallback],
+  ['signs in the wrong order', 'expired plan', fallback],
+  [
+    'a sign-in that timed out',
+    'Sign-in timed out. Finish the browser step, then retry.',
+    'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
+  ],
+  ['a server error', 'HTTP 503', 'Check your internet connection, then try again.'],
+  ['"lock" inside a word', 'a block of clocks', fallback],
+  ['a very long line', 'name 2 '.repeat(100_000), fallback],
+])('%s', (_name, message, shown) => {
+  expect(error(message, { fallback })).toBe(shown);
+  expect(error(new Error(message), { fallback })).toBe(shown);
+});
+
+test.each([
+  [context('document read'), true],
+  ['Task context timed out (saved context). Refresh the project and try again.', true],
+  [context('document read; HTTP 503'), true],
+  [context('document read; HTTP 302'), false],
+  [context('/home/me'), false],
+  [context('model admission; HTTP 409; inventory_changed'), true],
+  [context('document read; HTTP 409; inventory_changed'), false],
+  [retry, true],
+  [codes.NATIVE_CREDIT_MODE, true],
+  [`The model provider did not complete this credit-funded call (HTTP 529). ${retry}`, true],
+  [`The model provider did not complete this credit-funded call (HTTP 629). ${retry}`, false],
+  [`${interrupted} Vextal charged $0.0123 for it. ${retry}`, true],
+  [`${interrupted} Vextal charged $0.012 for it. ${retry}`, false],
+  [`${interrupted} Vextal did not charge for it. ${retry}`, true],
+  [`${lost('12')} ${unconfirmed} ${retry}`, true],
+  [`${unconfirmed} ${retry}`, true],
+  [`${unconfirmed} ${lost('12')} ${retry}`, false],
+  [`${lost('1')} ${retry}`, false],
+  [`${lost('02')} ${retry}`, false],
+  [`Visit my site. ${retry}`, false],
+])('%s is shown as it came: %s', (message, isShown) => {
+  expect(error(message) === message).toBe(isShown);
+});
+
+test.each([
+  ['EBUSY', 'codex', 'Codex is busy. Wait a moment, then try again.'],
+  ['EBUSY', undefined, 'Another operation is busy. Wait a moment, then try again.'],
+  ['ENOENT', 'other', 'Tarrowind couldn’t find a required part of your agent. Open your agent once, then try again.'],
+  ['ENOENT', undefined, 'Tarrowind couldn’t find a file it needs. Try again.'],
+  ['Could not prepare a verified Cursor artifact', 'cursor', 'Couldn’t get the Vextal files for Cursor. Try again.'],
+  ['odd', 'codex', 'The Vextal update didn’t finish. Try again.'],
+])('an update that failed with %s in %s', (message, hostId, shown) => {
+  expect(updateError(hostId, message)).toBe(shown);
+});
+
+test('there is always something to show', () => {
+  for (const detail of [undefined, null, '', 7, { message: 7 }]) {
+    expect(error(detail, { fallback: '' })).toBe('Tarrowind couldn’t finish this action. Try again.');
+  }
+});
+
+test('a needed repair comes before a guess from the words, and after the app’s own sentence', () => {
+  const code = 'RUNTIME_REPAIR_REQUIRED';
+  expect(error('included runtime', { code })).toBe('Tarrowind needs a quick repair before you can continue.');
+  expect(error(rateLimited, { code })).toBe(rateLimited);
+});
+
+test('only a known code is told', () => {
+  expect(['x [NATIVE_AGENT_BUSY]', 'x [NATIVE_LATER]', 'x'].map(hostCode)).toEqual(['NATIVE_AGENT_BUSY', '', '']);
+});

@@ -1,0 +1,66 @@
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { rowOf } from '../row-of.ts';
+import { isCreditMessage } from './credit.ts';
+import { adviceFor } from './families.ts';
+import { localTaskMessages, nativeMessages, resolverMessages, runtimeMessages } from './sentences.ts';
+import { isTaskContextMessage } from './task-context.ts';
+
+export interface ErrorOptions {
+  /** The sentence for a failure that is not recognised. */
+  fallback?: string | undefined;
+  /** The coding agent that the action was about. */
+  hostId?: string | undefined;
+  /** A machine code that the caller already has, such as a blocked plan's. */
+  code?: string | undefined;
+}
+
+const codeSuffix = / \[((?:NATIVE|TARROWIND)_[A-Z0-9_]{1,80})\]$/;
+
+/**
+ * The sentence to show for a failure or a failure's text. It is always the app's own: what arrived is shown only when
+ * it is, whole, one of the app's sentences.
+ *
+ * @example
+ * error(new Error('connect ECONNRESET 10.0.0.1')) // 'Check your internet connection, then try again.'
+ */
+export function error(detail: unknown, { fallback, hostId, code }: ErrorOptions = {}): string {
+  const text = messageOf(detail).replace(codeSuffix, '');
+  const known = rowOf(hostCodeMessages, hostCode(detail)) ?? ownSentenceIn(text);
+  if (known) return known;
+  if (code === 'RUNTIME_REPAIR_REQUIRED') return 'Tarrowind needs a quick repair before you can continue.';
+  return adviceFor(text, hostId) ?? (fallback || 'Tarrowind couldn’t finish this action. Try again.');
+}
+
+/** The code in square brackets that ends a failure's message; empty unless it is a known one. */
+export function hostCode(detail: unknown): string {
+  const code = codeSuffix.exec(messageOf(detail))?.[1] ?? '';
+  return Object.hasOwn(hostCodeMessages, code) ? code : '';
+}
+
+/** The sentence for a failed update of an agent's plugin. */
+export function updateError(hostId: string | undefined, detail: unknown): string {
+  return error(detail, { hostId, fallback: 'The Vextal update didn’t finish. Try again.' });
+}
+
+function messageOf(detail: unknown): string {
+  const message = isRecord(detail) ? detail.message : detail;
+  return typeof message === 'string' ? message : '';
+}
+
+function ownSentenceIn(text: string): string | undefined {
+  const isWhole =
+    resolverMessages.includes(text) ||
+    nativeMessages.includes(text) ||
+    isCreditMessage(text) ||
+    isTaskContextMessage(text);
+  if (isWhole) return text;
+
+  // The way from the main process may put a prefix in front of a message.
+  const wasThrown = (sentence: string) => text === sentence || text.endsWith(`Error: ${sentence}`);
+  return (
+    Object.values(deviceCodeMessages).find(wasThrown) ??
+    runtimeMessages.find(wasThrown) ??
+    localTaskMessages.find((sentence) => text.endsWith(sentence))
+  );
+}

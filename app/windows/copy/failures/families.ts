@@ -1,0 +1,151 @@
+import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { isHostId } from '../../bridge/records/hosts.ts';
+import { agentName } from '../agent-name.ts';
+
+/**
+ * What gives a kind of failure away, in lower case. "a … b" is "a" and later "b" on the same line: as a pattern, that
+ * would take seconds on one long line of a program's output.
+ */
+type Sign = string | RegExp;
+
+interface Family {
+  signs: Sign[];
+  advice: string | ((hostId: string | undefined) => string);
+}
+
+/** The first that fits wins: a sign-in that timed out is a matter of signing in, not of the network. */
+const families: Family[] = [
+  {
+    signs: ['protected storage is unavailable'],
+    advice: codes.TARROWIND_PROTECTED_STORAGE_UNAVAILABLE,
+  },
+  {
+    signs: ['privacy settings could not be verified'],
+    advice: codes.NATIVE_CAPTURE_POLICY_UNAVAILABLE,
+  },
+  {
+    signs: [
+      'requires node.js',
+      'requires git',
+      'managed runtime',
+      'included runtime',
+      'runtime … missing',
+      'runtime … repair',
+      'runtime … unavailable',
+    ],
+    advice: 'Tarrowind needs an updated component. Update Tarrowind from App updates, then retry.',
+  },
+  {
+    signs: ['preview … expired', 'plan … expired', 'plan … consumed', 'plan … not found'],
+    advice: 'This preview has expired. Try again to prepare a fresh preview.',
+  },
+  {
+    signs: ['account changed'],
+    advice: 'Your account changed during setup. Sign in again to continue.',
+  },
+  {
+    signs: ['project name', 'name … 2 … characters', 'name … 64 … characters'],
+    advice: 'Enter a project name between 2 and 64 characters, then try again.',
+  },
+  {
+    signs: ['no account is available'],
+    advice: 'No account is available. Go back to sign in, or set up a project later.',
+  },
+  {
+    signs: [
+      'mcp.json … unsupported',
+      'mcp.json … missing',
+      'artifact … invalid',
+      'artifact … unsupported',
+      'bundle … contract',
+    ],
+    advice: (hostId) => `Couldn’t prepare the Vextal update for ${agentName(hostId)}.`,
+  },
+  {
+    signs: [/sign.in timed out/, 'device … expired', 'device … denied', 'authorization_pending'],
+    advice: 'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
+  },
+  {
+    signs: [
+      'unauthorized',
+      'unauthenticated',
+      /sign.?in required/,
+      'not signed in',
+      'token … expired',
+      'http 401',
+      'account … not … ready',
+    ],
+    advice: 'Your sign-in needs attention. Open Account and sign in again, then retry.',
+  },
+  {
+    signs: ['http 403', 'forbidden', 'permission denied', 'eacces', 'eperm'],
+    advice: 'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',
+  },
+  {
+    signs: ['enospc', 'disk full', 'not enough space', 'not enough disk space'],
+    advice: 'There isn’t enough free space. Free up some space on this computer, then retry.',
+  },
+  {
+    signs: [
+      'timed out',
+      'etimedout',
+      'enotfound',
+      'econnreset',
+      'eai_again',
+      'network',
+      'fetch failed',
+      'http 429',
+      /http 5\d\d/,
+      'could not resolve host',
+      'unable to access',
+    ],
+    advice: 'Check your internet connection, then try again.',
+  },
+  {
+    signs: ['signature', 'checksum', 'sha256', 'catalog', 'verification', 'manifest'],
+    advice: 'The download couldn’t be verified. Try again.',
+  },
+  {
+    signs: ['interrupted before completion', 'download interrupted'],
+    advice: 'The last update was interrupted when Tarrowind closed. Try again to finish it.',
+  },
+  {
+    signs: ['could not prepare a verified  … artifact'],
+    advice: (hostId) => `Couldn’t get the Vextal files for ${agentName(hostId)}. Try again.`,
+  },
+  {
+    signs: [/\block\b/, 'locked', 'busy', 'ebusy', 'eagain'],
+    advice: (hostId) =>
+      `${isHostId(hostId) ? agentName(hostId) : 'Another operation'} is busy. Wait a moment, then try again.`,
+  },
+  {
+    signs: ['enoent', 'executable was not found', 'command not found', 'not on path', 'not on the path'],
+    advice: (hostId) =>
+      hostId
+        ? `Tarrowind couldn’t find a required part of ${agentName(hostId)}. Open ${agentName(hostId)} once, then try again.`
+        : 'Tarrowind couldn’t find a file it needs. Try again.',
+  },
+];
+
+/** What to tell the user about a message that is not the app's own, when its kind can be made out. */
+export function adviceFor(message: string, hostId: string | undefined): string | undefined {
+  const lines = message.toLowerCase().split(/[\n\r\u2028\u2029]/);
+  const advice = families.find(({ signs }) => signs.some((sign) => shows(lines, sign)))?.advice;
+  return typeof advice === 'function' ? advice(hostId) : advice;
+}
+
+function shows(lines: string[], sign: Sign): boolean {
+  if (sign instanceof RegExp) return lines.some((line) => sign.test(line));
+  const parts = sign.split(' … ');
+  return lines.some((line) => containsInOrder(line, parts));
+}
+
+function containsInOrder(line: string, parts: string[]): boolean {
+  let position = 0;
+  for (const part of parts) {
+    const found = line.indexOf(part, position);
+    if (found < 0) return false;
+    position = found + part.length;
+  }
+  return true;
+}

@@ -1,0 +1,96 @@
+/** The fixed sentence of each failure code. The main process words its failures with them, and the windows show them. */
+
+/** The only failures of a request about paired devices or workflow roles. */
+export const deviceCodeMessages = Object.freeze({
+  NATIVE_DEVICE_SERVICE_NOT_ENABLED:
+    'Remote connections are not enabled on the Vextal service. Service setup must be completed before pairing.',
+  NATIVE_DEVICE_SIGN_IN_REQUIRED: 'Sign in to Vextal in Tarrowind, then try this device connection again.',
+  NATIVE_DEVICE_ACCESS_DENIED:
+    'Your account does not have access to this device connection. Check the selected workspace and account access.',
+  NATIVE_DEVICE_NOT_FOUND:
+    'This device connection could not be found. Refresh paired devices. If it persists, check that Tarrowind and the Vextal service are up to date.',
+  NATIVE_DEVICE_CHANGED:
+    'The device connection changed. Refresh paired devices and review the current request before trying again.',
+  NATIVE_DEVICE_PRIVATE_MODE:
+    'Private mode is preventing this device request. Review the project and account privacy settings.',
+  NATIVE_DEVICE_RATE_LIMITED: 'Too many device requests. Wait a moment before trying again.',
+  NATIVE_DEVICE_SERVICE_UNAVAILABLE: 'The device connection service is unavailable. Try again later.',
+  NATIVE_DEVICE_NETWORK_UNAVAILABLE:
+    'Tarrowind could not reach the device connection service. Check this computer’s connection and try again.',
+  NATIVE_DEVICE_TIMED_OUT: 'The device request timed out. Refresh to check its current state before trying again.',
+  NATIVE_DEVICE_PROTECTED_STORAGE:
+    'This computer’s protected storage is unavailable. Restart Tarrowind and allow access to its operating system key store if prompted.',
+  NATIVE_DEVICE_PROJECT_REQUIRED: 'Link this folder to a Vextal project you can access before connecting devices.',
+  NATIVE_DEVICE_PROJECT_CHANGED:
+    'This folder’s project link changed or is unavailable. Review its project link and refresh.',
+  NATIVE_DEVICE_UNAVAILABLE: 'Device request unavailable. Check your workspace and paired devices.',
+  NATIVE_WORKFLOW_MODEL_REQUIRED: 'Choose a saved model for this agent before reviewing its Workflow role.',
+  NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED:
+    'Open this agent’s Models settings, review its saved model connection, then try the Workflow review again.',
+  NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED:
+    'This model does not support the tools needed for a Workflow role. Choose a model with tool support.',
+  NATIVE_WORKFLOW_MODEL_CONTEXT_REQUIRED:
+    'Open this agent’s Models settings and save a context size at least as large as its output limit, or lower the output limit to fit the model’s context. Then review the Workflow role again.',
+  NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT:
+    'Open this agent’s Models settings and set the output limit between 128 and 8,192 tokens. Then review the Workflow role again.',
+});
+
+/** The failures of an agent request that the user can act on. */
+export const agentCodeMessages = Object.freeze({
+  TARROWIND_PROTECTED_STORAGE_UNAVAILABLE:
+    'This computer’s protected storage is unavailable. Restart Tarrowind and allow access to the operating system key store if prompted.',
+  NATIVE_CAPTURE_POLICY_UNAVAILABLE: 'Privacy settings could not be verified. Refresh Vextal Agent and try again.',
+  NATIVE_PRIVATE_MODE:
+    'Private mode is on. Vextal Agent preview saves local task history, so native tasks are unavailable until Private mode is off.',
+  NATIVE_READ_ONLY: 'Read-only mode is on. Start a task without permission to write team memory.',
+  NATIVE_SIGN_IN_REQUIRED: 'Sign in to Vextal again in this Tarrowind profile before running a native agent task.',
+  NATIVE_PROJECT_REQUIRED: 'Link this folder to a Vextal project you can access to use Vextal Agent.',
+  NATIVE_ACCOUNT_MISMATCH:
+    'Your signed-in user does not have access to the account linked to this folder. Sign in with an authorized user or review the project link.',
+  NATIVE_PROJECT_UNAVAILABLE:
+    'This folder’s linked project is no longer available in its Vextal account. Review the project link.',
+  NATIVE_PROJECT_CONFLICT:
+    'This folder’s project link is conflicting or changed during the check. Review the project link and refresh.',
+  NATIVE_RUN_UNAVAILABLE:
+    'No saved task status is available in this account and project folder. This does not confirm whether the task ran. Keep the original task for review; do not repeat it as a new task.',
+  NATIVE_CLI_APPROVAL: 'Review this coding agent connection before saving it.',
+  NATIVE_CLI_UNAVAILABLE:
+    'The coding agent needs installation or sign-in in this Tarrowind profile. Check its connection and try again.',
+  NATIVE_CLI_MODEL: 'Refresh the CLI model list and choose a supported model and effort.',
+  NATIVE_CLI_READ_ONLY:
+    'Read-only mode is on. Coding agents can edit project files; turn it off before starting a CLI task.',
+  NATIVE_CLI_REVIEW: 'This coding task needs review. Check its saved result before starting another task.',
+  NATIVE_CLI_CONTEXT_LIMIT:
+    'This task exceeds the coding agent’s context limit. Shorten the task or start a new conversation.',
+  NATIVE_CLI_WORKSPACE_BUSY:
+    'Another coding agent is editing this working tree. Wait for it to finish or stop it before starting this task.',
+  NATIVE_TASK_SLOTS_BUSY:
+    'Every task slot on this computer is in use, so this task was not started. Wait for a task to finish or stop one, then retry.',
+  NATIVE_AGENT_BUSY:
+    'This agent is already running as many tasks as it allows, so this task was not started. Wait for its task to finish or stop it, then retry.',
+  NATIVE_VIEW_CONFLICT:
+    'A newer draft is already saved. Your text is still here. Reload the saved draft before replacing it.',
+  NATIVE_VIEW_UNAVAILABLE:
+    'The saved draft is unavailable for this project and account. Your current text has been kept.',
+  NATIVE_CONTINUATION_UNAVAILABLE: 'The previous task is unavailable in this project and agent. Start a new task.',
+  NATIVE_CONTINUATION_RUNNING: 'Wait for this task to finish before continuing.',
+  NATIVE_CONTINUATION_UNCERTAIN: 'This task needs review before continuing. Start a new task instead.',
+  NATIVE_CONTINUATION_MODEL: 'Continue with this conversation’s original model connection, or start a new task.',
+  NATIVE_CONTINUATION_LIMIT: 'This conversation reached its history limit. Start a new task.',
+  NATIVE_CONTINUATION_FORK: 'This task already has a follow-up. Open its latest turn.',
+  NATIVE_CREDIT_UNAVAILABLE: 'Vextal credit funding is not available for this account.',
+  NATIVE_CREDIT_CONSENT:
+    'Vextal credits need your one-time agreement on this computer before a task can use them. Nothing was sent.',
+  NATIVE_CREDIT_MODE:
+    'This workspace is not paying with Vextal credits, so a credit-funded task cannot run. Nothing was sent, and Vextal did not switch to another way of paying.',
+  NATIVE_CREDIT_LOCAL_ONLY:
+    'This task is set to run only on local models. Vextal credits send the task to Vextal’s server and the model provider, so it was not started. Nothing was sent.',
+  NATIVE_CREDIT_PRIVATE:
+    'Private mode is on. Vextal credits send the task to Vextal’s server and the model provider, so it was not started. Nothing was sent.',
+  NATIVE_CREDIT_REQUEST:
+    'This task cannot use Vextal credits as set up. A credit-funded task runs one Anthropic model from Vextal’s list at its listed prices, with a cost limit above zero. Choose the model again in Models. Nothing was sent.',
+  NATIVE_CREDIT_SESSION:
+    'Vextal credits need a live connection to Vextal for this task, and one could not be opened. Nothing was sent. Check the connection, then start a new task.',
+});
+
+export const hostCodeMessages = Object.freeze({ ...deviceCodeMessages, ...agentCodeMessages });

@@ -1,0 +1,140 @@
+import type { CatalogAccount } from '@tarrowind/shared/app-records/projects.ts';
+import { describe, expect, test } from 'vitest';
+import { bindingMode, type FolderRow, gitTopologyKind, isObservedWorkspace } from './checkout.ts';
+import { groupLogicalWorkspaces } from './logical-workspace.ts';
+import { buildProjectTree, partitionUnlinkedWorkspaces } from './project-tree.ts';
+
+const folder = (root: string, fields: Partial<FolderRow> = {}): FolderRow => ({
+  root,
+  git_topology: 'main',
+  ...fields,
+});
+const pin = (project_id: string | null) => ({ account_id: 'acme', project_id });
+const worktree = (root: string, fields: Partial<FolderRow>) =>
+  folder(root, { repository_root: '/app', git_topology: 'worktree', ...fields });
+
+function account(id: string, kind: string, pathsByProject: Record<string, string[]>): CatalogAccount {
+  const projects = Object.entries(pathsByProject).map(([name, localPaths]) => ({
+    id: name,
+    name,
+    kind: 'code',
+    githubRepos: [],
+    sources: [],
+    localPaths,
+  }));
+  return { id, name: id, kind, feryl: false, projects };
+}
+
+describe('a row', () => {
+  test.each<[Partial<FolderRow>, string, string]>([
+    [{}, 'none', 'unknown'],
+    [{ project_id: 'p', is_owner: true }, 'automatic', 'owner'],
+    [
+      { explicitly_bound: true, binding_root: '/app', git_topology: { known: false, kind: 'main' } },
+      'owner',
+      'unknown',
+    ],
+    [
+      { explicitly_bound: true, binding_root: '/', git_topology: { is_owner: true }, is_git_worktree: true },
+      'inherited',
+      'owner',
+    ],
+    [
+      { explicitly_bound: true, binding_mode: 'worktree-local', git_topology: { status: 'error' } },
+      'worktree-local',
+      'error',
+    ],
+  ])('with %j is bound as %s and of the kind %s', (fields, mode, kind) => {
+    const row = { root: '/app', ...fields };
+    expect([bindingMode(row), gitTopologyKind(row)]).toEqual([mode, kind]);
+  });
+
+  test('is left out only when it was last seen at the epoch', () => {
+    const times = ['1970-01-01T00:00:00.000Z', '2030-01-01T00:00:00.000Z', 'never'];
+    expect(times.map((last_seen_at) => isObservedWorkspace({ root: '/app', last_seen_at }))).toEqual([
+      false,
+      true,
+      true,
+    ]);
+  });
+});
+
+describe('grouping', () => {
+  test('merges two rows of one folder and keeps the earlier one’s warnings', () => {
+    const [group] = groupLogicalWorkspaces([
+      folder('/link', { canonical_root: '/app', hazard: 'warn', git_topology: 'unknown', ...pin('old') }),
+      folder('/app', { hazard: 'none', ...pin('new') }),
+    ]);
+    expect(group).toMatchObject({
+      checkouts: [{ root: '/app', hazard: 'warn' }],
+      consensus_project_id: 'new',
+      attention_reasons: ['Project link unclear for 1 checkout', '1 folder has conflicting project links'],
+    });
+  });
+
+  test('gives a missing checkout no say', () => {
+    const [group] = groupLogicalWorkspaces([
+      worktree('/a-gone', { root_exists: false, hazard: 'block', ...pin('other') }),
+      worktree('/b', { binding_mode: 'worktree-local', binding_root: '/b', ...pin('p') }),
+      folder('/app', { binding_root: '/app', project_name: 'App', ...pin('p') }),
+    ]);
+    expect(group).toMatchObject({
+      checkouts: [{ root: '/app' }, { root: '/a-gone' }, { local_remove_root: '/b' }],
+      consensus_project_name: 'App',
+      needs_attention: false,
+      missing_count: 1,
+      active_checkout_count: 2,
+      worktree_count: 1,
+      owner_remove_root: '/app',
+    });
+  });
+
+  test('names each side of a conflict, and puts the folder first', () => {
+    const [group] = groupLogicalWorkspaces([
+      folder('/aaa'),
+      folder('/app', { project_name: 'App', ...pin('0123456789') }),
+      worktree('/b', pin(null)),
+      worktree('/c', { project_id: 'q' }),
+    ]);
+    expect(group).toMatchObject({
+      consensus_account_id: null,
+      project_ids: ['0123456789', 'q'],
+      attention_reasons: [
+        'Project association conflict: App (01234567) · account acme, Account-only pin acme, Project q · account unknown-acco',
+      ],
+    });
+  });
+});
+
+describe('the tree', () => {
+  const accounts = [
+    account('acme', 'team', { web: ['/app', '/app/', '/shared', 'C:\\Work\\App\\'], api: ['/shared'] }),
+    account('zoe', 'personal', {}),
+  ];
+
+  test('lists personal accounts first and projects by name, leaving the catalog as it was', () => {
+    const before = structuredClone(accounts);
+    const tree = buildProjectTree(accounts, []);
+    expect(tree.accounts.map(({ projects }) => projects.map(({ id }) => id))).toEqual([[], ['api', 'web']]);
+    expect(accounts).toEqual(before);
+  });
+
+  test.each([
+    ['its pin before another project’s path', [folder('/app', pin('api'))], 'api'],
+    ['its path when the pinned project is gone', [folder('/app', pin('gone'))], 'web'],
+    ['a drive path in another spelling', [folder('c:/work/app')], 'web'],
+    ['a POSIX path in another case', [folder('/App')], 'discovered'],
+    ['a path that two projects claim', [folder('/shared', pin('gone'))], 'needsLinking'],
+    ['a conflict', [folder('/app', pin('web')), worktree('/b', pin(null))], 'needsLinking'],
+    ['no checkout left', [folder('/app', { root_exists: false })], 'needsLinking'],
+  ])('places a folder by %s', (_name, rows, place) => {
+    const tree = buildProjectTree(accounts, groupLogicalWorkspaces(rows));
+    const linked = tree.accounts.flatMap(({ projects }) =>
+      projects.flatMap(({ id, linkedWorkspaces }) => linkedWorkspaces.map(() => id)),
+    );
+    const unlinked = Object.entries(partitionUnlinkedWorkspaces(tree.unlinkedWorkspaces)).flatMap(([name, list]) =>
+      list.map(() => name),
+    );
+    expect([...linked, ...unlinked]).toEqual([place]);
+  });
+});

@@ -1,3 +1,5 @@
+import type { PluginRuntimeStatus } from '../control-socket/status.ts';
+
 /** A coding agent that the app installs the plugin in. */
 export type IntegrationHostId = 'claude-code' | 'codex' | 'cursor' | 'antigravity';
 
@@ -5,17 +7,6 @@ export type IntegrationHostId = 'claude-code' | 'codex' | 'cursor' | 'antigravit
 export type CodingCliId = Exclude<IntegrationHostId, 'antigravity'>;
 
 export type IntegrationAction = 'install' | 'update' | 'repair' | 'uninstall';
-
-/** Whether the installed version of the plugin was seen running inside its agent. */
-export interface PluginRuntimeStatus {
-  state: 'active' | 'connected' | 'hooks_only' | 'mixed' | 'older' | 'not_observed';
-  connected_versions: string[];
-  hook_versions: string[];
-  observed_instances: number;
-  last_observed_at: string | null;
-  /** There were too many instances to judge. */
-  incomplete?: true;
-}
 
 export interface IntegrationRuntime {
   hostId: IntegrationHostId;

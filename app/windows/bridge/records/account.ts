@@ -1,14 +1,13 @@
 import type { AccountSummary } from '@tarrowind/shared/app-records/account.ts';
-
-export type SignInState = 'signed-out' | 'ok' | 'reauth-required';
+import type { AuthState } from '@tarrowind/shared/control-socket/status.ts';
 
 /** What the sign-in window watches while the user confirms in the browser. */
 export interface SignInStatus {
-  auth: { state: SignInState; account_ready: boolean; error?: string };
+  auth: { state: AuthState; account_ready: boolean; error?: string };
 }
 
 export interface AccountStatus {
-  state: SignInState;
+  state: AuthState;
   accountReady: boolean;
   error: string | null;
   /** Only `ready: false` while the account is not ready or the service cannot be asked. */

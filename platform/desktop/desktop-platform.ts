@@ -77,7 +77,7 @@ export interface Windows {
 export interface WindowOptions {
   /** A file in the pages' folder, such as "manager.html". */
   page: string;
-  /** With the window's frame. A size alone is centred on the primary display. */
+  /** A size alone is centred on the primary display. */
   bounds: Rectangle | Size;
   minimum?: Size;
   /** The one frozen global through which the page reaches the main process. */
@@ -172,9 +172,12 @@ export interface Screens {
 // Dialogs
 
 export interface Dialogs extends FilePicker {
-  /** Asks in a window that no page can draw or answer, and resolves to the index of the chosen button. */
+  /**
+   * Asks in a window that no page can draw or answer, and resolves to the index of the chosen button.
+   * Headless, where only a test could answer, the answer outside test mode is the cancel button.
+   */
   ask(owner: DesktopWindow | undefined, question: Question): Promise<number>;
-  /** Resolves when the box was dismissed. Never fails; where nobody could see a box, it writes to standard error. */
+  /** Resolves when the box was dismissed. Never fails; headless and in test mode it writes to standard error. */
   showError(title: string, text: string): Promise<void>;
 }
 

@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { browserProcesses } from './testing/browser-processes.ts';
+import { DesktopDriver } from './testing/desktop-driver.ts';
+import { drivenDesktop } from './testing/driven-desktop.ts';
+import { openSample } from './testing/sample-desktop.ts';
+
+/** Starts the sample app in a process group of its own, as a terminal would. */
+function startApp(driver: DesktopDriver, temporary = temporaryFolder()) {
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'testing/sample-app.ts')], {
+    env: { ...process.env, ...driver.env, TMPDIR: temporary },
+    stdio: ['ignore', 'pipe', 'inherit'],
+    detached: true,
+  });
+  const lines: string[] = [];
+  createInterface(child.stdout).on('line', (line) => lines.push(line));
+  const exited = new Promise((resolve) => child.on('close', resolve));
+  onTestFinished(async () => {
+    child.kill('SIGKILL');
+    await exited;
+  });
+  const openWindow = async () => {
+    await driver.clickTray();
+    await expect.poll(() => lines.splice(0), { timeout: 25_000 }).toEqual(['shown']);
+  };
+  return { child, lines, exited, temporary, openWindow };
+}
+
+test('a hook or a window can call a quit off; Ctrl+C quits in order and leaves nothing behind', async () => {
+  const driver = new DesktopDriver(temporaryFolder());
+  const app = startApp(driver);
+  await app.openWindow();
+
+  await driver.clickTray('Hold the next quit');
+  await driver.clickTray('Quit');
+  await driver.clickTray('Hold the window');
+  await driver.clickTray('Quit');
+  await expect.poll(() => app.lines).toEqual(['quit requested', 'quit requested']);
+  expect(await driver.openFiles()).toEqual(['one.html']);
+
+  const other = new DesktopDriver(temporaryFolder());
+  const willing = startApp(other);
+  await willing.openWindow();
+  process.kill(-willing.child.pid!, 'SIGINT');
+  expect(await willing.exited).toBe(0);
+  expect(willing.lines).toEqual(['quit requested', 'closed', 'about to quit', 'shut down']);
+  await expect.poll(() => [readdirSync(willing.temporary), browserProcesses(other.browserProfile())]).toEqual([[], []]);
+});
+
+test('after a kill no browser stays, and the next start sweeps its profile but not that of a living app', async () => {
+  const [driver, neighbour] = [new DesktopDriver(temporaryFolder()), new DesktopDriver(temporaryFolder())];
+  const app = startApp(driver);
+  await Promise.all([app.openWindow(), startApp(neighbour, app.temporary).openWindow()]);
+  const profile = driver.browserProfile();
+  expect(browserProcesses(profile)).not.toEqual([]);
+
+  app.child.kill('SIGKILL');
+  await app.exited;
+  await expect.poll(() => browserProcesses(profile)).toEqual([]);
+  expect(existsSync(profile)).toBe(true);
+
+  startApp(driver, app.temporary);
+  await expect.poll(() => readdirSync(app.temporary)).toEqual([basename(neighbour.browserProfile())]);
+});
+
+test('a test drives the app’s notices, pickers and windows, also after a relaunch', async () => {
+  const driver = new DesktopDriver(temporaryFolder());
+  const app = startApp(driver);
+  await driver.clickTray('Notify');
+  await driver.clickNotice('News');
+  driver.queuePick('/some/folder');
+  const page = await driver.page('one.html');
+  const pick = () => page.evaluate(() => Reflect.get(globalThis, 'sample').ask());
+  expect([await pick(), await pick()]).toEqual(['/some/folder', undefined]);
+  expect(driver.asked()).toContainEqual({ kind: 'showFile', target: '/some/folder' });
+
+  const trayProcess = () => Number(driver.tray()?.toolTip.split(' ')[1]);
+  await driver.clickTray('Restart');
+  expect(await app.exited).toBe(0);
+  await expect.poll(trayProcess).not.toBe(app.child.pid);
+  onTestFinished(() => void process.kill(trayProcess(), 'SIGKILL'));
+  await driver.clickTray();
+  const input = (await driver.page('one.html')).getByLabel('Note');
+  await input.fill('again');
+  expect(await input.inputValue()).toBe('again');
+});
+
+test('a packaged app refuses the test mode and opens no port', async () => {
+  const logged: string[] = [];
+  const temporary = temporaryFolder();
+  const { desktop, driver } = drivenDesktop({ packaged: true, log: (message) => logged.push(message) });
+  process.env.TMPDIR = temporary;
+  await openSample(desktop, 'one.html');
+  const [profile] = readdirSync(temporary);
+  expect(existsSync(join(temporary, profile!, 'DevToolsActivePort'))).toBe(false);
+  expect([driver.browserProfile(), logged]).toEqual(['', [expect.stringContaining('no test mode')]]);
+  // Headless, nobody could answer.
+  const question = { type: 'question', title: '', message: '', buttons: ['Yes', 'No'], cancelButton: 1 } as const;
+  expect([desktop.headless, await desktop.dialogs.ask(undefined, question)]).toEqual([true, 1]);
+});
+
+test('the paths follow the home folder and the desktop’s name for the downloads', () => {
+  const { application } = drivenDesktop().desktop;
+  expect(application.paths).toEqual({
+    home: homedir(),
+    applicationData: join(homedir(), '.config/Vextal Tarrowind'),
+    downloads: join(homedir(), 'Downloads'),
+  });
+  mkdirSync(join(homedir(), '.config'));
+  writeFileSync(join(homedir(), '.config/user-dirs.dirs'), '# names\nXDG_DOWNLOAD_DIR="$HOME/Téléchargements"\n');
+  expect(application.paths.downloads).toBe(join(homedir(), 'Téléchargements'));
+});

@@ -1,0 +1,50 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { Question } from '../desktop-platform.ts';
+import { drivenDesktop } from '../testing/driven-desktop.ts';
+import { openSample } from '../testing/sample-desktop.ts';
+
+const question: Question = {
+  type: 'warning',
+  title: 'A title',
+  message: 'Use <b>this</b>?',
+  detail: 'One.\n\nTwo.',
+  buttons: ['Yes', 'Later', 'No'],
+  defaultButton: 1,
+  cancelButton: 2,
+};
+
+test('a box shows its texts as plain text and answers with the button chosen, or cancels when dismissed', async () => {
+  const { desktop, driver } = drivenDesktop();
+  const owner = await openSample(desktop, 'one.html');
+  const chosen = desktop.dialogs.ask(owner, question);
+  expect(await driver.answer('Yes')).toContain('Use <b>this</b>?\n\nOne.\n\nTwo.');
+  expect(await chosen).toBe(0);
+
+  const ways: [act: (box: Page) => unknown, answer: number][] = [
+    [(box) => box.keyboard.press('Enter'), 1],
+    [(box) => box.keyboard.press('Escape'), 2],
+    [(box) => box.close({ runBeforeUnload: true }), 2],
+    [() => owner.destroy(), 2],
+  ];
+  for (const [act, answer] of ways) {
+    const asked = desktop.dialogs.ask(owner, question);
+    const box = await driver.page('message-box.html');
+    await box.getByRole('button', { name: 'Later' }).waitFor();
+    await Promise.allSettled([box.waitForEvent('close'), act(box)]);
+    expect(await asked).toBe(answer);
+  }
+});
+
+test('a long text scrolls above the buttons, and a box whose page dies fails rather than answers', async () => {
+  const { desktop, driver } = drivenDesktop();
+  const failed = expect(
+    desktop.dialogs.ask(undefined, { ...question, detail: 'line\n'.repeat(300) }),
+  ).rejects.toThrow();
+  const box = await driver.page('message-box.html');
+  const button = await box.getByRole('button', { name: 'Yes' }).boundingBox();
+  expect(button!.y + button!.height).toBeLessThan(await box.evaluate(() => innerHeight));
+
+  (await box.context().newCDPSession(box)).send('Page.crash').catch(() => {});
+  await failed;
+});

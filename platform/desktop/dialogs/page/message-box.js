@@ -1,0 +1,35 @@
+const { messageBox } = globalThis;
+const question = await messageBox.question();
+const box = document.querySelector('main');
+
+document.title = question.title;
+document.body.dataset.type = question.type;
+document.querySelector('#sign').replaceChildren(document.querySelector(`#sign .${question.type}`));
+document.querySelector('#message').textContent = question.message;
+document.querySelector('#detail').textContent = question.detail ?? '';
+
+const buttons = question.buttons.map((label, index) => {
+  const button = document.createElement('button');
+  button.textContent = label;
+  button.addEventListener('click', () => messageBox.answer(index));
+  return button;
+});
+document.querySelector('#buttons').append(...buttons);
+buttons[question.defaultButton].focus();
+
+addEventListener('keydown', (event) => {
+  // A key that is still held down from the window before answers nothing here.
+  if (event.repeat && event.key === 'Enter') event.preventDefault();
+  if (event.key === 'Escape') messageBox.answer(question.cancelButton);
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+  if (step) buttons[buttons.indexOf(document.activeElement) + step]?.focus();
+});
+
+const height = Math.ceil(box.getBoundingClientRect().bottom);
+box.classList.add('fitted');
+await messageBox.show(height);
+
+// Where the title bar counts toward a window's height, its size is known only once the window is shown.
+await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+const titleBar = outerHeight - innerHeight;
+if (titleBar > 0 && innerHeight < height) await messageBox.show(height + titleBar);

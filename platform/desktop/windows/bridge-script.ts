@@ -1,0 +1,115 @@
+/** What runs in each page before the page's own scripts. These functions cross as text: they can use no import. */
+import type { BridgeTree } from '../desktop-platform.ts';
+
+/** The one raw way from a page to the main process. The bridge takes it away before the page can see it. */
+export const BINDING = '__tarrowindSend';
+
+/** The arguments stand under their index, so that an absent one does not turn into null on the way. */
+export interface PageRequest {
+  id: number;
+  member: string;
+  count: number;
+  values: Record<number, unknown>;
+}
+
+export type PageMessage =
+  | { kind: 'answer'; id: number; value: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'push'; member: string; values: unknown[] };
+
+/**
+ * The script for one window. It leaves the function that takes a `PageMessage` as JSON in a constant named `receiver`:
+ * such a constant is no property of the page's global object, so with a secret name page code cannot find it.
+ */
+export function bridgeScript(name: string, members: BridgeTree, receiver: string): string {
+  const values = [BINDING, name, members].map((value) => JSON.stringify(value)).join();
+  return `const ${receiver} = (${installBridge})(${values}); (${keepPageInPlace})();`;
+}
+
+function installBridge(binding: string, name: string, members: BridgeTree): (text: string) => void {
+  type Callback = (...values: unknown[]) => unknown;
+  const send: (text: string) => void = Reflect.get(globalThis, binding);
+  Reflect.deleteProperty(globalThis, binding);
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Set<{ member: string; callback: Callback }>();
+  let lastId = 0;
+
+  const call = (member: string, values: unknown[]) =>
+    new Promise((resolve, reject) => {
+      const count = values.findLastIndex((value) => value !== undefined) + 1;
+      const request: PageRequest = { id: ++lastId, member, count, values: { ...values } };
+      send(JSON.stringify(request));
+      waiting.set(request.id, { resolve, reject });
+    });
+
+  const listen = (member: string, callback: Callback) => {
+    const listener = { member, callback };
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
+
+  const reply = (member: string, callback: Callback) =>
+    listen(member, async (ticket) => {
+      const result = await new Promise((resolve) => resolve(callback())).catch(() => undefined);
+      await call(member, [ticket, result]).catch(() => {});
+    });
+
+  const build = (tree: BridgeTree, prefix: string): object => {
+    const entries = Object.entries(tree).map(([key, kind]) => {
+      const member = prefix + key;
+      if (kind === 'call') return [key, (...values: unknown[]) => call(member, values)];
+      if (kind === 'listen') return [key, (callback: Callback) => listen(member, callback)];
+      if (kind === 'reply') return [key, (callback: Callback) => reply(member, callback)];
+      return [key, build(kind, `${member}.`)];
+    });
+    return Object.freeze(Object.fromEntries(entries));
+  };
+
+  const deliver = (member: string, values: unknown[]) => {
+    for (const listener of [...listeners]) {
+      try {
+        if (listener.member === member) listener.callback(...values);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  };
+
+  Object.defineProperty(globalThis, name, { value: build(members, ''), enumerable: true });
+
+  return (text) => {
+    const message: PageMessage = JSON.parse(text);
+    if (message.kind === 'push') return deliver(message.member, message.values);
+    const request = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.kind === 'answer') request?.resolve(message.value);
+    else request?.reject(new Error(message.message));
+  };
+}
+
+/** Makes the page behave as an app's window and not as a browser's. */
+function keepPageInPlace(): void {
+  if (window !== top) return;
+
+  // Makes the browser ask before the window closes, and the main process answers.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+
+  // Leaving the page would raise that same question, so it is stopped earlier.
+  navigation.addEventListener('navigate', (event) => {
+    if (!event.destination.sameDocument) event.preventDefault();
+  });
+
+  // Reload, print, save, open, source, history and their kin. The page's own handlers still hear these keys.
+  addEventListener('keydown', (event) => {
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const letters = event.shiftKey ? /^[bcijnoprt]$/i : /^[dhjnoprstu]$/i;
+    // With the Control key of a Mac these letters move the cursor in a text.
+    const macEditing = navigator.platform.startsWith('Mac') && !event.metaKey;
+    if (/^F(1|5|7|12)$/.test(event.key) || (command && !macEditing && letters.test(event.key))) event.preventDefault();
+  });
+
+  const isTextField = (target: EventTarget | null) => target instanceof Element && target.matches(':read-write');
+  addEventListener('contextmenu', (event) => {
+    if (!isTextField(event.target)) event.preventDefault();
+  });
+}

@@ -1,0 +1,133 @@
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { createProfile, removeProfile } from './browser-profile.ts';
+import { findBrowserProgram } from './browser-program.ts';
+import { ProtocolPipe } from './protocol-pipe.ts';
+
+const END_TIMEOUT_MS = 3000;
+
+const QUIET_FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--test-type',
+  '--class=vextal-tarrowind',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,BackForwardCache,OverscrollHistoryNavigation,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // The browser keeps no secret, so it must never make the user unlock a keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // A window out of sight must load, and answer before a quit, as fast as one in front.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+];
+
+const NO_NETWORK_FLAGS = [
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--no-proxy-server',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
+
+export interface BrowserMode {
+  headless: boolean;
+  /** Also listens on a loopback port, through which anybody on this computer could drive the windows. */
+  debuggingPort: boolean;
+}
+
+/** One run of the computer's browser, without a window at first, in a profile that goes with it. */
+export class BrowserProcess {
+  readonly pipe: ProtocolPipe;
+  readonly profile: string;
+  /** Resolves to the exit code as soon as the browser has ended, for whatever reason. */
+  readonly exited: Promise<number>;
+  readonly #program: string;
+  readonly #child: ChildProcess;
+  readonly #cleanedUp: Promise<void>;
+
+  static async start(mode: BrowserMode): Promise<BrowserProcess> {
+    return new BrowserProcess(await findBrowserProgram(), await createProfile(), mode);
+  }
+
+  private constructor(program: string, profile: string, mode: BrowserMode) {
+    this.#program = program;
+    this.profile = profile;
+    this.#child = this.#spawn(startFlags(mode), ['ignore', 'ignore', 'ignore', 'pipe', 'pipe']);
+    this.pipe = new ProtocolPipe(this.#child.stdio[4] as Readable, this.#child.stdio[3] as Writable);
+    this.exited = new Promise((resolve) => {
+      this.#child.on('exit', (code) => resolve(code ?? -1)).on('error', () => resolve(-1));
+    });
+    this.#cleanedUp = this.exited.then(() => {
+      this.pipe.close();
+      killWithHelpers(this.#child);
+      return removeProfile(profile);
+    });
+  }
+
+  /**
+   * Asks for a window without tabs or address bar, which the protocol cannot make: a second start hands its command
+   * line over and exits. Returns a function that ends it, lest it become a browser of its own when ours is gone.
+   */
+  requestAppWindow(address: string): () => void {
+    const messenger = this.#spawn([`--app=${address}`, ...HIDDEN_WINDOW_FLAGS], 'ignore').on('error', () => {});
+    return () => {
+      if (messenger.exitCode === null) killWithHelpers(messenger);
+    };
+  }
+
+  /** Resolves when the browser and its profile are gone. */
+  async end(): Promise<void> {
+    this.pipe.browser.post('Browser.close');
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), END_TIMEOUT_MS);
+    await this.#cleanedUp;
+    clearTimeout(timer);
+  }
+
+  #spawn(flags: string[], stdio: StdioOptions): ChildProcess {
+    return spawn(this.#program, [`--user-data-dir=${this.profile}`, ...commonFlags(), ...flags], {
+      stdio,
+      // In a group of its own, so that Ctrl+C reaches the app alone and its pages can still save.
+      detached: process.platform !== 'win32',
+      // On Linux, what the browser would leave in the user's own folders goes with the profile.
+      env: {
+        ...process.env,
+        ...(process.platform === 'linux' && { TMPDIR: this.profile, CHROME_CONFIG_HOME: this.profile }),
+      },
+    });
+  }
+}
+
+/** The nearest a window comes to being created hidden: positions off the screen are pulled back. */
+const HIDDEN_WINDOW_FLAGS = ['--window-position=0,0', '--window-size=1,1'];
+
+function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
+  return [
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
+    ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
+  ];
+}
+
+function commonFlags(): string[] {
+  return [
+    ...QUIET_FLAGS,
+    ...NO_NETWORK_FLAGS,
+    // The browser refuses to run as root with its sandbox.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // Wayland lets no program place its windows.
+    ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+  ];
+}
+
+function killWithHelpers(child: ChildProcess): void {
+  try {
+    if (child.pid) process.kill(process.platform === 'win32' ? child.pid : -child.pid, 'SIGKILL');
+  } catch {
+    // None is left.
+  }
+}

@@ -1,0 +1,142 @@
+import { AppWindow, type WindowPlan } from './app-window.ts';
+import { type BrowserMode, BrowserProcess } from './browser-process.ts';
+import { pageAddress } from './page-files.ts';
+import type { ProtocolSession } from './protocol-pipe.ts';
+
+const ANSWER_TIMEOUT_MS = 30_000;
+
+interface Attached {
+  sessionId: string;
+  targetInfo: { targetId: string; url: string };
+}
+
+interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  resourceType: string;
+  request: { url: string };
+}
+
+/** A started browser under our control: it has the windows we asked for and no others, and gets our files only. */
+export class RunningBrowser {
+  readonly session: ProtocolSession;
+  readonly process: BrowserProcess;
+  readonly #headless: boolean;
+  readonly #windows = new Map<string, AppWindow>();
+  readonly #sessions = new Map<string, ProtocolSession>();
+  #expected: { plan: WindowPlan; resolve(window: AppWindow): void; reject(error: Error): void } | undefined;
+
+  static async start(mode: BrowserMode): Promise<RunningBrowser> {
+    const browser = new RunningBrowser(await BrowserProcess.start(mode), mode.headless);
+    try {
+      await inTime(browser.#takeControl());
+      return browser;
+    } catch (cause) {
+      await browser.process.end();
+      throw new Error('The browser that shows the windows did not start. It must allow remote debugging.', { cause });
+    }
+  }
+
+  private constructor(process: BrowserProcess, headless: boolean) {
+    this.process = process;
+    this.session = process.pipe.browser;
+    this.#headless = headless;
+    this.session.on<Attached>('Target.attachedToTarget', (event) => this.#attached(event));
+    this.session.on<{ targetId: string }>('Target.detachedFromTarget', (event) => this.#detached(event.targetId));
+    this.session.on<PausedRequest>('Fetch.requestPaused', (request) => void this.#serve(request));
+    this.session.on<{ targetId: string; status: string; errorCode: number }>('Target.targetCrashed', (crash) => {
+      this.#windows.get(crash.targetId)?.losePage(crash.status, crash.errorCode);
+      this.#stopHearing(crash.targetId);
+    });
+  }
+
+  /** The open windows, the oldest first. */
+  get windows(): AppWindow[] {
+    return [...this.#windows.values()];
+  }
+
+  /** One at a time: the browser does not say which request a new window answers. */
+  async open(plan: WindowPlan): Promise<AppWindow> {
+    const address = pageAddress(plan.site, plan.page);
+    const { promise, resolve, reject } = Promise.withResolvers<AppWindow>();
+    this.#expected = { plan, resolve, reject };
+    const stopAsking = this.#headless ? undefined : this.process.requestAppWindow(address);
+    if (this.#headless) this.session.send('Target.createTarget', { url: address, newWindow: true }).catch(reject);
+    let window: AppWindow | undefined;
+    try {
+      window = await inTime(promise);
+      await inTime(window.prepared);
+      return window;
+    } catch (error) {
+      stopAsking?.();
+      window?.destroy();
+      throw error;
+    } finally {
+      this.#expected = undefined;
+    }
+  }
+
+  /** The browser has ended under its windows. */
+  loseWindows(code: number): void {
+    this.#expected?.reject(new Error('The browser ended before the window was open.'));
+    for (const window of this.windows) {
+      window.losePage('browser-exited', code);
+      window.destroy();
+    }
+  }
+
+  async #takeControl(): Promise<void> {
+    const filter = [{ type: 'page' }];
+    await Promise.all([
+      this.session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      this.session.send('Target.setDiscoverTargets', { discover: true, filter }),
+      this.session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter,
+      }),
+    ]);
+  }
+
+  #attached({ sessionId, targetInfo: { targetId: id, url } }: Attached): void {
+    const expected = this.#expected;
+    if (!expected || !['', 'about:blank', pageAddress(expected.plan.site, expected.plan.page)].includes(url)) {
+      this.session.post('Target.closeTarget', { targetId: id });
+      return;
+    }
+    this.#expected = undefined;
+    const page = this.process.pipe.openSession(sessionId);
+    const window = new AppWindow({ id, browser: this.session, page, headless: this.#headless }, expected.plan);
+    this.#sessions.set(id, page);
+    this.#windows.set(id, window);
+    window.on('closed', () => this.#windows.delete(id));
+    expected.resolve(window);
+  }
+
+  #detached(id: string): void {
+    this.#stopHearing(id);
+    this.#windows.get(id)?.destroy();
+  }
+
+  #stopHearing(id: string): void {
+    const page = this.#sessions.get(id);
+    if (page) this.process.pipe.closeSession(page);
+    this.#sessions.delete(id);
+  }
+
+  /** Only a window's main frame is served. "Aborted" refuses without an error page in place of the current one. */
+  async #serve({ requestId, frameId, resourceType, request }: PausedRequest): Promise<void> {
+    const file = await this.#windows.get(frameId)?.serve(request.url, resourceType === 'Document');
+    if (!file) return this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    const body = file.body.toString('base64');
+    this.session.post('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: file.headers, body });
+  }
+}
+
+function inTime<T>(work: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('The browser did not answer in time.')), ANSWER_TIMEOUT_MS);
+    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}

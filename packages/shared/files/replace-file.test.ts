@@ -1,7 +1,9 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { crashAtEveryEffect } from '../testing/crash-harness.ts';
+import { readFiles, writeFiles } from '../testing/folder-contents.ts';
 import { watchEffects } from './disk.ts';
 import { replaceFile } from './replace-file.ts';
 import { userConfigPath } from './user-config.ts';
@@ -24,4 +26,15 @@ test.each(['write', 'flush', 'rename'])('a failed %s leaves the old contents and
   await expect(replaceFile(path, 'new', { flush: true })).rejects.toThrow('disk full');
   expect(await readFile(path, 'utf8')).toBe('old');
   expect(await readdir(dirname(path))).toEqual(['state.json']);
+});
+
+test('wherever it is killed, the file is the old or the new, and can be replaced again', async () => {
+  const outcomes = await crashAtEveryEffect({
+    prepare: (folder) => writeFiles(folder, { state: 'old' }),
+    work: (folder) => replaceFile(join(folder, 'state'), 'new', { flush: true }),
+    recover: async (folder) => replaceFile(join(folder, 'state'), await readFile(join(folder, 'state'))),
+    outcome: (folder) => readFiles(folder, /\.tmp$/),
+    allowed: [{ state: 'old' }, { state: 'new' }],
+  });
+  expect(outcomes).toHaveLength(2);
 });

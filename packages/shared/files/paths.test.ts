@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { isSameOrInside, samePath } from './paths.ts';
+
+test.each([
+  ['/a/b', true],
+  ['/a/b/c/d', true],
+  ['/a/b/..hidden', true],
+  ['/a/bc', false],
+  ['/a', false],
+  ['/a/b/../c', false],
+])('%s is the same as or inside /a/b: %s', (path, inside) => {
+  expect(isSameOrInside(path, '/a/b')).toBe(inside);
+});
+
+test('paths are compared once normalised, and case counts', () => {
+  expect(samePath('/a//c/../b', '/a/b')).toBe(true);
+  expect(samePath('/a/B', '/a/b')).toBe(false);
+});

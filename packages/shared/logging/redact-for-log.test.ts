@@ -1,0 +1,31 @@
+import { homedir } from 'node:os';
+import { expect, test } from 'vitest';
+import { redactForLog } from './redact-for-log.ts';
+
+const JWT = 'eyJhbGciOiJub25lIn0.eyJzdWIiOiJ4In0.c2ln-_';
+
+test.each([
+  [undefined, ''],
+  [0, '0'],
+  [new Error('ann.b+c@mail.example.org has token abc, sorry'), '<email> has token <redacted>, sorry'],
+  ['vextal@1.2.3 and root@localhost', 'vextal@1.2.3 and root@localhost'],
+  [String.raw`"/Users/ann" /home/bo/x c:\Users\Cy\y`, String.raw`"~" ~/x ~\y`],
+  [`Authorization: Bearer ${JWT}`, 'Authorization: Bearer <redacted>'],
+  [`got ${JWT} and vxt_a-B_9.`, 'got <token> and <token>.'],
+  ['PASSWORD = hunter2;refresh_token:r1 tokens 5', 'PASSWORD = <redacted>;refresh_token:<redacted> tokens 5'],
+  ['  two\n\tlines ', 'two lines'],
+])('%s reads as "%s"', (value, line) => {
+  expect(redactForLog(value)).toBe(line);
+});
+
+test('hides the own home folder wherever it is, unless it is the root', () => {
+  expect(redactForLog(`${homedir()}/a ${homedir()}/b`)).toBe('~/a ~/b');
+  process.env.HOME = '/';
+  expect(redactForLog('/srv/a')).toBe('/srv/a');
+});
+
+test('cuts to exactly the maximum, after redacting', () => {
+  expect(redactForLog('x'.repeat(300))).toBe('x'.repeat(300));
+  expect(redactForLog('x'.repeat(1_000_000))).toBe(`${'x'.repeat(299)}…`);
+  expect(redactForLog('to somebody@example.org today', 12)).toBe('to <email> …');
+});

@@ -1,0 +1,120 @@
+import { mkdirSync, statSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { crashAtEveryEffect } from '../testing/crash-harness.ts';
+import { readFiles, writeFiles } from '../testing/folder-contents.ts';
+import { checkoutWithWorktree } from '../testing/git-worktree.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { readAuthRefusal, recordAuthRefusal } from './auth-refusals.ts';
+import {
+  clearWorkspaceBinding,
+  findIgnoredBroadWorkspaceBinding,
+  findWorkspaceBinding,
+  writeWorkspaceBinding,
+} from './binding.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = temporaryFolder();
+});
+
+const plant = (root: string, account_id: unknown) =>
+  writeFiles(root, { '.vextal/config.json': JSON.stringify({ account_id, other: 1 }) });
+const accountOf = async (root: string) => (await findWorkspaceBinding(root))?.binding.account_id;
+
+test('writes one well-formed file for its owner only, however many write at once', async () => {
+  await Promise.all(['x', 'y'].map((account_id) => writeWorkspaceBinding(folder, { account_id })));
+  const path = await writeWorkspaceBinding(folder, { account_name: 'Acme', account_id: 'a' });
+  expect(readFiles(folder)).toEqual({
+    '.vextal/config.json': '{\n  "account_id": "a",\n  "project_id": null,\n  "account_name": "Acme"\n}\n',
+  });
+  expect([dirname(path), path].map((entry) => statSync(entry).mode & 0o777)).toEqual([0o700, 0o600]);
+});
+
+test('finds the nearest usable binding, at most 63 folders up', async () => {
+  plant(folder, 'a');
+  plant(join(folder, 'd'), '');
+  plant(join(folder, 'd/d'), 7);
+  writeFiles(folder, { 'd/d/d/.vextal/config.json': '{"account_id' });
+  expect(await findWorkspaceBinding(join(folder, 'd/'.repeat(63)))).toStrictEqual({
+    binding: { account_id: 'a', project_id: null },
+    workspaceRoot: folder,
+  });
+  expect(await accountOf(join(folder, 'd/'.repeat(64)))).toBeUndefined();
+});
+
+test('a worktree follows its own binding, else its main checkout, never the folder around it', async () => {
+  const { main, worktree } = checkoutWithWorktree(folder);
+  plant(dirname(worktree), 'around');
+  expect(await accountOf(worktree)).toBeUndefined();
+  plant(main, 'main');
+  expect(await accountOf(worktree)).toBe('main');
+  plant(worktree, 'own');
+  symlinkSync(worktree, join(folder, 'shortcut'));
+  expect([await accountOf(worktree), await accountOf(join(folder, 'shortcut'))]).toEqual(['own', 'own']);
+});
+
+test('the home folder and those above it, by either name, can not be bound', async () => {
+  const realHome = join(folder, 'disk/ann');
+  mkdirSync(join(realHome, 'project'), { recursive: true });
+  process.env.HOME = join(folder, 'home');
+  symlinkSync(realHome, process.env.HOME);
+  for (const root of [process.env.HOME, realHome, folder]) {
+    await expect(writeWorkspaceBinding(root, { account_id: 'a' })).rejects.toThrow(
+      'it is your home folder or above it',
+    );
+  }
+  expect(await findIgnoredBroadWorkspaceBinding()).toBeUndefined();
+  plant(join(folder, 'disk'), 'broad');
+  expect(await accountOf(join(realHome, 'project'))).toBeUndefined();
+  expect(await findIgnoredBroadWorkspaceBinding()).toBe(join(folder, 'disk/.vextal/config.json'));
+});
+
+test.each([
+  ['.vextal', 'an unsafe Vextal workspace directory', 'an unsafe Vextal workspace directory'],
+  ['.vextal/config.json', 'to replace an unsafe workspace binding', 'to remove an unsafe workspace binding'],
+])('neither writes nor removes through a link at %s', async (name, onWrite, onClear) => {
+  const other = temporaryFolder();
+  plant(other, 'other');
+  const before = readFiles(other);
+  const link = join(folder, name);
+  mkdirSync(dirname(link), { recursive: true });
+  symlinkSync(join(other, name), link);
+  await expect(writeWorkspaceBinding(folder, { account_id: 'a' })).rejects.toThrow(`Refusing ${onWrite} at ${link}`);
+  await expect(clearWorkspaceBinding(folder)).rejects.toThrow(`Refusing ${onClear} at ${link}`);
+  expect(readFiles(other)).toEqual(before);
+});
+
+test('refuses a binding without account, and a root that is no folder', async () => {
+  writeFiles(folder, { file: '' });
+  await expect(writeWorkspaceBinding(folder, { account_id: '' })).rejects.toThrow('account_id is required.');
+  await expect(clearWorkspaceBinding(join(folder, 'file'))).rejects.toThrow('Workspace root must be a directory.');
+  await expect(writeWorkspaceBinding(join(folder, 'gone'), { account_id: 'a' })).rejects.toThrow('ENOENT');
+});
+
+test('clears only a binding of the folder itself; any change lifts the refusals', async () => {
+  mkdirSync(join(folder, 'child'));
+  await recordAuthRefusal('a', null, 'not_member');
+  await writeWorkspaceBinding(folder, { account_id: 'a' });
+  expect(await readAuthRefusal('a')).toBeUndefined();
+
+  await recordAuthRefusal('a', null, 'not_member');
+  expect(await clearWorkspaceBinding(join(folder, 'child'))).toBe(false);
+  expect(await readAuthRefusal('a')).toBeDefined();
+  expect([await clearWorkspaceBinding(folder), await clearWorkspaceBinding(folder)]).toEqual([true, false]);
+  expect(await readAuthRefusal('a')).toBeUndefined();
+});
+
+test('wherever a write is killed, the folder has its old binding or the new, never that of its parent', async () => {
+  const outcomes = await crashAtEveryEffect({
+    async prepare(home) {
+      plant(join(home, 'work'), 'parent');
+      plant(join(home, 'work/app'), 'old');
+      await recordAuthRefusal('old', null, 'not_member');
+    },
+    work: (home) => writeWorkspaceBinding(join(home, 'work/app'), { account_id: 'new' }),
+    outcome: (home) => accountOf(join(home, 'work/app')),
+    allowed: ['old', 'new'],
+  });
+  expect(outcomes).toHaveLength(2);
+});

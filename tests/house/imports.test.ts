@@ -1,0 +1,102 @@
+import { isBuiltin } from 'node:module';
+import { expect, test } from 'vitest';
+import { importsOf, isForTests, readProductSources, type Sources } from './testing/sources.ts';
+
+/** Each layer with the paths that it holds, and the layers it stands on. A path is in the first layer that fits. */
+const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
+  shared: { paths: /^packages\/shared\//, on: [] },
+  'stand-in service': { paths: /^platform\/service\//, on: ['platform'] },
+  platform: { paths: /^platform\//, on: ['shared'] },
+
+  'service API': { paths: /^packages\/tarrowind-core\/engine\/api\//, on: ['platform'] },
+  engine: { paths: /^packages\/tarrowind-core\/engine\//, on: ['service API'] },
+  'list of modules': { paths: /^packages\/tarrowind-core\/modules\.ts$/, on: ['core'] },
+  core: { paths: /^packages\/tarrowind-core\//, on: ['engine'] },
+
+  bridge: { paths: /^app\/windows\/bridge\//, on: ['list of modules'] },
+  'life of the shell': { paths: /^app\/shell\/life\//, on: ['shell'] },
+  shell: { paths: /^app\/shell\//, on: ['bridge'] },
+
+  'window kit': { paths: /^app\/windows\/(copy|look|kit)\//, on: ['bridge'] },
+  'small windows': { paths: /^app\/windows\//, on: ['window kit'] },
+  'manager frame': { paths: /^app\/manager\/frame\//, on: ['window kit'] },
+  'manager screens': { paths: /^app\/manager\//, on: ['manager frame'] },
+  panels: { paths: /^app\/panels\//, on: ['manager screens'] },
+  pages: { paths: /^app\/pages\//, on: ['panels', 'small windows'] },
+
+  entry: { paths: /^app\/[^/]+$/, on: ['life of the shell'] },
+};
+
+const OUR_FOLDERS = /^(app|packages|platform|scripts|tests|bench)\//;
+const PACKAGES_FOR_NODE = ['undici', 'ws', 'dbus-next', '@napi-rs/keyring'];
+
+function layerOf(path: string): string | undefined {
+  return Object.keys(LAYERS).find((name) => LAYERS[name]!.paths.test(path));
+}
+
+function standsOn(upper: string, lower: string): boolean {
+  return upper === lower || LAYERS[upper]!.on.some((next) => standsOn(next, lower));
+}
+
+function importsAgainstTheArrows(sources: Sources): string[] {
+  return Object.entries(sources).flatMap(([path, text]) => {
+    const layer = layerOf(path);
+    if (!layer) return [`${path} is in no layer`];
+    const mayImport = (target: string) => !isForTests(target) && standsOn(layer, layerOf(target) ?? '');
+    return importsOf(path, text)
+      .filter(({ target }) => OUR_FOLDERS.test(target) && !mayImport(target))
+      .map(({ target }) => `${path} → ${target}`);
+  });
+}
+
+/** Each way by which a page comes to load something that needs Node. */
+function waysFromPagesToNode(sources: Sources): string[] {
+  const pages = Object.keys(sources).filter((path) => layerOf(path) === 'pages');
+  const reached = new Map(pages.map((page) => [page, page]));
+  const ways: string[] = [];
+  for (const [path, way] of reached) {
+    for (const { target, typeOnly } of importsOf(path, sources[path]!)) {
+      if (typeOnly || reached.has(target)) continue;
+      if (isBuiltin(target) || PACKAGES_FOR_NODE.includes(target)) ways.push(`${way} → ${target}`);
+      else if (target in sources) reached.set(target, `${way} → ${target}`);
+    }
+  }
+  return ways;
+}
+
+const product = readProductSources();
+
+test('imports run one way, and never into what is there for tests', () => {
+  expect(product).toHaveProperty(['packages/shared/files/disk.ts']);
+  expect(importsAgainstTheArrows(product)).toEqual([]);
+});
+
+test('no page loads what needs Node', () => {
+  expect(waysFromPagesToNode(product)).toEqual([]);
+});
+
+test.each([
+  ['packages/shared/a.ts', "import type { A } from '@tarrowind/core/engine/a.ts'", 1],
+  ['packages/shared/a.ts', "type A = import('../../platform/a.ts').A", 1],
+  ['packages/shared/a.ts', "import './testing/a.ts'", 1],
+  ['packages/tarrowind-core/engine/a.ts', "await import('../context/a.ts')", 1],
+  ['packages/tarrowind-core/engine/api/a.ts', "export { a } from '../account/a.ts'", 1],
+  ['packages/tarrowind-core/context/a.ts', "export * from '../modules.ts'", 1],
+  ['app/main.ts', "import '@tarrowind/platform/service/a.ts'", 1],
+  ['app/shell/tray/a.ts', "import '../life/start.ts'; import '../../windows/kit/a.ts'", 2],
+  ['app/manager/frame/A.tsx', "import { B } from '../home/B.tsx'; export const A = () => <B />", 1],
+  ['app/annex/a.ts', '', 1],
+  ['app/shell/a.ts', "import '@tarrowind/core/modules.ts'; // import '../pages/a.ts'", 0],
+])('in %s, `%s` breaks the arrows %i times', (path, text, breaks) => {
+  expect(importsAgainstTheArrows({ [path]: text })).toHaveLength(breaks);
+});
+
+test('finds Node behind a page through other files, but not behind a type', () => {
+  const ways = waysFromPagesToNode({
+    'app/pages/a.tsx': "import '../windows/b.ts'; import type { C } from '../windows/c.ts'",
+    'app/windows/b.ts': "import '../pages/a.tsx'; import { type D } from '@tarrowind/shared/d.ts'",
+    'app/windows/c.ts': "import 'node:os'",
+    'packages/shared/d.ts': "import 'node:fs'",
+  });
+  expect(ways).toEqual(['app/pages/a.tsx → app/windows/b.ts → packages/shared/d.ts → node:fs']);
+});

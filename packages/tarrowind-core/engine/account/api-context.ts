@@ -1,0 +1,39 @@
+import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { ApiClient } from '../api/client.ts';
+import { currentSessionId, sessionPrivateMode } from '../api/private-sessions.ts';
+import { type AccountConfig, apiBaseUrl, readAccountConfig } from './account-config.ts';
+import { accessTokenForConfig } from './token-store.ts';
+
+export interface ApiContext {
+  api: ApiClient;
+  /** The saved configuration, with the account and the project that the folder is bound to. */
+  config: AccountConfig;
+  workspaceBound: boolean;
+  workspaceRoot: string | null;
+  workspaceAccountName: string | null;
+  privateSession: boolean;
+  readOnlySession: boolean;
+}
+
+/** All that is needed to call the service for a folder, or null when nobody is signed in. */
+export async function openApiContext({ cwd = process.cwd() }: { cwd?: string } = {}): Promise<ApiContext | null> {
+  const saved = await readAccountConfig();
+  if (!saved || !(await accessTokenForConfig(saved).catch(() => undefined))) return null;
+
+  const found = await findWorkspaceBinding(cwd);
+  const { account_id = saved.account_id, project_id = saved.project_id, account_name } = found?.binding ?? {};
+  const config = { ...saved, account_id, project_id };
+  const workspaceRoot = found?.workspaceRoot ?? null;
+  const workspaceAccountName = account_name ?? null;
+
+  const mode = await sessionPrivateMode(currentSessionId(), Date.now(), account_id);
+  const session = { privateSession: mode === 'private', readOnlySession: mode === 'read_only' };
+  const api = new ApiClient({
+    baseUrl: apiBaseUrl(config),
+    getAccessToken: () => accessTokenForConfig(config),
+    accountId: account_id,
+    authRefusal: { binding: workspaceRoot, accountName: workspaceAccountName },
+    ...session,
+  });
+  return { api, config, workspaceBound: workspaceRoot !== null, workspaceRoot, workspaceAccountName, ...session };
+}

@@ -1,0 +1,257 @@
+import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import type { AuthState } from '@tarrowind/shared/control-socket/status.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
+import { type AccountConfig, accountConfigPath, readAccountConfig } from './account-config.ts';
+import { AuthFileWatch } from './auth-file-watch.ts';
+import { DeviceLogin } from './sign-in/device-login.ts';
+import { tokenMatchesConfig } from './token-claims.ts';
+import { isValidBeyond, readTokenFile, type TokenRecord, tokenFilePath } from './token-file.ts';
+import { ACCOUNT_MISMATCH, getAccessToken, removeTokenFile, USE_MARGIN_MS } from './token-store.ts';
+import { watchForWake } from './wake-watch.ts';
+
+const REFRESH_MARGIN_MS = 5 * 60_000;
+const JITTER_MS = 30_000;
+const SHORTEST_DELAY_MS = 5000;
+/** A timer set for longer than this, some 25 days, fires at once. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1;
+const FAILURES_BEFORE_REAUTH = 2;
+
+export interface TokenKeeperEvents {
+  /** A check found another access token than the last one reported, or the first. */
+  onTokenChanged?(accessToken: string): void;
+  /** The state left "ok", or the user signed out. */
+  onSignedOut?(): void;
+  onWake?(): void;
+  /** Whether the service is reachable. Only then does a failed refresh count against the sign-in. */
+  networkUp?(): Promise<boolean>;
+}
+
+export type AccountReadiness = { ready: true; accountId: string } | { ready: false; accountId?: undefined };
+
+/** The two sign-in files, when they describe the same identity. */
+interface SignIn {
+  config: AccountConfig;
+  token: TokenRecord;
+}
+
+/**
+ * Keeps the sign-in usable for as long as the app runs, and knows its state. While that is "ok", its questions are
+ * answered from memory, which a watch on the sign-in files keeps true.
+ */
+export class TokenKeeper {
+  readonly #log: Logger;
+  readonly #notifier: Notifier;
+  readonly #events: TokenKeeperEvents;
+  readonly #login: DeviceLogin;
+  readonly #fileWatch: AuthFileWatch;
+
+  #state: AuthState = 'signed-out';
+  /** Present exactly while the state is "ok". */
+  #signIn: SignIn | undefined;
+  #reported: { accessToken: string; at: number } | undefined;
+  #failures = 0;
+  #runningChecks: Promise<void> | undefined;
+  #nextReason: string | undefined;
+  #refreshTimer: NodeJS.Timeout | undefined;
+  #stopWakeWatch: (() => void) | undefined;
+  #stopped = false;
+
+  constructor(log: Logger, notifier: Notifier, events: TokenKeeperEvents = {}) {
+    this.#log = log;
+    this.#notifier = notifier;
+    this.#events = events;
+    this.#login = new DeviceLogin(log, () => this.checkNow('login'));
+    this.#fileWatch = new AuthFileWatch(log, (reason) => void this.checkNow(reason));
+  }
+
+  get state(): AuthState {
+    return this.#state;
+  }
+
+  /** Why the last sign-in failed, in words for the user. */
+  get loginError(): string | undefined {
+    return this.#login.failureText;
+  }
+
+  async start(): Promise<void> {
+    await this.#fileWatch.start([tokenFilePath(), accountConfigPath()]);
+    await this.checkNow('startup');
+    if (!this.#stopped) this.#stopWakeWatch = watchForWake((lateMs) => this.#wake(lateMs));
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    clearTimeout(this.#refreshTimer);
+    this.#stopWakeWatch?.();
+    this.#fileWatch.stop();
+    this.#login.stop();
+  }
+
+  async accountStatus(): Promise<AccountReadiness> {
+    const signIn = this.#signIn ?? (await readSignIn());
+    return signIn ? { ready: true, accountId: signIn.config.account_id } : { ready: false };
+  }
+
+  async expiresAt(): Promise<number | undefined> {
+    return (this.#signIn ?? (await readSignIn()))?.token.expires_at;
+  }
+
+  /** An access token with at least a minute left, refreshed when needed. */
+  async getToken(): Promise<{ access_token: string; expires_at: number }> {
+    const kept = this.#signIn?.token;
+    const { access_token, expires_at } = kept && isValidBeyond(kept, USE_MARGIN_MS) ? kept : await this.#loadToken();
+    return { access_token, expires_at };
+  }
+
+  loginStart(): Promise<LoginStart> {
+    return this.#login.start();
+  }
+
+  /** Signs out on this computer only. The account configuration and the user's files stay. */
+  async signOut(): Promise<void> {
+    const wasOk = this.#state === 'ok';
+    this.#login.revoke();
+    await removeTokenFile();
+    this.#failures = 0;
+    // The file watch may have noticed first; the event is raised once all the same.
+    const announced = wasOk || this.#state === 'ok';
+    this.#leaveOk('signed-out');
+    if (!announced) this.#events.onSignedOut?.();
+    this.#log.info('signed out locally; configuration and user files preserved');
+  }
+
+  /** Completes when a check that began after this call has ended. All who ask during a check share the next one. */
+  checkNow(reason: string): Promise<void> {
+    if (this.#stopped) return Promise.resolve();
+    this.#nextReason = reason;
+    this.#runningChecks ??= this.#runChecks();
+    return this.#runningChecks;
+  }
+
+  async #runChecks(): Promise<void> {
+    try {
+      while (this.#nextReason !== undefined && !this.#stopped) {
+        const reason = this.#nextReason;
+        this.#nextReason = undefined;
+        await this.#check(reason);
+      }
+    } finally {
+      this.#runningChecks = undefined;
+    }
+  }
+
+  async #check(reason: string): Promise<void> {
+    const before = await readSignIn();
+    if (!before) return this.#leaveOk('signed-out');
+    try {
+      const signIn = await readSignInHolding(await getAccessToken(this.#refreshMargin(before.token)));
+      if (!signIn) return this.#leaveOk('signed-out');
+      if (!this.#stopped) this.#enterOk(signIn);
+    } catch (failure) {
+      await this.#classify(failure, reason);
+    }
+    await this.#armRefreshTimer();
+  }
+
+  /** Saving a token leads to a check. One that is short-lived from birth must not be refreshed in a tight loop. */
+  #refreshMargin(token: TokenRecord): number {
+    const justReported =
+      this.#reported?.accessToken === token.access_token &&
+      Math.abs(Date.now() - this.#reported.at) < SHORTEST_DELAY_MS;
+    return justReported ? Number.NEGATIVE_INFINITY : REFRESH_MARGIN_MS;
+  }
+
+  async #classify(failure: unknown, reason: string): Promise<void> {
+    const reachable = await this.#events.networkUp?.().catch(() => false);
+    if (!reachable) return this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
+    this.#failures += 1;
+    this.#log.warn(
+      `token refresh failed with network up (${this.#failures}/${FAILURES_BEFORE_REAUTH}): ${errorMessage(failure)}`,
+    );
+    if (this.#failures < FAILURES_BEFORE_REAUTH || this.#stopped) return;
+    this.#leaveOk('reauth-required');
+    void this.#notifier.notify({
+      kind: 'reauth_needed',
+      title: 'Signed out',
+      body: 'This machine is signed out of Vextal. Click the tray icon to sign back in — one click in your browser.',
+    });
+  }
+
+  async #armRefreshTimer(): Promise<void> {
+    const token = await readTokenFile();
+    clearTimeout(this.#refreshTimer);
+    if (!token || this.#stopped) return;
+    const jitter = Math.floor(Math.random() * 2 * JITTER_MS) - JITTER_MS;
+    const due = token.expires_at - REFRESH_MARGIN_MS + jitter - Date.now();
+    const delay = Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_DELAY_MS);
+    this.#refreshTimer = setTimeout(() => void this.checkNow('schedule'), delay).unref();
+    this.#log.debug(`next token check in ${Math.round(delay / 1000)}s`);
+  }
+
+  async #loadToken(): Promise<TokenRecord> {
+    if (!(await readSignIn())) throw this.#notSignedIn(ACCOUNT_MISMATCH);
+    const accessToken = await getAccessToken();
+    const config = await readAccountConfig();
+    if (!config || !tokenMatchesConfig(config, accessToken)) throw this.#notSignedIn(ACCOUNT_MISMATCH);
+    const signIn = await readSignInHolding(accessToken);
+    if (!signIn) throw this.#notSignedIn('not signed in — Vextal credentials changed while the token was requested');
+    if (this.#state === 'ok') this.#signIn = signIn;
+    return signIn.token;
+  }
+
+  #notSignedIn(message: string): Error {
+    this.#leaveOk('signed-out');
+    return new Error(message);
+  }
+
+  #wake(lateMs: number): void {
+    this.#log.info(`wake detected (clock jumped ${Math.round(lateMs / 1000)}s)`);
+    closeIdleConnections();
+    void this.checkNow('wake');
+    this.#events.onWake?.();
+  }
+
+  #enterOk(signIn: SignIn): void {
+    this.#failures = 0;
+    this.#login.clearFailure();
+    this.#signIn = signIn;
+    this.#setState('ok');
+    const accessToken = signIn.token.access_token;
+    if (accessToken === this.#reported?.accessToken) return;
+    this.#reported = { accessToken, at: Date.now() };
+    this.#events.onTokenChanged?.(accessToken);
+  }
+
+  #leaveOk(state: Exclude<AuthState, 'ok'>): void {
+    const wasOk = this.#state === 'ok';
+    this.#signIn = undefined;
+    this.#reported = undefined;
+    if (state === 'signed-out') clearTimeout(this.#refreshTimer);
+    this.#setState(state);
+    if (wasOk) this.#events.onSignedOut?.();
+  }
+
+  #setState(state: AuthState): void {
+    if (state !== this.#state) this.#log.info(`auth state: ${this.#state} → ${state}`);
+    this.#state = state;
+  }
+}
+
+async function readSignIn(): Promise<SignIn | undefined> {
+  const token = await readTokenFile();
+  const config = token && (await readAccountConfig());
+  return token && config && tokenMatchesConfig(config, token.access_token) ? { config, token } : undefined;
+}
+
+/**
+ * The sign-in, when the files still hold this token or a usable successor for the same identity. Somebody else's
+ * refresh must not look like a sign-out, not for a moment: that would abort every running agent.
+ */
+async function readSignInHolding(accessToken: string): Promise<SignIn | undefined> {
+  const signIn = await readSignIn();
+  if (!signIn || !tokenMatchesConfig(signIn.config, accessToken)) return undefined;
+  return signIn.token.access_token === accessToken || isValidBeyond(signIn.token, USE_MARGIN_MS) ? signIn : undefined;
+}

@@ -1,0 +1,60 @@
+/** The folder of the installed runtimes, and its pointers to the copy in use and to the one before. */
+import { randomUUID } from 'node:crypto';
+import { readFile, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+
+export const POINTERS = ['current', 'previous'] as const;
+type Pointer = (typeof POINTERS)[number];
+
+const WAY_FROM_HOME = ['.config', 'vextal', 'runtimes'];
+
+export async function installRoot(home: string): Promise<string> {
+  return join(await realpath(home), ...WAY_FROM_HOME);
+}
+
+/** Makes the install root and gives its path. Fails at a link on the way, before anything is made behind it. */
+export async function prepareInstallRoot(home: string): Promise<string> {
+  let folder = await realpath(home);
+  for (const name of WAY_FROM_HOME) {
+    folder = join(folder, name);
+    await ensureFolder(folder);
+    if (!(await linkStatus(folder))?.isDirectory()) throw new Error(`${folder} is not a real folder.`);
+  }
+  return folder;
+}
+
+/** Whether a real folder holds, as a regular file, the program with this digest. */
+export async function holdsProgram(folder: string, name: string, sha256: unknown): Promise<boolean> {
+  const program = join(folder, name);
+  if (!(await linkStatus(folder))?.isDirectory() || !(await linkStatus(program))?.isFile()) return false;
+  return digestFile(program).then(
+    (digest) => digest.sha256 === sha256,
+    () => false,
+  );
+}
+
+/** The text of a pointer; empty when it is missing or no regular file. */
+export async function readPointer(root: string, pointer: Pointer): Promise<string> {
+  const path = join(root, pointer);
+  return (await linkStatus(path))?.isFile() ? readFile(path, 'utf8') : '';
+}
+
+/** Points "current" at a copy, and "previous" at the copy that it leaves. */
+export async function pointAt(root: string, copyName: string): Promise<void> {
+  for (const pointer of POINTERS) {
+    const status = await linkStatus(join(root, pointer));
+    if (status && !status.isFile()) throw new Error(`The runtime pointer "${pointer}" is not a regular file.`);
+  }
+  const before = await readPointer(root, 'current');
+  const after = `${copyName}\n`;
+  if (before !== '' && before.trim() !== copyName) await writePointer(root, 'previous', before);
+  if (before !== after) await writePointer(root, 'current', after);
+}
+
+function writePointer(root: string, pointer: Pointer, text: string): Promise<void> {
+  return replaceFile(join(root, pointer), text, { temporary: join(root, `.${pointer}-${randomUUID()}`) });
+}

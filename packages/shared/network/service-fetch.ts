@@ -14,6 +14,7 @@ interface Outgoing {
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const WITHOUT_BODY = new Set([204, 205, 304]);
 const MAX_REDIRECTS = 20;
+const READ_AHEAD_BYTES = 64 * 1024;
 
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
@@ -89,6 +90,11 @@ function responseOf(reply: IncomingMessage, method: string, signal: AbortSignal 
 /** Reads a little ahead, so that a short reply frees its connection even when nobody looks at its body. */
 function bodyOf(reply: IncomingMessage, signal: AbortSignal | undefined): ReadableStream<Uint8Array> {
   let cancelled = false;
+  let broken: TypeError | undefined;
+  // What arrived before a break is still delivered; failing the stream at once would throw it away.
+  const failWhenDrained = (controller: ReadableStreamDefaultController) => {
+    if (broken && controller.desiredSize === READ_AHEAD_BYTES) controller.error(broken);
+  };
   return new ReadableStream<Uint8Array>(
     {
       start(controller) {
@@ -98,18 +104,23 @@ function bodyOf(reply: IncomingMessage, signal: AbortSignal | undefined): Readab
           if ((controller.desiredSize ?? 0) <= 0) reply.pause();
         });
         reply.on('end', () => cancelled || controller.close());
-        reply.on('error', (cause) =>
-          controller.error(signal?.aborted ? signal.reason : new TypeError('terminated', { cause })),
-        );
+        reply.on('error', (cause) => {
+          if (signal?.aborted) return controller.error(signal.reason);
+          broken = new TypeError('terminated', { cause });
+          failWhenDrained(controller);
+        });
       },
-      pull: () => void reply.resume(),
+      pull(controller) {
+        failWhenDrained(controller);
+        reply.resume();
+      },
       cancel() {
         cancelled = true;
         if (reply.complete) reply.resume();
         else reply.destroy();
       },
     },
-    new ByteLengthQueuingStrategy({ highWaterMark: 64 * 1024 }),
+    new ByteLengthQueuingStrategy({ highWaterMark: READ_AHEAD_BYTES }),
   );
 }
 

@@ -1,0 +1,91 @@
+import type { Socket } from 'node:net';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { standInRoute } from '@tarrowind/shared/network/address-map.ts';
+import type { WebSocket } from 'ws';
+import { type ClientMessage, FEED_PATH, KEY_HEADER, type ServerMessage } from './protocol.ts';
+
+export interface FeedListener {
+  onMessage(message: ServerMessage): void;
+  /** The socket could not be opened or has died. Called at most once, and not after `close`. */
+  onLost(): void;
+}
+
+const HEARTBEAT_MS = 25_000;
+const MAX_MESSAGE_BYTES = 1024 * 1024;
+
+/** One connection to the feed, from opening to its end. It never keeps the process alive once it is open. */
+export class FeedSocket {
+  readonly #listener: FeedListener;
+  readonly #unsent: string[] = [];
+  #socket: WebSocket | undefined;
+  #heartbeat: NodeJS.Timeout | undefined;
+  #ended = false;
+
+  constructor(address: string, key: string, listener: FeedListener) {
+    this.#listener = listener;
+    this.#open(address, key).catch(() => this.#lose());
+  }
+
+  /** Sends now, or in order as soon as the socket is open. */
+  send(message: ClientMessage): void {
+    const text = JSON.stringify(message);
+    const socket = this.#socket;
+    if (socket && socket.readyState === socket.OPEN) socket.send(text);
+    else this.#unsent.push(text);
+  }
+
+  close(): void {
+    this.#ended = true;
+    clearInterval(this.#heartbeat);
+    this.#socket?.terminate();
+  }
+
+  async #open(address: string, key: string): Promise<void> {
+    const url = new URL(FEED_PATH, address);
+    if (url.protocol !== 'https:' && url.protocol !== 'wss:') throw new Error('The feed needs an encrypted address.');
+    const { WebSocket } = await import('ws');
+    if (this.#ended) return;
+    const route = standInRoute(url);
+    const headers = { host: url.host, [KEY_HEADER]: key };
+    if (route) url.host = `${route.host}:${route.port}`;
+    const socket = new WebSocket(url, { ...route, headers, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES });
+    this.#socket = socket;
+    socket.on('upgrade', (reply: { socket: Socket }) => reply.socket.unref());
+    socket.on('open', () => {
+      for (const text of this.#unsent.splice(0)) socket.send(text);
+      this.#beat(socket);
+    });
+    socket.on('message', (data) => {
+      const message = parseJson(data.toString());
+      if (!this.#ended && isServerMessage(message)) this.#listener.onMessage(message);
+    });
+    socket.on('error', () => this.#lose());
+    socket.on('close', () => this.#lose());
+  }
+
+  /** A connection that a sleep or a router cut says nothing; only an unanswered ping shows it. */
+  #beat(socket: WebSocket): void {
+    let answered = true;
+    socket.on('pong', () => {
+      answered = true;
+    });
+    this.#heartbeat = setInterval(() => {
+      if (!answered) return this.#lose();
+      answered = false;
+      socket.ping();
+    }, HEARTBEAT_MS).unref();
+  }
+
+  #lose(): void {
+    if (this.#ended) return;
+    this.close();
+    this.#listener.onLost();
+  }
+}
+
+function isServerMessage(value: unknown): value is ServerMessage {
+  if (!isRecord(value) || typeof value.ref !== 'number') return false;
+  if (value.type === 'status') return typeof value.status === 'string';
+  if (value.type === 'change') return typeof value.index === 'number' && isRecord(value.change);
+  return value.type === 'system' && isRecord(value.event);
+}

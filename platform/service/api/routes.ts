@@ -1,0 +1,30 @@
+import type { Route } from '../http/route.ts';
+import type { Service } from '../service.ts';
+import { accountEndpoints } from './account.ts';
+import { ferylEndpoints } from './feryl.ts';
+import { meRoute } from './me.ts';
+import { memoryEndpoints } from './memory.ts';
+import { planEndpoints } from './plans.ts';
+import { projectEndpoints } from './projects.ts';
+import { realtimeEndpoints } from './realtime.ts';
+import { resolveEndpoints } from './resolve.ts';
+import { accountRoute } from './rules/access.ts';
+import { usageEndpoints } from './usage.ts';
+import { contractEndpoints } from './workspace-contract.ts';
+
+/** A new family of endpoints is one file and one line here. */
+const FAMILIES = [
+  resolveEndpoints,
+  accountEndpoints,
+  contractEndpoints,
+  ferylEndpoints,
+  memoryEndpoints,
+  planEndpoints,
+  projectEndpoints,
+  realtimeEndpoints,
+  usageEndpoints,
+];
+
+export function apiRoutes(service: Service): Route[] {
+  return [meRoute(service), ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint))];
+}

@@ -1,0 +1,27 @@
+import { z } from 'zod';
+
+const payload = z.looseObject({ bundle: z.record(z.string(), z.unknown()) });
+
+/** How the stand-in behaves, with what holds until a switch is set. Switches last until a reset or the process's end. */
+export const switchesSchema = z.strictObject({
+  tokenLifetimeSeconds: z.number().default(3600),
+  codeLifetimeSeconds: z.number().default(900),
+  pollIntervalSeconds: z.number().min(0).default(1),
+  /** False: `/resolve/v2` answers 404, as a service without it does. */
+  resolveV2: z.boolean().default(true),
+  /** Both delays count from the arrival of the request. */
+  hotDelayMs: z.number().min(0).default(0),
+  fullDelayMs: z.number().min(0).default(0),
+  /** The connection breaks after the hot event; a replay brings the rest. */
+  breakAfterHot: z.boolean().default(false),
+  /** Sent in place of the full event. */
+  resolveFailure: z.object({ code: z.string(), message: z.string(), retryable: z.boolean() }).nullable().default(null),
+  /** Adds this many bytes of text to the full payload, beyond its budget, spread over `payloadDocuments` memories. */
+  payloadBytes: z.int().min(0).default(0),
+  payloadDocuments: z.int().positive().default(1),
+  /** Its members replace those of the full payload; the hot one is cut from the result unless `hotPayload` is set. */
+  payload: payload.nullable().default(null),
+  hotPayload: payload.nullable().default(null),
+});
+
+export type Switches = z.output<typeof switchesSchema>;

@@ -1,0 +1,118 @@
+/** Every table of the service with the shape of its rows. A new kind of data is one more entry here. */
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { demo } from './demo-ids.ts';
+
+const id = z.string().default(() => randomUUID());
+const accountId = z.string().default(demo.accountId);
+const textOrNull = z.string().nullable().default(null);
+const texts = z.array(z.string()).default([]);
+const timestamp = z.iso.datetime().default(() => new Date().toISOString());
+const anyRecord = z.record(z.string(), z.unknown());
+
+export const tables = {
+  users: z.strictObject({
+    id,
+    subject: z.string().default(() => `stand-in|${randomUUID()}`),
+    email: z.string(),
+    display_name: z.string().default('Sam Reed'),
+    default_account_id: textOrNull,
+    /** While false, the API answers 403 "no_profile". */
+    setup_finished: z.boolean().default(true),
+  }),
+  accounts: z.strictObject({
+    id,
+    name: z.string(),
+    kind: z.string().default('organization'),
+    tier: z.string().default('team'),
+    /** Roles by user id. Anybody else gets 403 "not_member". */
+    members: z.record(z.string(), z.string()).default({ [demo.userId]: 'owner' }),
+    private_until: textOrNull,
+    private_level: z.enum(['private', 'read_only']).default('private'),
+    private_allowed: z.boolean().default(true),
+    enforce_done_deployed: z.boolean().default(false),
+    feryl: z.object({ enrolled: z.boolean(), active: z.boolean(), project_id: textOrNull }).nullable().default(null),
+  }),
+  projects: z.strictObject({
+    id,
+    account_id: accountId,
+    name: z.string(),
+    kind: z.string().default('code'),
+    git_remote: textOrNull,
+    github_repos: texts,
+    local_paths: texts,
+    sources: z.array(anyRecord).default([]),
+  }),
+  documents: z.strictObject({
+    id,
+    account_id: accountId,
+    /** A document without a project belongs to the whole account. */
+    project_id: textOrNull,
+    kind: z.enum(['memory', 'skill', 'goal', 'schema', 'decision', 'plan', 'contract']),
+    title: z.string(),
+    body: z.string(),
+    /** A memory that is "rejected" cannot be remembered again; neither it nor an "archived" one is resolved. */
+    status: z.string().default('active'),
+    path: textOrNull,
+    /** Part of every context, whatever the task: as required core, or as a pin. */
+    required: z.boolean().default(false),
+    pinned: z.boolean().default(false),
+    source: z.enum(['seed', 'remember', 'native', 'sync']).default('seed'),
+    author_id: textOrNull,
+    version_number: z.int().positive().default(1),
+    updated_at: timestamp,
+  }),
+  versions: z.strictObject({
+    id,
+    document_id: z.string(),
+    version_number: z.int(),
+    title: z.string(),
+    body: z.string(),
+    commit_message: textOrNull,
+    created_at: timestamp,
+  }),
+  /** What others are doing in a project: one entry of a context's lane, such as "work_in_flight". */
+  activity: z.strictObject({ id, project_id: z.string(), lane: z.string(), entry: anyRecord }),
+  feeds: z.strictObject({ id, account_id: accountId, name: z.string().default('Updates'), unread: z.int() }),
+  resolutions: z.strictObject({
+    id,
+    account_id: accountId,
+    user_id: z.string(),
+    project_id: textOrNull,
+    turn_id: z.string(),
+    session_id: z.string(),
+    trace_id: z.string(),
+    started_at: z.number(),
+    /** In order, each with the time after the start at which it is ready. */
+    events: z.array(z.object({ after_ms: z.number(), event: anyRecord })),
+  }),
+  audits: z.strictObject({ id, account_id: accountId, tokens_saved: z.int(), created_at: timestamp }),
+  deliveries: z.strictObject({
+    id,
+    resolve_id: z.string(),
+    turn_id: z.string(),
+    session_id: textOrNull,
+    outcome: z.string(),
+    latency_ms: z.number(),
+    visible_document_ids: texts,
+    detail: anyRecord,
+  }),
+  /** The id is the SHA-256 of the device code. */
+  deviceCodes: z.strictObject({
+    id,
+    user_code: z.string(),
+    state: z.enum(['pending', 'approved', 'denied']).default('pending'),
+    user_id: textOrNull,
+    expires_at: z.number(),
+    polled_at: z.number().default(0),
+  }),
+  /** The id is the SHA-256 of the token. */
+  refreshTokens: z.strictObject({ id, user_id: z.string() }),
+  /** The id is the file's path on the site and on the update host. */
+  downloads: z.strictObject({ id, content_type: z.string().default('application/octet-stream'), base64: z.base64() }),
+};
+
+export type TableName = keyof typeof tables;
+export type Row<Name extends TableName> = z.output<(typeof tables)[Name]>;
+/** A row whose fields with a default may be left out. */
+export type NewRow<Name extends TableName> = z.input<(typeof tables)[Name]>;

@@ -20,15 +20,12 @@ export interface Logger {
   error(message: string): void;
   /** Last words: in the file when the call returns, ahead of lines that are still queued. */
   fatal(message: string): void;
-}
-
-export interface FileLogger extends Logger {
   /** Resolves when every line logged so far is written. Wait for it before the process exits. */
   settled(): Promise<void>;
 }
 
 /** Opens a rotating log that keeps its lines in order without making callers wait. Only the opening can fail. */
-export function createLogger(options: { directory?: string; name?: string } = {}): FileLogger {
+export function createLogger(options: { directory?: string; name?: string } = {}): Logger {
   const { directory = userConfigPath('logs'), name = 'tarrowind' } = options;
   // Usually the first to make the configuration directory, which must be closed to other users.
   mkdirSync(directory, { recursive: true, mode: 0o700 });

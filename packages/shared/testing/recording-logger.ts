@@ -23,5 +23,6 @@ export function recordingLogger(): RecordingLogger {
     warn: record('warn'),
     error: record('error'),
     fatal: record('fatal'),
+    settled: async () => {},
   };
 }

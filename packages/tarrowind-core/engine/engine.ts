@@ -1,0 +1,201 @@
+import { appVersion } from '@tarrowind/shared/build-settings.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { createLogger, type Logger } from '@tarrowind/shared/logging/logger.ts';
+import { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
+import { probeApiReachable } from './account/account-clients.ts';
+import { TokenKeeper } from './account/token-keeper.ts';
+import { methodFamilies, socketMethods } from './control-socket/methods.ts';
+import { ControlSocketServer } from './control-socket/server.ts';
+import { AccountFacade } from './facades/account.ts';
+import { MemoriesFacade } from './facades/memories.ts';
+import { PrivateModeFacade } from './facades/private-mode.ts';
+import { StatusFacade } from './facades/status.ts';
+import type { InstanceLease } from './instance/owner-lock.ts';
+import { acquireInstanceOwnership } from './instance/ownership.ts';
+import { removePidFile, writePidFile } from './instance/pid-file.ts';
+import { type Step, startSteps, stopSteps } from './lifecycle.ts';
+import { buildServices, type EngineCore, type EngineModules, type EngineServices } from './modules.ts';
+import { PluginRuntimeRegistry } from './plugin-runtime.ts';
+import { type EngineStartOptions, enabledFeatures } from './start-options.ts';
+
+const DEVICE_TICK_MS = 2500;
+const REMEMBER_DRAIN_MS = 5 * 60_000;
+const FEED_REFRESH_MS = 15 * 60_000;
+/** Time for the reply to a shutdown request to leave before the socket closes. */
+const SHUTDOWN_DELAY_MS = 50;
+
+export type EngineStartResult =
+  { kind: 'running'; engine: Engine } | { kind: 'already-running'; version: string; pid: number };
+
+/**
+ * The app's one long-lived background object: it owns every service, serves the control socket, and offers the
+ * shell its facades.
+ *
+ * @example
+ * const started = await Engine.start({}, modules);
+ * if (started.kind === 'running') console.log(await started.engine.status.buildStatus());
+ */
+export class Engine {
+  readonly log: Logger;
+  readonly tokens: TokenKeeper;
+  readonly services: EngineServices;
+  readonly pluginRuntime = new PluginRuntimeRegistry();
+  readonly status: StatusFacade;
+  readonly account: AccountFacade;
+  readonly privateMode: PrivateModeFacade;
+  readonly memories: MemoriesFacade;
+
+  readonly #core: EngineCore;
+  readonly #timers: NodeJS.Timeout[] = [];
+  #starting: Promise<void> | undefined;
+  #socket: ControlSocketServer | undefined;
+  #pidFile: string | undefined;
+  #stopped = false;
+
+  /** Starts the engine, unless an equal or newer one already runs for this user. An older one is replaced. */
+  static async start(options: EngineStartOptions = {}, modules: EngineModules = {}): Promise<EngineStartResult> {
+    const { version = appVersion, requestIncumbentOpen } = options;
+    // First of all, or the token store would ask this app's own socket for a token.
+    Object.assign(process.env, { VEXTAL_HOST: 'tarrowind', VEXTAL_DAEMON: '1', VEXTAL_AGENT_VERSION: version });
+    const log = options.logger ?? createLogger();
+    log.info(`tarrowind v${version} starting (pid ${process.pid}, ${process.platform})`);
+
+    const ownership = await acquireInstanceOwnership({ version, log, requestIncumbentOpen });
+    if (ownership.kind === 'already-running') {
+      return { kind: 'already-running', version: ownership.status.daemon_version, pid: ownership.status.pid };
+    }
+    const engine = new Engine(version, log, ownership.lease, options, modules);
+    try {
+      engine.#starting = engine.#run();
+      await engine.#starting;
+    } catch (error) {
+      await engine.stop().catch((failure) => log.error(`tarrowind startup cleanup failed: ${errorMessage(failure)}`));
+      throw error;
+    }
+    log.info('tarrowind started');
+    return { kind: 'running', engine };
+  }
+
+  private constructor(
+    version: string,
+    log: Logger,
+    lease: InstanceLease,
+    options: EngineStartOptions,
+    modules: EngineModules,
+  ) {
+    const notifier = new Notifier(log, options.notifySink);
+    const tokens = new TokenKeeper(log, notifier, {
+      onTokenChanged: (accessToken) => this.#onTokenChanged(accessToken),
+      onSignedOut: () => this.#onSignedOut(),
+      onWake: () => this.services.workspaces?.sync.onWake(),
+      networkUp: probeApiReachable,
+    });
+    this.#core = { log, notifier, options, features: enabledFeatures(options, process.env), lease, tokens };
+    this.log = log;
+    this.tokens = tokens;
+    this.services = buildServices(modules, this.#core);
+    this.status = new StatusFacade(version, tokens, this.services, this.pluginRuntime);
+    this.account = new AccountFacade(tokens);
+    this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
+    this.memories = new MemoriesFacade(log);
+  }
+
+  /** True from the moment that `stop` is called. A stopped engine does not start again. */
+  get stopped(): boolean {
+    return this.#stopped;
+  }
+
+  /** Stops everything, past any failure, and then fails with all of them together. A second call does nothing. */
+  async stop(): Promise<void> {
+    if (this.#stopped) return;
+    this.#stopped = true;
+    this.log.info('tarrowind stopping');
+    // A newer instance may ask for the stop while services still start; none must come up behind it.
+    await this.#starting?.catch(() => {});
+    for (const timer of this.#timers) clearInterval(timer);
+
+    const failures: Error[] = [];
+    const attempt = async ([name, run]: Step): Promise<boolean> => {
+      try {
+        await run();
+        return true;
+      } catch (error) {
+        this.log.error(`tarrowind stop ${name} failed: ${errorMessage(error)}`);
+        failures.push(error instanceof Error ? error : new Error(String(error)));
+        return false;
+      }
+    };
+    for (const step of stopSteps(this.#core, this.services)) await attempt(step);
+    closeIdleConnections();
+    // No other instance may start beside a socket that still answers.
+    if (await attempt(['IPC server', () => this.#socket?.close()])) {
+      await attempt(['PID file', () => this.#pidFile && removePidFile(this.#pidFile)]);
+      await attempt(['singleton ownership', () => this.#core.lease.release()]);
+    } else {
+      this.log.error('tarrowind singleton ownership retained because IPC did not close');
+    }
+    if (failures.length > 0) throw new AggregateError(failures, 'Tarrowind stopped with cleanup failures');
+  }
+
+  async #run(): Promise<void> {
+    const { log, status, tokens, pluginRuntime, services } = this;
+    const handlers = socketMethods({
+      status,
+      tokens,
+      pluginRuntime,
+      services,
+      onOpenRequest: this.#core.options.onOpenRequest,
+      shutDownSoon: (reason) => setTimeout(() => this.#shutDown(reason), SHUTDOWN_DELAY_MS),
+    });
+    this.#socket = await ControlSocketServer.open({ log, handlers, families: methodFamilies(services) });
+    this.#pidFile = await writePidFile();
+
+    const paired = services.devices?.paired;
+    const armDeviceTick = () => paired && this.#every(DEVICE_TICK_MS, () => paired.tick());
+    for (const [, start] of startSteps(this.#core, services, armDeviceTick)) {
+      await start();
+      if (this.#stopped) return;
+    }
+    this.#nowAndEvery(REMEMBER_DRAIN_MS, () => this.memories.drainRememberQueue());
+    this.#nowAndEvery(FEED_REFRESH_MS, () => status.refreshUpdates());
+  }
+
+  async #shutDown(reason: string): Promise<void> {
+    // Each failure is in the log already.
+    await this.stop().catch(() => {});
+    const { onShutdownRequest } = this.#core.options;
+    if (onShutdownRequest) return onShutdownRequest(reason);
+    this.log.info(`shutdown requested (${reason}) — exiting`);
+    await this.log.settled();
+    process.exit(0);
+  }
+
+  #onTokenChanged(accessToken: string): void {
+    const { workspaces, memory } = this.services;
+    workspaces?.sync.onTokenChanged(accessToken);
+    this.#inBackground(workspaces?.sync.syncNow('token-ready'));
+    this.#inBackground(memory?.watcher.refreshSignedIn());
+  }
+
+  #onSignedOut(): void {
+    const { workspaces, memory, agent, devices } = this.services;
+    agent?.invalidateLocalSession();
+    devices?.paired?.invalidateSession();
+    workspaces?.sync.onSignedOut();
+    this.#inBackground(memory?.watcher.refreshSignedIn());
+  }
+
+  #nowAndEvery(periodMs: number, work: () => Promise<unknown>): void {
+    this.#inBackground(work());
+    this.#every(periodMs, work);
+  }
+
+  #every(periodMs: number, work: () => Promise<unknown>): void {
+    this.#timers.push(setInterval(() => this.#inBackground(work()), periodMs).unref());
+  }
+
+  #inBackground(work: Promise<unknown> | undefined): void {
+    work?.catch((error) => this.log.debug(`background work failed: ${errorMessage(error)}`));
+  }
+}

@@ -1,0 +1,43 @@
+import { homedir } from 'node:os';
+import { parse } from 'node:path';
+import type { AccountSummary, LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { createAccountApiClient } from '../account/account-clients.ts';
+import { openApiContext } from '../account/api-context.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { ApiClient } from '../api/client.ts';
+
+/** Who is signed in, and signing in and out. */
+export class AccountFacade {
+  readonly #tokens: TokenKeeper;
+
+  constructor(tokens: TokenKeeper) {
+    this.#tokens = tokens;
+  }
+
+  async getAccountSummary(): Promise<AccountSummary> {
+    // From the root of the file system, where no folder's binding can put another account in its place.
+    const context = await openApiContext({ cwd: parse(homedir()).root });
+    if (!context) return { ready: false };
+    const { email, display_name, accounts } = await context.api.me();
+    const account = accounts.find(({ id }) => id === context.config.account_id);
+    return {
+      ready: account !== undefined,
+      ...(email && { email }),
+      ...(display_name && { displayName: display_name }),
+      ...(account?.name && { accountName: account.name }),
+      ...(account?.role && { role: account.role }),
+    };
+  }
+
+  loginStart(): Promise<LoginStart> {
+    return this.#tokens.loginStart();
+  }
+
+  signOut(): Promise<void> {
+    return this.#tokens.signOut();
+  }
+
+  accountApi(accountId: string): Promise<ApiClient> {
+    return createAccountApiClient(accountId);
+  }
+}

@@ -1,0 +1,94 @@
+import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { openApiContext } from '../account/api-context.ts';
+import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
+import type { ApiClient } from '../api/client.ts';
+import { type Memory, PendingMemoryQueue } from './pending-memories.ts';
+
+const LOGGED_CHARACTERS = 80;
+
+/** Saves the user's short memories. One that cannot be saved now waits on this computer until it can. */
+export class MemoriesFacade {
+  readonly #log: Logger;
+  readonly #queue = new PendingMemoryQueue();
+  /** Two drains side by side would send each entry twice. */
+  readonly #drain = new SingleFlight<number>();
+
+  constructor(log: Logger) {
+    this.#log = log;
+  }
+
+  /** Fails only when the memory could neither be saved nor written to the queue. */
+  async rememberMemory({ text, accountId, projectId }: RememberRequest): Promise<RememberResult> {
+    const memory = { text, ...(accountId && { accountId }), ...(projectId && { projectId }) };
+    try {
+      const result = await this.#saveNow(memory);
+      if (result) return result;
+    } catch (error) {
+      this.#log.warn(`remember save failed, queueing locally: ${errorMessage(error)}`);
+    }
+    await this.#queue.enqueue(memory);
+    return { ok: true, outcome: 'queued', queued: true };
+  }
+
+  /** Sends what waits, and answers how many went. What fails stays for the next time. */
+  drainRememberQueue(): Promise<number> {
+    return this.#drain.run(() => this.#sendQueued());
+  }
+
+  async #saveNow(memory: Memory): Promise<RememberResult | undefined> {
+    const api = (await openApiContext())?.api;
+    const accountId = api && (memory.accountId ?? (await api.me()).default_account_id);
+    if (!api || !accountId) return undefined;
+    if (await isSyncTierAccount(api, accountId)) {
+      return { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
+    }
+    const result = await save(api, accountId, memory);
+    this.drainRememberQueue().catch(() => {});
+    return result;
+  }
+
+  async #sendQueued(): Promise<number> {
+    const entries = await this.#queue.readAll();
+    const api = entries.length > 0 && (await openApiContext())?.api;
+    if (!api) return 0;
+    const defaultAccount = defaultAccountReader(api);
+    let sent = 0;
+    for (const entry of entries) {
+      if (!(await this.#sendEntry(api, entry, defaultAccount).catch(() => false))) continue;
+      // At once, so that a quit in the middle of a long queue does not send these again.
+      await this.#queue.remove(new Set([entry.id]));
+      sent += 1;
+    }
+    if (sent > 0) this.#log.info(`synced ${sent} queued memor(ies)`);
+    return sent;
+  }
+
+  async #sendEntry(api: ApiClient, entry: Memory, defaultAccount: () => Promise<string | null>): Promise<boolean> {
+    const accountId = entry.accountId ?? (await defaultAccount());
+    if (!accountId || (await isSyncTierAccount(api, accountId))) return false;
+    const { ok, outcome, reason } = await save(api, accountId, entry);
+    if (!ok) {
+      const beginning = redactForLog(entry.text, LOGGED_CHARACTERS);
+      this.#log.info(`queued memory not persisted (${outcome ?? reason ?? 'unknown'}): ${beginning}`);
+    }
+    return true;
+  }
+}
+
+function save(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
+  const place = projectId ? { project_id: projectId } : { cwd: process.cwd() };
+  return api.rememberMemory({ text, ...place, use_project: true }, { accountId });
+}
+
+/** Asks the service until it has answered once. */
+function defaultAccountReader(api: ApiClient): () => Promise<string | null> {
+  let known: string | null | undefined;
+  return async () => {
+    if (known === undefined) known = (await api.me()).default_account_id ?? null;
+    return known;
+  };
+}

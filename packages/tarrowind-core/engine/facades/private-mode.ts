@@ -1,0 +1,99 @@
+import type {
+  DoneGateSetting,
+  PrivateModeDuration,
+  PrivateModeLevel,
+  PrivateModeSetting,
+  PrivateModeState,
+} from '@tarrowind/shared/app-records/private-mode.ts';
+import { createAccountApiClient } from '../account/account-clients.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { AgentServices } from '../services/agent.ts';
+
+const CACHE_MS = 60_000;
+const HOUR_MS = 60 * 60_000;
+
+type SuspendsRuns = Pick<AgentServices, 'suspendForPrivateMode' | 'suspendForLoginPrivateMode'>;
+
+/** The account's two switches at the service: private mode, and "Done means deployed". */
+export class PrivateModeFacade {
+  readonly #tokens: TokenKeeper;
+  readonly #agent: SuspendsRuns | undefined;
+  #cache: { at: number; accountId: string; state: PrivateModeState } | undefined;
+  #changes = 0;
+
+  constructor(tokens: TokenKeeper, agent: SuspendsRuns | undefined) {
+    this.#tokens = tokens;
+    this.#agent = agent;
+  }
+
+  /** Screens ask often, so an answer is kept for a minute unless a fresh one is wanted. */
+  async getPrivateMode({ fresh = false }: { fresh?: boolean } = {}): Promise<PrivateModeState> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    if (!ready) return { signedIn: false, until: null, level: null, allowed: false };
+    const cached = this.#cacheOf(accountId);
+    if (!fresh && cached && Date.now() - cached.at < CACHE_MS) return cached.state;
+
+    const changesBefore = this.#changes;
+    const reply = await (await createAccountApiClient(accountId)).getPrivateMode({ accountId });
+    // A reply that the user's own switch has overtaken would show the opposite of the truth for a minute.
+    const overtaking = this.#changes !== changesBefore && this.#cacheOf(accountId);
+    if (overtaking) return overtaking.state;
+    return this.#adopt(accountId, settingOf(reply, 'private'), reply.allowed ?? true);
+  }
+
+  async setPrivateMode(
+    duration: PrivateModeDuration,
+    level: PrivateModeLevel = 'private',
+  ): Promise<PrivateModeSetting> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    if (!ready) throw new Error('Sign in to use private mode.');
+    const api = await createAccountApiClient(accountId);
+    const reply = await api.setPrivateMode(untilOf(duration), { level, accountId });
+    const setting = settingOf(reply, level);
+    this.#changes += 1;
+    this.#adopt(accountId, setting, reply.allowed ?? this.#cacheOf(accountId)?.state.allowed ?? true);
+    return setting;
+  }
+
+  async getEnforceDoneDeployed(): Promise<DoneGateSetting> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    if (!ready) return { enabled: false, canWrite: false };
+    const reply = await (await createAccountApiClient(accountId)).getEnforceDoneDeployed({ accountId });
+    return { enabled: reply.enabled === true, canWrite: true };
+  }
+
+  async setEnforceDoneDeployed(enabled: boolean): Promise<{ enabled: boolean }> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    if (!ready) throw new Error('Sign in to change workspace enforcement.');
+    const reply = await (await createAccountApiClient(accountId)).setEnforceDoneDeployed(enabled, { accountId });
+    return { enabled: reply.enabled === true };
+  }
+
+  #cacheOf(accountId: string) {
+    return this.#cache?.accountId === accountId ? this.#cache : undefined;
+  }
+
+  #adopt(accountId: string, setting: PrivateModeSetting, allowed: boolean): PrivateModeState {
+    if (isPrivateNow(setting)) {
+      this.#agent?.suspendForPrivateMode(accountId);
+      this.#agent?.suspendForLoginPrivateMode(accountId);
+    }
+    const state = { signedIn: true, ...setting, allowed };
+    this.#cache = { at: Date.now(), accountId, state };
+    return state;
+  }
+}
+
+function untilOf(duration: PrivateModeDuration): string | null {
+  if (duration === 'off') return null;
+  if (duration === 'forever') return 'infinity';
+  return new Date(duration === '1h' ? Date.now() + HOUR_MS : new Date().setHours(24, 0, 0, 0)).toISOString();
+}
+
+function settingOf({ until, level }: Partial<PrivateModeSetting>, defaultLevel: PrivateModeLevel): PrivateModeSetting {
+  return until ? { until, level: level ?? defaultLevel } : { until: null, level: null };
+}
+
+function isPrivateNow({ until, level }: PrivateModeSetting): boolean {
+  return level === 'private' && until !== null && (until === 'infinity' || Date.parse(until) > Date.now());
+}

@@ -1,0 +1,43 @@
+/** The orders in which the modules' services start and stop. The step of an absent service succeeds at once. */
+import type { EngineCore, EngineServices } from './modules.ts';
+
+export type Step = readonly [name: string, run: () => unknown];
+
+export function startSteps(
+  { tokens, features }: EngineCore,
+  { workspaces, integrations, memory, sources, devices }: EngineServices,
+  armDeviceTick: () => void,
+): Step[] {
+  return [
+    ['workspace registry', () => workspaces?.registry.start()],
+    ['encrypted native devices', armDeviceTick],
+    ['token keeper', () => tokens.start()],
+    ['sync engine', () => workspaces?.sync.start()],
+    ['local source coordinator', () => sources?.coordinator.start()],
+    ['plugin auto-update coordinator', () => features.pluginAutoUpdates && integrations?.autoUpdates.start()],
+    ['native memory watcher', () => memory?.watcher.start()],
+    ['remote control', () => devices?.remoteControl?.start()],
+    ['feryl coordinator', () => memory?.coordinator?.start()],
+  ];
+}
+
+export function stopSteps(
+  { tokens }: EngineCore,
+  { workspaces, integrations, memory, sources, agent, devices }: EngineServices,
+): Step[] {
+  return [
+    ['encrypted native devices', () => devices?.paired?.shutdown()],
+    ['native agent', () => agent?.stop()],
+    ['token keeper', () => tokens.stop()],
+    ['remote control', () => devices?.remoteControl?.stop()],
+    ['workspace registry', () => workspaces?.registry.stop()],
+    ['local source coordinator', () => sources?.coordinator.stop()],
+    ['plugin auto-update coordinator', () => integrations?.autoUpdates.stop()],
+    ['native memory watcher', () => memory?.watcher.stop()],
+    ['feryl coordinator', () => memory?.coordinator?.stop()],
+    ['resolve coordinator', () => workspaces?.resolver.stop()],
+    ['integration manager', () => integrations?.manager.stop()],
+    ['pending integration plans', () => integrations?.manager.discardPendingPlans()],
+    ['sync engine', () => workspaces?.sync.stop()],
+  ];
+}

@@ -1,0 +1,55 @@
+import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
+import type { BackgroundService } from './background-service.ts';
+
+/** The user's folders, their sync with the service, and the context for each prompt. */
+export interface WorkspaceServices {
+  registry: Registry;
+  sync: Sync;
+  resolver: Resolver;
+  documents: SyncedDocuments;
+}
+
+export interface Registry extends BackgroundService {
+  list(): WorkspaceRecord[];
+  /** Whether the session's folder was new. */
+  reportSession(folder: string, host: string): Promise<boolean>;
+  resolveWorkspace(folder: string): Promise<WorkspaceResolution>;
+  proactiveCycle(): Promise<void>;
+}
+
+export interface SyncPassResult {
+  pulled: string[];
+  unchanged: string[];
+  pushed: string[];
+  failed: string[];
+  took_ms: number;
+}
+
+export interface Sync extends BackgroundService {
+  status(): SyncStatus;
+  syncNow(reason: string): Promise<SyncPassResult>;
+  onTokenChanged(accessToken: string): void;
+  onSignedOut(): void;
+  onWake(): void;
+}
+
+/** Each takes a hook's request as it arrived and refuses by itself what it cannot use. */
+export interface Resolver {
+  start(body: unknown): Promise<object>;
+  take(body: unknown): Promise<object>;
+  join(body: unknown): Promise<object>;
+  reuse(body: unknown): Promise<object>;
+  reserveDelivery(body: unknown): Promise<object>;
+  reserveLateDelivery(body: unknown): Promise<object>;
+  commitDelivery(body: unknown): Promise<boolean>;
+  releaseDelivery(body: unknown): Promise<boolean>;
+  reportDelivery(body: unknown): Promise<boolean>;
+  stop(): void | Promise<void>;
+}
+
+/** The documents on this computer, read afresh for each request, which arrives unchecked. */
+export interface SyncedDocuments {
+  search(body: unknown): Promise<{ hits: object[]; synced_at: string | null }>;
+  read(body: unknown): Promise<{ documents: object[]; synced_at: string | null }>;
+}

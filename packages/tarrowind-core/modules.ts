@@ -1,0 +1,4 @@
+import type { EngineModules } from './engine/modules.ts';
+
+/** Everything that runs on the engine in the app. A new module adds its builder here. */
+export const modules: EngineModules = {};

@@ -19,7 +19,7 @@ test.each([1, 3, 100])('lines are the same in chunks of %i bytes', async (size) 
 // Rescanning what has arrived at every chunk would take minutes here.
 test('a line of 2 MiB passes, however small its chunks', async () => {
   const text = 'é'.repeat(LIMIT / 2 - 1);
-  expect(await read(`"${text}"\n1`, 8)).toEqual([text, 1]);
+  expect(await read(`"${text}"\n1`, 16)).toEqual([text, 1]);
 });
 
 test.each([

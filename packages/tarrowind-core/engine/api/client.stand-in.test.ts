@@ -1,0 +1,58 @@
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { expect, test } from 'vitest';
+import { ApiClient } from './client.ts';
+import { sessionPrivateMode } from './private-sessions.ts';
+
+async function signedIn() {
+  const standIn = await startStandIn();
+  const { config, token } = await standIn.signIn();
+  const accountId = config.account_id;
+  const api = new ApiClient({ baseUrl: config.api_url, accountId, getAccessToken: () => token.access_token });
+  const statuses = async (method: string) => (await standIn.requests({ method })).map(({ status }) => status);
+  return { standIn, api, accountId, statuses };
+}
+
+test('through two 503s a GET succeeds on its third try, while a POST arrives once', async () => {
+  const { standIn, api, statuses } = await signedIn();
+  await standIn.fault({ method: 'GET', path: '/projects', status: 503, times: 2 });
+  await standIn.fault({ method: 'POST', path: '/projects', status: 503, times: 2 });
+
+  expect(await api.listProjects()).toContainEqual(expect.objectContaining({ name: expect.any(String) }));
+  await expect(api.createProject({ name: 'Once' })).rejects.toMatchObject({ status: 503 });
+
+  expect(await statuses('GET')).toEqual([503, 503, 200]);
+  expect(await statuses('POST')).toEqual([503]);
+  expect([api.backoffMs(1), api.backoffMs(2)]).toEqual([250, 500]);
+});
+
+test("the service's read-only mode is known here while it lasts", async () => {
+  const { api, accountId } = await signedIn();
+  const mode = () => sessionPrivateMode(null, Date.now(), accountId);
+
+  await api.setPrivateMode('infinity', { level: 'read_only' });
+  expect(await mode()).toBe('read_only');
+  await expect(api.rememberMemory({ text: 'x' })).rejects.toMatchObject({ status: 423, code: 'read_only_mode' });
+  expect(await mode()).toBe('read_only');
+  await api.setPrivateMode(null);
+  expect(await mode()).toBeNull();
+});
+
+test('a resolution whose connection breaks is replayed to its large full phase', async () => {
+  const { standIn, api, statuses } = await signedIn();
+  await standIn.switches({ breakAfterHot: true, fullDelayMs: 100, payloadBytes: 1_500_000 });
+  const events = await Array.fromAsync(
+    api.resolveV2({
+      resolve_id: 'resolution',
+      turn_id: 'turn',
+      task: 'How do we deploy?',
+      host: 'codex',
+      project_id: null,
+      deadline_at: new Date(Date.now() + 60_000).toISOString(),
+      workspace_signals: {},
+      max_tokens: 2200,
+    }),
+  );
+  expect(events.map(({ type }) => type)).toEqual(['hot', 'full']);
+  expect(JSON.stringify(events[1]).length).toBeGreaterThan(1_500_000);
+  expect(await statuses('POST')).toEqual([200]);
+});

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
-import { lstat, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { close, createExclusive, flush, type OpenFile, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { tokenFilePath } from './token-file.ts';
 
@@ -32,7 +33,7 @@ async function acquire(path: string, mark: string): Promise<OpenFile> {
   for (;;) {
     const lock = await createUnlessHeld(path, mark);
     if (lock) return lock;
-    const holder = await statusOf(path);
+    const holder = await linkStatus(path);
     if (!holder) continue;
     if (Date.now() - Number(holder.mtimeMs) > STALE_AFTER_MS) {
       await breakers.run(path, () => breakStaleLock(path, holder));
@@ -64,21 +65,12 @@ async function createUnlessHeld(path: string, mark: string): Promise<OpenFile | 
 
 /** Another waiter may have broken the same lock and taken its place, so it is looked at once more. */
 async function breakStaleLock(path: string, stale: BigIntStats): Promise<void> {
-  const current = await statusOf(path);
-  if (current?.ino === stale.ino && current.mtimeNs === stale.mtimeNs) await removeFile(path);
+  const current = await linkStatus(path);
+  if (current && isSameFile(current, stale) && current.mtimeNs === stale.mtimeNs) await removeFile(path);
 }
 
 /** A holder that slept for long has lost the lock, and must leave its successor's alone. */
 async function release(lock: OpenFile, mark: string): Promise<void> {
   await close(lock);
   if ((await readFile(lock.path, 'utf8')) === mark) await unlink(lock.path);
-}
-
-async function statusOf(path: string): Promise<BigIntStats | undefined> {
-  try {
-    return await lstat(path, { bigint: true });
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
 import type { UpdateArtifact } from './artifacts.ts';
 import { AppUpdateManifestError, invalidManifest } from './manifest-error.ts';
 
@@ -32,7 +33,7 @@ async function digestsOfSameFile(path: string, seen: BigIntStats): Promise<{ sha
   try {
     file = await open(path, READ_FLAGS);
     const opened = await file.stat({ bigint: true });
-    if (!opened.isFile() || opened.size !== seen.size || opened.dev !== seen.dev || opened.ino !== seen.ino) {
+    if (!opened.isFile() || opened.size !== seen.size || !isSameFile(opened, seen)) {
       throw invalidManifest('Downloaded update changed before it could be verified');
     }
     const sha256 = createHash('sha256');

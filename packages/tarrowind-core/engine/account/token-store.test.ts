@@ -1,0 +1,89 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { readAuthRefusal, recordAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
+import { expect, test, vi } from 'vitest';
+import * as tenant from './tenant.ts';
+import { madeUpSignIn } from './testing/made-up-sign-in.ts';
+import { readTokenFile, tokenFilePath, writeTokenFile } from './token-file.ts';
+import { getAccessToken } from './token-store.ts';
+
+const other = madeUpSignIn('ada').token;
+
+async function withExpiredToken() {
+  const standIn = await startStandIn();
+  return { standIn, ...(await standIn.signIn({ expired: true })) };
+}
+
+/** Acts as another process would, after the tenant has answered and before the answer is saved. */
+function justBeforeTheLock(act: () => void): void {
+  watchEffects(({ kind, path }) => {
+    if (kind === 'create' && path.endsWith('.auth.lock')) act();
+  });
+}
+
+test('thirty callers spend the refresh token once, and its successor is saved', async () => {
+  const { standIn, token } = await withExpiredToken();
+  const answers = await Promise.all(Array.from({ length: 30 }, () => getAccessToken()));
+  const saved = await readTokenFile();
+  expect(new Set(answers)).toEqual(new Set([saved?.access_token]));
+  expect(saved?.refresh_token).not.toBe(token.refresh_token);
+  expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
+});
+
+test('a reply without a refresh token keeps the previous one', async () => {
+  const { standIn, token } = await withExpiredToken();
+  await standIn.fault({ path: '/oauth/token', status: 200, body: { access_token: 'new', expires_in: 3600 } });
+  await getAccessToken();
+  expect(await readTokenFile()).toMatchObject({ access_token: 'new', refresh_token: token.refresh_token });
+});
+
+test.each([{ status: 400 }, { status: 200, body: {} }, { status: 200, body: '<html>' }, { drop: true }])(
+  'the reply %j fails the refresh and leaves the file',
+  async (fault) => {
+    const { standIn, token } = await withExpiredToken();
+    await standIn.fault({ path: '/oauth/token', ...fault });
+    await expect(getAccessToken()).rejects.toThrow(/^access token refresh failed \(.+\) — run `vextal login`$/);
+    expect(await readTokenFile()).toEqual(token);
+  },
+);
+
+test('a record that another process saved meanwhile is used, not overwritten', async () => {
+  await withExpiredToken();
+  justBeforeTheLock(() => writeFileSync(tokenFilePath(), JSON.stringify(other)));
+  expect(await getAccessToken()).toBe(other.access_token);
+  expect(await readTokenFile()).toEqual(other);
+});
+
+test("the loser of a race for the refresh token answers the winner's token", async () => {
+  await writeTokenFile({ ...madeUpSignIn('old').token, expires_at: 0 });
+  vi.spyOn(tenant, 'refreshWithTenant').mockImplementation(async () => {
+    await writeTokenFile(other);
+    throw new Error('already spent');
+  });
+  expect(await getAccessToken()).toBe(other.access_token);
+});
+
+test('a refresh does not undo a sign-out', async () => {
+  await withExpiredToken();
+  justBeforeTheLock(() => rmSync(tokenFilePath()));
+  await expect(getAccessToken()).rejects.toThrow('saved Vextal credentials changed while the token was refreshing');
+  expect(await readTokenFile()).toBeNull();
+});
+
+test('says why there is no token', async () => {
+  await writeTokenFile({ access_token: 'old', expires_at: Date.now() + 59_000 });
+  await expect(getAccessToken()).rejects.toThrow('no refresh token saved');
+  writeFileSync(tokenFilePath(), '{"access_token":');
+  await expect(getAccessToken()).rejects.toThrow('not signed in');
+});
+
+test('refusals are lifted when a token names other accounts, not when it names them in another order', async () => {
+  const save = (ids: string[]) => writeTokenFile(madeUpSignIn('ada', { vextal_account_ids: ids }).token);
+  await save(['a', 'b']);
+  await recordAuthRefusal('c', null, 'not_member');
+  await save(['b', 'a']);
+  expect(await readAuthRefusal('c', null)).toBeTruthy();
+  await save(['b', 'a', 'c']);
+  expect(await readAuthRefusal('c', null)).toBeFalsy();
+});

@@ -2,7 +2,6 @@
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { serveStandIn } from './stand-in.ts';
 
 const USAGE = 'Usage: node platform/service/main.ts [--data <folder>] [--port <number>]';
 const DEFAULT_FOLDER = join(import.meta.dirname, '..', '..', '.local', 'service');
@@ -21,6 +20,7 @@ function readOptions(): { folder: string; port: number } {
 
 try {
   const { folder, port } = readOptions();
+  const { serveStandIn } = await import('./stand-in.ts');
   const standIn = await serveStandIn(folder, port);
   const stopped = new Promise((stop) => {
     // "disconnect" comes when a parent that started us with a channel has died.

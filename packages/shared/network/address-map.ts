@@ -15,15 +15,12 @@ export interface StandInRoute {
 const LOOPBACK = '127.0.0.1';
 const MAPPED_HOSTS: ReadonlySet<string> = new Set(Object.values(serviceHosts));
 
-let known: { file: string; port: number; ca: string } | undefined;
-
 /** The connection options that reach the stand-in in place of this address, or undefined when it is not mapped. */
 export function standInRoute(address: URL): StandInRoute | undefined {
   const file = process.env.VEXTAL_STAND_IN;
   const secure = address.protocol === 'https:' || address.protocol === 'wss:';
   if (!file || !secure || !MAPPED_HOSTS.has(address.host)) return undefined;
-  if (known?.file !== file) known = { file, ...readStandIn(file) };
-  return { host: LOOPBACK, port: known.port, servername: address.hostname, ca: known.ca };
+  return { host: LOOPBACK, servername: address.hostname, ...readStandIn(file) };
 }
 
 /**
@@ -48,7 +45,7 @@ export function refuseStandIn(): boolean {
   return wasSet;
 }
 
-/** Synchronous, because these two small files are read once and never in a packaged app. */
+/** Read each time, since a restarted stand-in has a new port. That takes microseconds, and a packaged app never does. */
 function readStandIn(file: string): { port: number; ca: string } {
   try {
     const line: unknown = JSON.parse(readFileSync(file, 'utf8'));

@@ -78,7 +78,7 @@ function startResolution(call: AccountCall, request: z.output<typeof streamReque
 function payloadFor(call: AccountCall, projectId: string | null, question: Question): Payload {
   const { payload, tokensSaved } = resolveContext(call, call.account.id, projectId, question);
   if (call.mode !== 'private') {
-    call.store.put('audits', { id: payload.audit_id, account_id: call.account.id, tokens_saved: tokensSaved });
+    call.store.put('audits', { account_id: call.account.id, tokens_saved: tokensSaved });
   }
   return payload;
 }

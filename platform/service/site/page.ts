@@ -7,7 +7,7 @@ const STYLE = `
     background: light-dark(#fff, #1e242b); box-shadow: 0 1px 2px #0002, 0 12px 40px #0001; }
   header { font-size: .8rem; font-weight: 700; letter-spacing: .14em; color: light-dark(#0b6e75, #62cdd4); }
   h1 { margin: .5rem 0; font-size: 1.45rem; }
-  p, footer { color: light-dark(#55606b, #a4afba); }
+  p, footer { text-wrap: balance; color: light-dark(#55606b, #a4afba); }
   .code { margin: 1.5rem 0 1rem; padding: .9rem; border-radius: .6rem; font: 600 1.9rem ui-monospace, monospace;
     letter-spacing: .1em; color: CanvasText; background: light-dark(#f3f5f7, #14181d); }
   button { width: 100%; padding: .75rem; border: 0; border-radius: .6rem; font: inherit; font-weight: 600;

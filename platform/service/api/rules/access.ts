@@ -30,7 +30,8 @@ export async function signedInUser({ tokens }: Service, call: Call): Promise<Row
   const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1];
   const user = token && (await tokens.verify(token))?.user;
   if (!user) throw new Refusal(401, 'unauthorized', 'missing, invalid or expired access token');
-  if (!user.setup_finished) throw new Refusal(403, 'no_profile', 'account set-up is not finished');
+  if (!user.setup_finished)
+    throw new Refusal(403, 'no_profile', 'no Vextal profile for this user — sign in to the web app first');
   return user;
 }
 

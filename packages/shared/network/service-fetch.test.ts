@@ -1,0 +1,105 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { closeIdleConnections, serviceFetch } from './service-fetch.ts';
+
+async function serve(listener: RequestListener) {
+  const sockets: Socket[] = [];
+  const server = createServer({ keepAliveTimeout: 60_000 }, listener).on('connection', (socket) =>
+    sockets.push(socket),
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close().closeAllConnections());
+  return { base: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, sockets };
+}
+
+const echo: RequestListener = async (request, response) => {
+  const url = new URL(request.url!, 'http://here');
+  const body = await text(request);
+  const to = url.searchParams.get('to');
+  if (to) response.writeHead(Number(url.pathname.slice(1)), { location: to }).end();
+  else if (request.method === 'HEAD') response.setHeader('content-length', 5).end();
+  else response.end(JSON.stringify({ method: request.method, body, ...request.headers }));
+};
+const nextTurn = () => new Promise(setImmediate);
+
+test('requests share one connection until the idle ones are closed', async () => {
+  const { base, sockets } = await serve(echo);
+  const form = await serviceFetch(base, { method: 'POST', body: new URLSearchParams({ a: 'ü' }) });
+  expect(await form.json()).toMatchObject({
+    body: 'a=%C3%BC',
+    'content-type': expect.stringContaining('form-urlencoded'),
+  });
+  await nextTurn();
+  expect((await serviceFetch(base, { method: 'HEAD' })).body).toBeNull();
+  await nextTurn();
+  const removal = await serviceFetch(new Request(base, { method: 'DELETE', body: 'é' }));
+  expect(await removal.json()).toMatchObject({ method: 'DELETE', body: 'é' });
+  await nextTurn();
+  expect(sockets).toHaveLength(1);
+
+  closeIdleConnections();
+  expect((await serviceFetch(base, { method: 'POST' })).ok).toBe(true);
+  expect(sockets).toHaveLength(2);
+});
+
+test('an idle connection is closed from our side when the server names its limit', async () => {
+  const { base, sockets } = await serve((_, response) =>
+    response.setHeader('keep-alive', 'timeout=2').setHeader('connection', 'keep-alive').end(),
+  );
+  await (await serviceFetch(base)).text();
+  await expect.poll(() => sockets[0]!.destroyed).toBe(true);
+});
+
+test('redirects are followed without carrying the token to another origin', async () => {
+  const [first, second] = [await serve(echo), await serve(echo)];
+  const init = { method: 'POST', body: 'kept', headers: { authorization: 'Bearer t' } };
+  const same = await serviceFetch(`${first.base}/307?to=/end`, init);
+  expect(same).toMatchObject({ url: `${first.base}/end`, redirected: true });
+  expect(await same.json()).toMatchObject({ method: 'POST', body: 'kept', authorization: 'Bearer t' });
+
+  const other = await (await serviceFetch(`${first.base}/302?to=${second.base}`, init)).json();
+  expect(other).toMatchObject({ method: 'GET', body: '' });
+  expect(other).not.toHaveProperty('authorization');
+
+  expect((await serviceFetch(`${first.base}/302?to=/end`, { redirect: 'manual' })).status).toBe(302);
+  await expect(serviceFetch(`${first.base}/302?to=/end`, { redirect: 'error' })).rejects.toThrow('fetch failed');
+  await expect(serviceFetch(`${first.base}/302?to=%23again`)).rejects.toThrow('fetch failed');
+});
+
+test('a signal ends the wait for the reply and the reading of its body with its reason', async () => {
+  const { base } = await serve((request, response) => request.url === '/begun' && response.write('a'));
+  await expect(serviceFetch(base, { signal: AbortSignal.timeout(20) })).rejects.toMatchObject({ name: 'TimeoutError' });
+  await expect(serviceFetch(base, { signal: AbortSignal.abort('early') })).rejects.toBe('early');
+
+  const caller = new AbortController();
+  const reading = (await serviceFetch(`${base}/begun`, { signal: caller.signal })).text();
+  caller.abort(new Error('enough'));
+  await expect(reading).rejects.toThrow('enough');
+});
+
+test('a broken connection fails with its code, after delivering what had arrived', async () => {
+  const { base, sockets } = await serve((request, response) => {
+    if (request.url === '/begun') response.write('first', () => request.socket.end());
+    else response.destroy();
+  });
+  const reset = { name: 'TypeError', cause: { code: 'ECONNRESET' } };
+  await expect(serviceFetch(base)).rejects.toMatchObject(reset);
+
+  const reader = (await serviceFetch(`${base}/begun`)).body!.getReader();
+  await expect.poll(() => sockets[1]!.destroyed).toBe(true);
+  expect(String((await reader.read()).value)).toBe('first');
+  await expect(reader.read()).rejects.toMatchObject(reset);
+});
+
+test('a large body arrives whole, and cancelling one hangs up', async () => {
+  const { base, sockets } = await serve((request, response) => {
+    response.write(Buffer.alloc(3_000_000));
+    if (request.url === '/') response.end();
+  });
+  expect((await (await serviceFetch(base)).arrayBuffer()).byteLength).toBe(3_000_000);
+  await (await serviceFetch(`${base}/endless`)).body!.cancel();
+  await expect.poll(() => sockets.at(-1)!.destroyed).toBe(true);
+});

@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
@@ -16,25 +15,20 @@ export async function installRoot(home: string): Promise<string> {
   return join(await realpath(home), ...WAY_FROM_HOME);
 }
 
-/** Makes the install root and gives its path. Fails at a link on the way, before anything is made behind it. */
-export async function prepareInstallRoot(home: string): Promise<string> {
+/** Makes the install root. Fails at a link on the way, before anything is made behind it. */
+export async function prepareInstallRoot(home: string): Promise<void> {
   let folder = await realpath(home);
   for (const name of WAY_FROM_HOME) {
     folder = join(folder, name);
     await ensureFolder(folder);
     if (!(await linkStatus(folder))?.isDirectory()) throw new Error(`${folder} is not a real folder.`);
   }
-  return folder;
 }
 
-/** Whether a real folder holds, as a regular file, the program with this digest. */
-export async function holdsProgram(folder: string, name: string, sha256: unknown): Promise<boolean> {
-  const program = join(folder, name);
-  if (!(await linkStatus(folder))?.isDirectory() || !(await linkStatus(program))?.isFile()) return false;
-  return digestFile(program).then(
-    (digest) => digest.sha256 === sha256,
-    () => false,
-  );
+/** The path of a regular file in a real folder; undefined when either is missing or is something else, such as a link. */
+export async function regularFileIn(folder: string, name: string): Promise<string | undefined> {
+  const path = join(folder, name);
+  return (await linkStatus(folder))?.isDirectory() && (await linkStatus(path))?.isFile() ? path : undefined;
 }
 
 /** The text of a pointer; empty when it is missing or no regular file. */

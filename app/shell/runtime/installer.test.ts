@@ -80,10 +80,13 @@ describe('ensure', () => {
     expect(pointer('current')).toBe(`${second.name}\n`);
   });
 
-  test('an altered copy is neither run nor overwritten, and its replacement is found again', async () => {
-    const runtime = bundle();
+  test.each([
+    ['added to', (program: string, command: string) => program + command],
+    ['changed far in', (program: string, command: string) => program.slice(0, -command.length) + command],
+  ])('a copy that was %s is neither run nor overwritten, and its replacement is found again', async (_how, alter) => {
+    const runtime = bundle({ script: `echo v24.1.0\n${'#'.repeat(1_500_000)}` });
     await ensure(runtime);
-    const altered = `#!/bin/sh\ntouch ${root('ran')}\necho v24.1.0\n`;
+    const altered = alter(runtime.program, `\ntouch ${root('ran')}\n`);
     writeFiles(root(runtime.name), { node: altered });
 
     const status = await ensure(runtime);

@@ -3,11 +3,12 @@ import { join } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { RuntimeStatus } from '../../windows/bridge/records/runtime.ts';
-import { type Computer, checkProgram, executableName, readBundleManifest } from './bundle.ts';
+import { type Computer, executableName, readBundleManifest } from './bundle.ts';
 import { copyName, installCopy } from './install-copy.ts';
-import { holdsProgram, pointAt, prepareInstallRoot, readPointer } from './install-root.ts';
+import { installRoot, pointAt, prepareInstallRoot, readPointer } from './install-root.ts';
 import { probeRuntime } from './probe.ts';
 import { removeInstalledCopies } from './unreferenced.ts';
+import { checkBundleAndCopy } from './verify-copy.ts';
 
 const PLATFORMS = ['darwin', 'win32', 'linux'];
 const ARCHITECTURES = ['arm64', 'x64'];
@@ -54,11 +55,12 @@ export class ManagedRuntimeInstaller {
     if (!manifest) return REPAIR_REQUIRED;
     const programName = executableName(platform);
     const bundledProgram = join(this.#bundleFolder, programName);
-    await checkProgram(bundledProgram, manifest);
-
-    const root = await prepareInstallRoot(this.#home);
+    const root = await installRoot(this.#home);
     let name = candidateName(copyName(manifest), await readPointer(root, 'current'));
-    if (await holdsProgram(join(root, name), programName, manifest.sha256)) {
+    const verified = await checkBundleAndCopy(bundledProgram, manifest, join(root, name));
+
+    await prepareInstallRoot(this.#home);
+    if (verified) {
       await probeRuntime(join(root, name, programName), manifest.version);
     } else {
       name = await installCopy(root, bundledProgram, manifest);

@@ -1,10 +1,11 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
 import { executableName, isOurManifest, MANIFEST_NAME } from './bundle.ts';
-import { holdsProgram, installRoot, POINTERS, readPointer } from './install-root.ts';
+import { installRoot, POINTERS, readPointer, regularFileIn } from './install-root.ts';
 
 const COPY_NAME = /^node-24\.[A-Za-z0-9.-]+$/;
 
@@ -26,7 +27,8 @@ async function removeIfOurs(folder: string): Promise<boolean> {
   if (entries.length !== 2 || !entries.every((entry) => entry.isFile())) return false;
   const manifest = await readJsonFile(join(folder, MANIFEST_NAME));
   if (!isOurManifest(manifest)) return false;
-  if (!(await holdsProgram(folder, executableName(manifest.platform), manifest.sha256))) return false;
+  const program = await regularFileIn(folder, executableName(manifest.platform));
+  if (!program || (await digestFile(program)).sha256 !== manifest.sha256) return false;
   await removeTree(folder);
   return true;
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream';
 import { createProfile, removeProfile } from './browser-profile.ts';
 import { findBrowserProgram } from './browser-program.ts';
+import { handOver } from './hand-over.ts';
 import { ProtocolPipe } from './protocol-pipe.ts';
 
 const END_TIMEOUT_MS = 3000;
@@ -9,6 +10,7 @@ const END_TIMEOUT_MS = 3000;
 const QUIET_FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
+  // Else each window carries a bar that warns of the other flags.
   '--test-type',
   '--class=vextal-tarrowind',
   '--disable-background-networking',
@@ -70,13 +72,13 @@ export class BrowserProcess {
 
   /**
    * Asks for a window without tabs or address bar, which the protocol cannot make: a second start hands its command
-   * line over and exits. Returns a function that ends it, lest it become a browser of its own when ours is gone.
+   * line over and exits. `giveUp` ends that process, lest it become a browser of its own when ours is gone.
    */
-  requestAppWindow(address: string): () => void {
-    const messenger = this.#spawn([`--app=${address}`, ...HIDDEN_WINDOW_FLAGS], 'ignore').on('error', () => {});
-    return () => {
-      if (messenger.exitCode === null) killWithHelpers(messenger);
-    };
+  async requestAppWindow(address: string, giveUp: AbortSignal): Promise<void> {
+    const flags = [`--app=${address}`, ...HIDDEN_WINDOW_FLAGS];
+    if ((await handOver(this.profile, [this.#program, ...commonFlags(), ...flags])) || giveUp.aborted) return;
+    const messenger = this.#spawn(flags, 'ignore').on('error', () => {});
+    giveUp.addEventListener('abort', () => messenger.exitCode === null && killWithHelpers(messenger));
   }
 
   /** Resolves when the browser and its profile are gone. */

@@ -60,15 +60,18 @@ export class RunningBrowser {
     const address = pageAddress(plan.site, plan.page);
     const { promise, resolve, reject } = Promise.withResolvers<AppWindow>();
     this.#expected = { plan, resolve, reject };
-    const stopAsking = this.#headless ? undefined : this.process.requestAppWindow(address);
-    if (this.#headless) this.session.send('Target.createTarget', { url: address, newWindow: true }).catch(reject);
+    const failed = new AbortController();
+    const request = this.#headless
+      ? this.session.send('Target.createTarget', { url: address, newWindow: true })
+      : this.process.requestAppWindow(address, failed.signal);
+    request.catch(reject);
     let window: AppWindow | undefined;
     try {
       window = await inTime(promise);
       await inTime(window.prepared);
       return window;
     } catch (error) {
-      stopAsking?.();
+      failed.abort();
       window?.destroy();
       throw error;
     } finally {

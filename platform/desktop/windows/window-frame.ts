@@ -9,6 +9,7 @@ const LOOK_PAUSE_MS = 10;
 const LOOKS_PER_ROUND = 5;
 const PLACING_ROUNDS = 3;
 const STATE_ROUNDS = 10;
+const REST_MS = 50;
 
 interface Geometry {
   bounds: Rectangle;
@@ -93,7 +94,7 @@ export class WindowFrame {
   look(): Promise<void> {
     return this.#inTurn(async () => {
       if (!this.#shown) return;
-      const seen = await this.#read();
+      const seen = await this.#readAtRest();
       const width = Math.max(seen.bounds.width, this.minimum.width);
       const height = Math.max(seen.bounds.height, this.minimum.height);
       const grown = { ...seen.bounds, width, height };
@@ -156,11 +157,24 @@ export class WindowFrame {
       height,
       deviceScaleFactor: 0,
       mobile: false,
+      // Else the end of the override would give the view its first pixel back.
+      dontSetVisibleSize: !this.#options.headless,
     });
   }
 
   async #notice(): Promise<void> {
-    this.#adopt(await this.#read());
+    this.#adopt(await this.#readAtRest());
+  }
+
+  /** A window that is dragged or animated passes through places that are not its own. */
+  async #readAtRest(): Promise<Geometry> {
+    let seen = await this.#read();
+    for (let before = this.#normalBounds; seen.state === 'normal' && !isDeepStrictEqual(seen.bounds, before); ) {
+      before = seen.bounds;
+      await sleep(REST_MS);
+      seen = await this.#read();
+    }
+    return seen;
   }
 
   #adopt({ bounds, state }: Geometry): void {

@@ -1,3 +1,5 @@
+const SETTLE_MS = 100;
+
 const { messageBox } = globalThis;
 const question = await messageBox.question();
 const box = document.querySelector('main');
@@ -30,6 +32,6 @@ box.classList.add('fitted');
 await messageBox.show(height);
 
 // Where the title bar counts toward a window's height, its size is known only once the window is shown.
-await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
 const titleBar = outerHeight - innerHeight;
-if (titleBar > 0 && innerHeight < height) await messageBox.show(height + titleBar);
+if (titleBar > 0 && outerHeight === height) await messageBox.show(height + titleBar);

@@ -1,0 +1,42 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { expect, onTestFinished, test } from 'vitest';
+import { drivenDesktop } from '../testing/driven-desktop.ts';
+import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
+
+const hasTools = ['Xvfb', 'openbox', 'xdotool'].every((tool) => spawnSync('which', [tool]).status === 0);
+
+function xdotool(...args: string[]): string {
+  return spawnSync('xdotool', args, { encoding: 'utf8' }).stdout.trim();
+}
+
+async function startDisplay(): Promise<void> {
+  const server = spawn('Xvfb', ['-displayfd', '1', '-noreset', '-screen', '0', '1400x900x24']);
+  onTestFinished(() => void server.kill());
+  process.env.DISPLAY = `:${String(await once(server.stdout, 'data')).trim()}`;
+  // It ends with its display.
+  spawn('openbox', { stdio: 'ignore' });
+  await expect.poll(() => xdotool('get_num_desktops')).not.toBe('');
+}
+
+test.runIf(hasTools)('on a display a window waits out of sight, is all page, and asks before it closes', async () => {
+  await startDisplay();
+  const { desktop, driver } = drivenDesktop();
+  const window = await openSample(desktop, 'one.html');
+  expect([desktop.headless, desktop.screens.primary().bounds.width]).toEqual([false, 1400]);
+  await expect.poll(() => xdotool('search', '--onlyvisible', '--name', 'Window one')).toBe('');
+
+  await window.show();
+  const page = await driver.page('one.html');
+  await expect.poll(() => xdotool('getactivewindow', 'getwindowname')).toBe('Window one');
+  await expect.poll(() => window.normalBounds()).toEqual(SAMPLE_BOUNDS);
+  await expect.poll(() => page.evaluate(() => [innerWidth, innerHeight])).toEqual([800, 600]);
+
+  let asked = 0;
+  window.on('close-requested', (event) => ++asked === 1 && event.preventDefault());
+  xdotool('key', 'alt+F4');
+  await expect.poll(() => asked).toBe(1);
+  expect(await page.title()).toBe('Window one');
+  xdotool('key', 'alt+F4');
+  await expect.poll(() => driver.openFiles()).toEqual([]);
+});

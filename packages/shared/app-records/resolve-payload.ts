@@ -73,9 +73,23 @@ export interface BundleDocument {
   source_currency?: SourceCurrency;
   task_origin?: TaskOriginView;
   /** Open threads only. */
-  thread?: { status?: string; occurred_at?: string | null; entities?: string[] };
+  thread?: OpenThread;
   /** Items of subscribed packs only. */
-  pack?: { slug: string; name: string; version: number | string; publisher_name?: string | null };
+  pack?: SubscribedPack;
+}
+
+export interface OpenThread {
+  /** "open" when absent. */
+  status?: string;
+  occurred_at?: string | null;
+  entities?: string[];
+}
+
+export interface SubscribedPack {
+  slug: string;
+  name: string;
+  version: number | string;
+  publisher_name?: string | null;
 }
 
 export interface BundleCitation {
@@ -149,18 +163,27 @@ export interface BrandGuidelines {
     name?: string;
     tagline?: string;
     description?: string;
-    colors?: { role: string; name: string; hex: string; usage?: string }[];
-    typography?: Partial<Record<'heading' | 'body' | 'mono', { family: string }>>;
+    colors?: BrandColor[];
+    typography?: BrandTypography;
   };
   logo_urls: Record<string, string>;
   body: string;
 }
 
+export interface BrandColor {
+  role: string;
+  name: string;
+  hex: string;
+  usage?: string;
+}
+
+export type BrandTypography = Partial<Record<'heading' | 'body' | 'mono', { family: string }>>;
+
 export interface ArchitectureContext {
   component_name: string;
   depends_on: { component: string; edge_kinds: string[] }[];
   depended_on_by: { component: string }[];
-  data: { table: string; access: string[]; schema?: { path: string | null } | null }[];
+  data: { table: string; access: string[]; schema?: { path?: string | null } | null }[];
   api_calls?: ApiCall[];
   functions: { name: string; kind: string; purpose?: string | null }[];
   /** More functions exist than are listed. */
@@ -170,7 +193,13 @@ export interface ArchitectureContext {
 export interface ApiCall {
   method?: string | null;
   path: string;
-  served_by?: { route: string; component?: string | null; tables: string[] } | null;
+  served_by?: ApiRoute | null;
+}
+
+export interface ApiRoute {
+  route: string;
+  component?: string | null;
+  tables: string[];
 }
 
 export interface FeatureContext {
@@ -206,7 +235,7 @@ export interface Actor {
 export interface DeployInProgress {
   session_short: string;
   component?: string | null;
-  minutes_ago: number;
+  minutes_ago?: number;
   task: string;
 }
 
@@ -255,7 +284,7 @@ export interface EditConflict {
 export interface CollisionWarning {
   component?: string | null;
   guidance: string;
-  entries: (Actor & { minutes_ago: number; task: string })[];
+  entries: (Actor & { minutes_ago?: number; task: string })[];
 }
 
 export interface ConcurrentWork extends Actor {
@@ -263,11 +292,11 @@ export interface ConcurrentWork extends Actor {
   /** "live" when absent, "open_pr" or another value. */
   presence?: string;
   open_pr_number?: number | null;
-  minutes_ago: number;
+  minutes_ago?: number;
   task: string;
 }
 
 export interface RecentFileEdit extends Actor {
   path: string;
-  minutes_ago: number;
+  minutes_ago?: number;
 }

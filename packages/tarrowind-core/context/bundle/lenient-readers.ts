@@ -1,0 +1,52 @@
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+/** Gives a value of its type for anything: what is sound stays as it is, the rest becomes a neutral value. */
+export type Reader<T> = (value: unknown) => T;
+
+export const text: Reader<string> = (value) =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
+
+export const number: Reader<number> = (value) => (typeof value === 'number' ? value : 0);
+
+export const flag: Reader<boolean> = (value) => value === true;
+
+export const texts: Reader<string[]> = (value) =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+export const optionalText: Reader<string | undefined> = (value) => (value == null ? undefined : text(value));
+
+export const optionalNumber: Reader<number | undefined> = (value) => (typeof value === 'number' ? value : undefined);
+
+export function optional<T>(read: Reader<T>): Reader<T | undefined> {
+  return (value) => (value == null ? undefined : read(value));
+}
+
+export function nullable<T>(read: Reader<T>): Reader<T | null> {
+  return (value) => (value === null ? null : read(value));
+}
+
+/** Reads a record that may be missing; anything that is no record counts as missing. */
+export function ifRecord<T>(read: Reader<T>): Reader<T | undefined> {
+  return (value) => (isRecord(value) ? read(value) : undefined);
+}
+
+/** Reads a list of records, skipping entries that are none. */
+export function records<T>(read: Reader<T>): Reader<T[]> {
+  return (value) => (Array.isArray(value) ? value.filter(isRecord).map(read) : []);
+}
+
+/** Reads the named fields of a record into a copy; all others pass unchanged. */
+export function record<T>(fields: NoInfer<{ [Key in keyof T & string]: Reader<T[Key]> }>): Reader<T> {
+  const readers = Object.entries<Reader<unknown>>(fields as Record<string, Reader<unknown>>);
+  return (value) => {
+    const copy = isRecord(value) ? { ...value } : {};
+    for (const [key, read] of readers) {
+      const given = copy[key];
+      const sound = read(given);
+      if (sound === given) continue;
+      if (sound === undefined) delete copy[key];
+      else copy[key] = sound;
+    }
+    return copy as T;
+  };
+}

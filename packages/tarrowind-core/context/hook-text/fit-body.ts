@@ -1,0 +1,56 @@
+import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { bundleDocuments, bundleItemIds, requiredCoreIds } from '../bundle/bundle-items.ts';
+import { CONTEXT_EXCEEDED, fits, HOOK_BODY_MAX_BYTES, hookRenderer, leastBytes, type Selection } from './budget.ts';
+import { greedyFill } from './greedy-fill.ts';
+import { mandatoryContextWithin } from './mandatory-context.ts';
+import { mandatoryOnlyCandidate, markRequiredCoreUndelivered, stripToMandatory } from './reductions.ts';
+
+export type ContextPhase = 'hot' | 'full';
+
+export interface FittedBody extends Selection {
+  rendered: string;
+  /** The delivery is degraded: its required core is incomplete, or nothing fitted. */
+  capped: boolean;
+}
+
+/**
+ * The most of a payload that fits a budget of UTF-8 bytes: all of it; else the mandatory content with as many
+ * documents as fit; else the mandatory content in its shortest form. Nothing optional joins an incomplete core.
+ */
+export function fitHookBody(
+  payload: ResolvePayload,
+  task: string,
+  host: string,
+  budget = HOOK_BODY_MAX_BYTES,
+  phase: ContextPhase = 'full',
+): FittedBody {
+  const render = hookRenderer(payload, task, host);
+  if (bundleDocuments(payload.bundle).reduce((sum, document) => sum + leastBytes(document), 0) <= budget) {
+    const rendered = render(payload);
+    if (fits(rendered, budget)) return { rendered, capped: false, visibleDocumentIds: bundleItemIds(payload), payload };
+  }
+
+  const hasMandatory = requiredCoreIds(payload).length > 0 || Boolean(payload.bundle.pinned?.length);
+  const mandatory = hasMandatory ? mandatoryOnlyCandidate(payload, budget) : undefined;
+  const degraded = mandatory?.payload.bundle.required_core_status?.complete === false;
+
+  if (!degraded) {
+    const filled = greedyFill(payload, task, host, budget, phase !== 'hot');
+    const rendered = render(filled.payload);
+    if (fits(rendered, budget)) return { rendered, capped: false, ...filled };
+  }
+  if (mandatory) {
+    const rendered = mandatoryContextWithin(mandatory.payload, budget);
+    if (fits(rendered, budget)) return { rendered, capped: degraded, ...mandatory };
+  }
+  return nothingDelivered(payload);
+}
+
+export function nothingDelivered(payload: ResolvePayload): FittedBody {
+  return {
+    rendered: CONTEXT_EXCEEDED,
+    capped: true,
+    visibleDocumentIds: new Set(),
+    payload: markRequiredCoreUndelivered(stripToMandatory(payload)),
+  };
+}

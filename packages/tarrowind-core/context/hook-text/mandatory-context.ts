@@ -1,0 +1,48 @@
+import type {
+  BundleDocument,
+  RequiredCoreReceipt,
+  ResolvePayload,
+} from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { PRECEDENCE_NOTE } from '@tarrowind/shared/text/precedence.ts';
+import { shortProvenanceLine } from '../bundle/blocks/provenance.ts';
+import { collapseSpaces, lineIfAny, pathLabel } from '../bundle/blocks/text-helpers.ts';
+import { fits } from './budget.ts';
+
+/** The required core and the pinned directives in as few bytes as they can be told, the same for every host. */
+export function renderMandatoryContext({ bundle }: ResolvePayload, withProvenance = true): string {
+  return [
+    '# Vextal mandatory context',
+    `# ${PRECEDENCE_NOTE}`,
+    ...(bundle.required_core_status ? receiptLines(bundle.required_core_status) : []),
+    ...(bundle.required_core ?? []).flatMap((item) => itemLines('REQUIRED', item, withProvenance)),
+    ...(bundle.pinned ?? []).flatMap((item) => itemLines('PIN', item, withProvenance)),
+    '',
+  ].join('\n');
+}
+
+/** The block with its provenance warnings when that fits; else without them, whatever its size. */
+export function mandatoryContextWithin(payload: ResolvePayload, budget: number): string {
+  const block = renderMandatoryContext(payload);
+  return fits(block, budget) ? block : renderMandatoryContext(payload, false);
+}
+
+function receiptLines({ complete, expected_ids, delivered_ids, missing_ids, errors }: RequiredCoreReceipt): string[] {
+  const counts = `# required receipt: ${delivered_ids.length}/${expected_ids.length} complete=${complete}`;
+  if (complete) return [counts];
+  return [
+    counts,
+    '# STOP: required governance is incomplete; do not claim compliance.',
+    ...(missing_ids.length > 0 ? [`# missing: ${missing_ids.map(collapseSpaces).join(', ')}`] : []),
+    ...(errors.length > 0 ? [`# errors: ${errors.map(collapseSpaces).join(' | ')}`] : []),
+  ];
+}
+
+function itemLines(label: string, item: BundleDocument, withProvenance: boolean): string[] {
+  return [
+    '',
+    `## ${label} ${item.id} | ${collapseSpaces(item.title)}`,
+    `# ${item.kind} · ${collapseSpaces(pathLabel(item.citation))} v${item.citation.version_number}`,
+    ...(withProvenance ? lineIfAny(shortProvenanceLine(item)) : []),
+    item.body.trimEnd(),
+  ];
+}

@@ -1,0 +1,104 @@
+import type { RequiredCoreReceipt, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
+import { hasBundle } from '../bundle/read-payload.ts';
+import { fits, type Selection } from './budget.ts';
+import { mandatoryContextWithin } from './mandatory-context.ts';
+
+// No reduction changes the payload it is given; what it leaves as it was, it shares with that payload.
+
+const CAPPED_LOCALLY = 'This model-visible phase was capped locally; omitted required content was not delivered.';
+
+/** Only what must be delivered: the required core with its receipt, the pinned directives and the feature map. */
+export function stripToMandatory(payload: ResolvePayload): ResolvePayload {
+  return {
+    ...payload,
+    active_component: null,
+    active_repo: null,
+    bundle: { ...payload.bundle, ...emptyOptionalLanes(), pinned: payload.bundle.pinned ?? [] },
+    token_budget: { ...payload.token_budget, truncated: true },
+  };
+}
+
+/** Takes the required items out and has the receipt say so. */
+export function markRequiredCoreUndelivered(payload: ResolvePayload): ResolvePayload {
+  const { required_core: items, required_core_status: oldReceipt } = payload.bundle;
+  if (!oldReceipt && !items?.length) return payload;
+  const expected = requiredCoreIds(payload);
+  const receipt: RequiredCoreReceipt = {
+    complete: false,
+    expected_ids: expected,
+    delivered_ids: [],
+    missing_ids: [...expected],
+    errors: [...(oldReceipt?.errors ?? []), CAPPED_LOCALLY],
+  };
+  return {
+    ...payload,
+    bundle: { ...payload.bundle, required_core: [], required_core_status: receipt },
+    token_budget: { ...payload.token_budget, truncated: true },
+  };
+}
+
+/** The mandatory content with a receipt of what it really holds. The core goes whole or not at all. */
+export function mandatoryOnlyCandidate(payload: ResolvePayload, budget: number): Selection {
+  const stripped = stripToMandatory(payload);
+  const { required_core = [], pinned } = stripped.bundle;
+  const candidate = {
+    ...stripped,
+    bundle: { ...stripped.bundle, required_core, required_core_status: recountedReceipt(stripped) },
+  };
+  return fits(mandatoryContextWithin(candidate, budget), budget)
+    ? { payload: candidate, visibleDocumentIds: new Set([...idsOf(pinned), ...idsOf(required_core)]) }
+    : { payload: markRequiredCoreUndelivered(stripped), visibleDocumentIds: new Set() };
+}
+
+/** The fast phase made from the reply of a service that only answers in one shot: its required core and pins. */
+export function legacyFastPayload(reply: ResolvePayload): ResolvePayload {
+  // Left as it is, a reply without a bundle fails as a phase instead of passing for an empty context.
+  if (!hasBundle(reply)) return reply;
+  const { required_core, required_core_status, pinned } = reply.bundle;
+  return {
+    ...reply,
+    bundle: { ...emptyOptionalLanes(), required_core: required_core ?? [], required_core_status, pinned: pinned ?? [] },
+  };
+}
+
+/** An item counts as delivered when it is here and the service vouched for it. */
+function recountedReceipt(payload: ResolvePayload): RequiredCoreReceipt {
+  const { required_core, required_core_status: old } = payload.bundle;
+  const vouchedFor = new Set(old?.delivered_ids);
+  const delivered = new Set(idsOf(required_core).filter((id) => old?.complete || vouchedFor.has(id)));
+  const expected = requiredCoreIds(payload);
+  const missing = expected.filter((id) => !delivered.has(id));
+  return {
+    complete: missing.length === 0 && old?.complete === true,
+    expected_ids: expected,
+    delivered_ids: expected.filter((id) => delivered.has(id)),
+    missing_ids: missing,
+    errors: [...new Set([...(old?.errors ?? []), ...(missing.length > 0 ? [CAPPED_LOCALLY] : [])])],
+  };
+}
+
+function emptyOptionalLanes() {
+  return {
+    primary_skill: null,
+    supporting_skills: [],
+    memory: [],
+    goals: [],
+    schemas: [],
+    decisions: [],
+    open_threads: [],
+    session_working: [],
+    pack_context: [],
+    brand_guidelines: null,
+    claim_guardrails: null,
+    architecture: null,
+    concurrent_work: [],
+    collision_warnings: [],
+    deploy_in_progress: [],
+    deploy_waiters: [],
+    queued_deploy: null,
+    recent_file_edits: [],
+    edit_conflicts: [],
+    work_in_flight: [],
+  };
+}

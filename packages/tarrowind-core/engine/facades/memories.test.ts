@@ -1,0 +1,103 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { expect, test } from 'vitest';
+import { startEngine } from '../testing/start-engine.ts';
+import { MemoriesFacade } from './memories.ts';
+import { PendingMemoryQueue } from './pending-memories.ts';
+
+const QUEUED = { ok: true, outcome: 'queued', queued: true };
+
+const waiting = async () => (await new PendingMemoryQueue().readAll()).map(({ text }) => text);
+
+async function signedOut() {
+  const standIn = await startStandIn();
+  const log = recordingLogger();
+  const saved = async () => (await standIn.memories()).map(({ body }) => body);
+  return { standIn, log, saved, memories: new MemoriesFacade(log) };
+}
+
+test('ten notes written while the service is down arrive once each after a restart', async () => {
+  const { standIn, saved } = await signedOut();
+  await standIn.signIn();
+  const { engine } = await startEngine();
+  await standIn.stop();
+  const notes = Array.from({ length: 10 }, (_, n) => `Note number ${n}`);
+  const { accountId } = standIn.demo;
+  const results = await Promise.all(notes.map((text) => engine.memories.rememberMemory({ text, accountId })));
+  expect(results).toEqual(notes.map(() => QUEUED));
+  expect(statSync(userConfigPath('pending-memories.json')).mode & 0o777).toBe(0o600);
+  await engine.stop();
+
+  await standIn.start();
+  const { memories } = (await startEngine()).engine;
+  await Promise.all([memories.drainRememberQueue(), memories.drainRememberQueue()]);
+  expect((await saved()).sort()).toEqual(notes);
+  expect(await standIn.requests({ path: '/memory/remember' })).toHaveLength(10);
+  expect(await waiting()).toEqual([]);
+});
+
+test('a drain passes over what fails, and a later direct save sends that too', async () => {
+  const { standIn, memories, saved } = await signedOut();
+  for (const text of ['First note', 'Second note', 'Third note']) {
+    expect(await memories.rememberMemory({ text, accountId: null, projectId: null })).toEqual(QUEUED);
+  }
+  await standIn.signIn();
+  await standIn.fault({ path: '/memory/remember', delayMs: 0, times: 1 });
+  await standIn.fault({ path: '/memory/remember', status: 500, times: 1 });
+  expect(await memories.drainRememberQueue()).toBe(2);
+  expect(await waiting()).toEqual(['Second note']);
+  expect(await standIn.requests({ path: '/me' })).toHaveLength(1);
+
+  const projectId = standIn.demo.projects[0].id;
+  expect(await memories.rememberMemory({ text: 'Fourth note', projectId })).toMatchObject({ ok: true });
+  await expect.poll(waiting).toEqual([]);
+  expect(await saved()).toEqual(['First note', 'Third note', 'Fourth note', 'Second note']);
+  expect((await standIn.memories())[2]?.project_id).toBe(projectId);
+});
+
+test('a note that the service declines is not sent again, and its secrets stay out of the log', async () => {
+  const { standIn, memories, log } = await signedOut();
+  await memories.rememberMemory({ text: 'Ask robin@harbor.example for password=hunter2' });
+  await standIn.signIn();
+  await standIn.fault({ path: '/memory/remember', status: 200, body: { ok: false, outcome: 'rejected' } });
+  expect(await memories.drainRememberQueue()).toBe(1);
+  expect(log.lines[0]).toMatch(/^info queued memory not persisted \(rejected\): Ask <email>/);
+  expect(log.lines[0]).not.toContain('hunter2');
+});
+
+test('an account on the memory-sync edition refuses a note, and keeps one that waits', async () => {
+  const { standIn, memories } = await signedOut();
+  const feryl = { enrolled: true, active: true, project_id: null };
+  const { id: accountId } = await standIn.seed('accounts', { name: 'Sync only', feryl });
+  await memories.rememberMemory({ text: 'Written signed out', accountId });
+  await standIn.signIn();
+  expect(await memories.rememberMemory({ text: 'New', accountId })).toMatchObject({
+    ok: false,
+    outcome: 'feryl_gated',
+  });
+  expect(await memories.drainRememberQueue()).toBe(0);
+  expect(await waiting()).toEqual(['Written signed out']);
+});
+
+test('a damaged queue reads as empty and is set aside before the next note replaces it', async () => {
+  const damaged = '{"entries": [{"text": "half a no';
+  await replaceFile(userConfigPath('pending-memories.json'), damaged);
+  expect(await waiting()).toEqual([]);
+  await new PendingMemoryQueue().enqueue({ text: 'Next' });
+  expect(await waiting()).toEqual(['Next']);
+  const aside = readdirSync(userConfigPath()).find((name) => name.includes('.damaged-'))!;
+  expect(readFileSync(userConfigPath(aside), 'utf8')).toBe(damaged);
+});
+
+test('no kill loses a note that was queued', async () => {
+  await crashAtEveryEffect({
+    prepare: () => new PendingMemoryQueue().enqueue({ text: 'Old' }),
+    work: () => new PendingMemoryQueue().enqueue({ text: 'New' }),
+    outcome: waiting,
+    allowed: [['Old'], ['Old', 'New']],
+  });
+});

@@ -1,0 +1,71 @@
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { expect, test, vi } from 'vitest';
+import { recordingModules } from '../testing/recording-modules.ts';
+import { startEngine } from '../testing/start-engine.ts';
+
+async function signedIn() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const { modules, calls } = recordingModules();
+  const { engine } = await startEngine(modules, { enableNativeAgent: true });
+  const reads = async () => (await standIn.requests({ method: 'GET', path: '/account/private-mode' })).length;
+  const suspensions = () => calls.filter((call) => call.startsWith('agent.suspend')).length;
+  return { standIn, engine, privateMode: engine.privateMode, reads, suspensions };
+}
+
+test('signed out, both switches read as off and cannot be set', async () => {
+  const { privateMode } = (await startEngine()).engine;
+  expect(await privateMode.getPrivateMode()).toEqual({ signedIn: false, until: null, level: null, allowed: false });
+  expect(await privateMode.getEnforceDoneDeployed()).toEqual({ enabled: false, canWrite: false });
+  await expect(privateMode.setPrivateMode('1h')).rejects.toThrow('Sign in to use private mode.');
+  await expect(privateMode.setEnforceDoneDeployed(true)).rejects.toThrow('Sign in to change workspace enforcement.');
+});
+
+test('an answer is kept for a minute, for its own account only', async () => {
+  const { standIn, engine, privateMode, reads } = await signedIn();
+  await privateMode.getPrivateMode();
+  await privateMode.getPrivateMode();
+  expect(await reads()).toBe(1);
+  await privateMode.getPrivateMode({ fresh: true });
+  expect(await reads()).toBe(2);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  await privateMode.getPrivateMode();
+  expect(await reads()).toBe(3);
+
+  const team = await standIn.seed('accounts', { name: 'Team', private_until: 'infinity' });
+  await standIn.signIn({ accountId: team.id });
+  await engine.tokens.checkNow('test');
+  expect(await privateMode.getPrivateMode()).toMatchObject({ until: 'infinity', level: 'private' });
+});
+
+test('the end of the day is the coming local midnight, and only the private level suspends runs', async () => {
+  const { privateMode, reads, suspensions } = await signedIn();
+  const today = new Date();
+  const midnight = new Date(today.getFullYear(), today.getMonth(), today.getDate() + 1).toISOString();
+  vi.useFakeTimers({ toFake: ['Date'], now: today });
+  expect(await privateMode.setPrivateMode('end_of_day', 'read_only')).toEqual({ until: midnight, level: 'read_only' });
+  expect(suspensions()).toBe(0);
+  await privateMode.setPrivateMode('forever');
+  expect(suspensions()).toBe(2);
+
+  expect(await privateMode.setPrivateMode('off', 'read_only')).toEqual({ until: null, level: null });
+  expect(await privateMode.getPrivateMode()).toEqual({ signedIn: true, until: null, level: null, allowed: true });
+  expect(await reads()).toBe(0);
+});
+
+test('a slow read does not undo a switch that overtook it', async () => {
+  const { standIn, privateMode, reads } = await signedIn();
+  const stale = { active: true, until: 'infinity', level: 'private', allowed: true };
+  await standIn.fault({ method: 'GET', path: '/account/private-mode', delayMs: 500, status: 200, body: stale });
+  const slowRead = privateMode.getPrivateMode();
+  await expect.poll(reads).toBe(1);
+  await privateMode.setPrivateMode('off');
+  await slowRead;
+  expect((await privateMode.getPrivateMode()).until).toBeNull();
+});
+
+test('the done gate is kept by the service', async () => {
+  const { privateMode } = await signedIn();
+  expect(await privateMode.setEnforceDoneDeployed(true)).toEqual({ enabled: true });
+  expect(await privateMode.getEnforceDoneDeployed()).toEqual({ enabled: true, canWrite: true });
+});

@@ -1,0 +1,47 @@
+import type { EngineModules } from '../modules.ts';
+
+/**
+ * A stand-in for every module, whose services only note their calls as "<service>.<operation>".
+ * `effects` adds what a call does, such as failing or waiting.
+ */
+export function recordingModules(effects: Record<string, () => unknown> = {}) {
+  const calls: string[] = [];
+  const service = <Service>(name: string, fixed: object = {}) =>
+    new Proxy(fixed, {
+      get: (_, member: string) =>
+        Reflect.get(fixed, member) ??
+        (async () => {
+          calls.push(`${name}.${member}`);
+          return effects[`${name}.${member}`]?.() ?? {};
+        }),
+    }) as Service;
+  const family = (prefix: string) => ({ prefix, describeFailure: () => ({ reply: { error: 'withheld' } }) });
+  const fail = () => Promise.reject(new Error('/home/robin/secret'));
+
+  const modules: EngineModules = {
+    workspaces: () =>
+      service('workspaces', {
+        registry: service('registry', { list: () => [] }),
+        sync: service('sync', { status: () => ({ mode: 'off' }) }),
+        resolver: service('resolver'),
+      }),
+    integrations: () => ({
+      manager: service('manager', { lastInspection: () => [{ hostId: 'codex', vextalVersion: '1.2.3' }] }),
+      autoUpdates: service('autoUpdates', { updateOwnership: () => ({ codex: 'tarrowind' }) }),
+    }),
+    memory: ({ features }) => ({
+      watcher: service('watcher'),
+      ...(features.memorySync && { coordinator: service('memorySync') }),
+    }),
+    sources: () => ({ coordinator: service('sources') }),
+    agent: () => service('agent', { methods: { 'agent.status': fail, 'status.get': fail }, family: family('agent.') }),
+    devices: ({ features }) => ({
+      ...(features.encryptedDevices && {
+        paired: service('paired', { methods: {}, family: family('nativeDevices.') }),
+      }),
+      ...(features.remoteControl && { remoteControl: service('remoteControl') }),
+      remoteReportingAllowed: async () => true,
+    }),
+  };
+  return { modules, calls };
+}

@@ -2,7 +2,7 @@ import type { BundleDocument, ResolvePayload } from '@tarrowind/shared/app-recor
 import { expect, it } from 'vitest';
 import { bundleItemIds, idsOf, requiredCoreIds } from '../bundle/bundle-items.ts';
 import { renderBundle } from '../bundle/render-bundle.ts';
-import { completeReceipt, documentOf, hostOfEachForm, payloadOf } from '../bundle/testing/payloads.ts';
+import { completeReceipt, documentOf, hostOfEachForm, payloadOf, richPayload } from '../bundle/testing/payloads.ts';
 import { truncationMarker } from './budget.ts';
 import { type ContextPhase, type FittedBody, fitHookBody, nothingDelivered } from './fit-body.ts';
 import { mandatoryContextWithin } from './mandatory-context.ts';
@@ -35,14 +35,39 @@ it('fits random payloads exactly as rendering every candidate and every cut woul
   expect(outcomes).toEqual(new Set(['whole', 'dropped', 'cut', 'mandatory', 'capped']));
 }, 120_000);
 
-it('finds room for a document that shortens the notes of those behind it', () => {
-  const source_currency = { status: 'changed', reasons: ['edited', 'retracted', 'access_revoked'] };
-  const bare = (id: string) => documentOf(id, { source_currency, body: 'x'.repeat(600) });
-  const memory = Array.from({ length: 12 }, (_, index) => documentOf(`m${index}`, { source_currency }));
-  const payload = payloadOf({ memory, goals: [bare('first'), bare('second')] });
-  for (let budget = 3500; budget < 5000; budget += 7) {
-    const fitted = fitHookBody(payload, 'Fix the cart', 'codex', budget, 'hot');
-    expect(comparable(fitted)).toBe(comparable(fitPlainly(payload, 'codex', budget, 'hot')));
+it.each(hostOfEachForm)(
+  'takes for %s a document that fits to the byte, also by shortening the notes of others',
+  (host) => {
+    const changed = { source_currency: { status: 'changed', reasons: ['edited', 'retracted', 'access_revoked'] } };
+    const verified = { task_origin: { runId: '', state: 'completed', verified: true, accepted: false } };
+    const current = { source_currency: { status: 'current' } };
+    const many = (count: number, name: string, fields: Partial<BundleDocument>) =>
+      Array.from({ length: count }, (_, index) => documentOf(`${name}${index}`, fields));
+
+    const bundles = [
+      ...lanes.map((lane) => ({ [lane]: many(4, 'plain', {}) })),
+      ...[0, 1, 2, 3].map((count) => ({
+        memory: [...many(count, 'current', current), ...many(10, 'changed', changed)],
+        goals: many(3, 'goal', verified),
+      })),
+    ];
+    for (const bundle of bundles) {
+      // The architecture is the first thing to go, which leaves exactly room for all the documents.
+      const payload = payloadOf({ ...bundle, architecture: richPayload().bundle.architecture! });
+      const all = { ...payloadOf(bundle), token_budget: { ...payload.token_budget, truncated: true } };
+      const budget = Buffer.byteLength(renderBundle(all, 'Fix the cart', host, { compact: host === 'codex' }));
+      const fitted = fitHookBody(payload, 'Fix the cart', host, budget, 'hot');
+      expect(comparable(fitted)).toBe(comparable(fitPlainly(payload, host, budget, 'hot')));
+    }
+  },
+);
+
+it('cuts a session note where the plain way does, although a longer prefix can render shorter', () => {
+  const body = `## Current task\nShip\n## Latest exchange\nDone\n## Log\n${'x'.repeat(5000)}`;
+  const payload = payloadOf({ session_working: [documentOf('note', { body })] });
+  for (let budget = 600; budget < 1100; budget++) {
+    const fitted = fitHookBody(payload, 'Fix the cart', 'codex', budget);
+    expect(comparable(fitted)).toBe(comparable(fitPlainly(payload, 'codex', budget, 'full')));
   }
 }, 60_000);
 

@@ -31,7 +31,7 @@ export function renderTaggedDocument(
     ...(provenance
       ? [oneLineElement(2, 'provenance', escapeText(provenance.text), { warning: provenance.warning || undefined })]
       : []),
-    `  ${document.body.trim().replaceAll('\n', '\n  ')}`,
+    `  ${document.body.trim().replace(/\n/g, '\n  ')}`,
   ];
   return container(0, name, content, { ...extraAttributes, ...documentAttributes(document) });
 }

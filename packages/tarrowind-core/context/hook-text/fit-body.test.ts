@@ -40,15 +40,14 @@ it.each(hostOfEachForm)(
   (host) => {
     const changed = { source_currency: { status: 'changed', reasons: ['edited', 'retracted', 'access_revoked'] } };
     const verified = { task_origin: { runId: '', state: 'completed', verified: true, accepted: false } };
-    const current = { source_currency: { status: 'current' } };
     const many = (count: number, name: string, fields: Partial<BundleDocument>) =>
       Array.from({ length: count }, (_, index) => documentOf(`${name}${index}`, fields));
 
     const bundles = [
       ...lanes.map((lane) => ({ [lane]: many(4, 'plain', {}) })),
-      ...[0, 1, 2, 3].map((count) => ({
-        memory: [...many(count, 'current', current), ...many(10, 'changed', changed)],
-        goals: many(3, 'goal', verified),
+      ...[1, 2, 3, 4, 5, 6].map((count) => ({
+        memory: many(12, 'changed', changed),
+        goals: many(count, 'goal', verified),
       })),
     ];
     for (const bundle of bundles) {

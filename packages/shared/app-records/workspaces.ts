@@ -24,7 +24,7 @@ export interface WorkspaceRecord {
   notified_hazard?: string;
 }
 
-/** Why the service could not say which project a folder belongs to. */
+/** An outage of the service, with the line that tells an agent about it. */
 export interface ServerFailure {
   kind: 'routing' | 'http' | 'network';
   status: number | null;

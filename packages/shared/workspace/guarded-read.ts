@@ -7,12 +7,12 @@ const MAX_BYTES = 8192;
 
 export type GuardedRead = { kind: 'ok'; text: string } | { kind: 'missing' | 'invalid' };
 
-/** Reads a regular file of at most 8 KiB of text. Never fails. */
-export async function readBoundedFileNoFollow(path: string): Promise<GuardedRead> {
+/** Reads a small regular file of text, of at most 8 KiB unless told otherwise. Never fails. */
+export async function readBoundedFileNoFollow(path: string, maxBytes = MAX_BYTES): Promise<GuardedRead> {
   try {
     const seen = await linkStatus(path);
     if (!seen) return { kind: 'missing' };
-    const bytes = seen.isFile() && seen.size <= MAX_BYTES ? await readUnchanged(path, seen) : undefined;
+    const bytes = seen.isFile() && seen.size <= maxBytes ? await readUnchanged(path, seen) : undefined;
     return bytes && !bytes.includes(0) ? { kind: 'ok', text: bytes.toString('utf8') } : { kind: 'invalid' };
   } catch {
     return { kind: 'invalid' };

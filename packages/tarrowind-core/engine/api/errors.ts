@@ -1,4 +1,5 @@
 /** How a request to the service fails, and what a failure means. */
+import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
@@ -101,20 +102,12 @@ export function apiErrorStatus(error: unknown): number | undefined {
   return digits === undefined ? undefined : Number(digits);
 }
 
-/** An outage of the service, with the line that tells an agent about it. */
-export interface ApiFailure {
-  kind: 'routing' | 'http' | 'network';
-  status: number | null;
-  detail: string;
-  line: string;
-}
-
 const ROUTING_FAILURE = /account routing (?:unavailable|lookup failed)/i;
 const TIMED_OUT = /took longer than \d+ seconds/i;
 const UNREACHABLE = /couldn'?t reach|fetch failed|ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|network/i;
 
 /** The outage that a failed request shows, or null when it shows none, as with a 403 or a 404. */
-export function classifyApiFailure(error: unknown): ApiFailure | null {
+export function classifyApiFailure(error: unknown): ServerFailure | null {
   const message = errorMessage(error);
   const status = apiErrorStatus(error) ?? null;
   const serverStatus = status !== null && status >= 500 ? status : null;
@@ -128,7 +121,7 @@ export function classifyApiFailure(error: unknown): ApiFailure | null {
   return null;
 }
 
-function outage(kind: ApiFailure['kind'], status: number | null, detail: string): ApiFailure {
+function outage(kind: ServerFailure['kind'], status: number | null, detail: string): ServerFailure {
   return { kind, status, detail, line: backendUnreachableNotice(detail) };
 }
 

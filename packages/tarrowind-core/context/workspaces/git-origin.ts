@@ -1,0 +1,79 @@
+/** Finds checkouts and their origin remotes by reading Git's files, without running git. Nothing here fails. */
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
+import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
+
+const MAX_METADATA_BYTES = 65_536;
+const MAX_CHILDREN = 64;
+
+const GITDIR_LINE = /^gitdir:(.+)$/m;
+const SECTION_HEADER = /^\s*\[/;
+const ORIGIN_HEADER = /^\s*\[remote\s+"origin"\]\s*(?:[#;].*)?$/;
+const URL_LINE = /^\s*url\s*=(.*)$/;
+
+/** The nearest folder at or above this one that holds `.git`; without one, the folder itself. */
+export async function findGitRoot(folder: string): Promise<string> {
+  const start = resolve(folder);
+  for (const level of foldersUpward(start)) {
+    const entry = await stat(join(level, '.git')).catch(() => undefined);
+    if (entry?.isDirectory() || entry?.isFile()) return level;
+  }
+  return start;
+}
+
+/** The normalised origin of the repository that holds a folder. */
+export async function readOriginRemote(folder: string): Promise<string | null> {
+  for (let level = resolve(folder); ; level = dirname(level)) {
+    const checkout = await readCheckout(level);
+    if (checkout || dirname(level) === level) return checkout?.origin ?? null;
+  }
+}
+
+/** A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. */
+export async function collectGitRemotes(folder: string): Promise<string[]> {
+  const own = await readOriginRemote(folder);
+  if (own) return [own];
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const children = entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
+    .slice(0, MAX_CHILDREN);
+  const checkouts = await Promise.all(children.map(({ name }) => readCheckout(resolve(folder, name))));
+  return [...new Set(checkouts.flatMap((checkout) => checkout?.origin ?? []))];
+}
+
+/** Undefined when this very folder has no `.git`. */
+async function readCheckout(root: string): Promise<{ origin: string | null } | undefined> {
+  const dotGit = join(root, '.git');
+  const entry = await lstat(dotGit).catch(() => undefined);
+  if (!entry) return undefined;
+  const gitDir = entry.isDirectory() ? dotGit : await followGitFile(dotGit);
+  const config = gitDir && (await readConfig(gitDir));
+  return { origin: config ? originIn(config) : null };
+}
+
+async function followGitFile(dotGit: string): Promise<string | undefined> {
+  const pointer = await readBoundedFileNoFollow(dotGit, MAX_METADATA_BYTES);
+  const path = pointer.kind === 'ok' ? GITDIR_LINE.exec(pointer.text)?.[1]?.trim() : undefined;
+  return path && resolve(dirname(dotGit), path);
+}
+
+/** A worktree shares the configuration of the repository that its `commondir` names. */
+async function readConfig(gitDir: string): Promise<string | undefined> {
+  const common = await readBoundedFileNoFollow(join(gitDir, 'commondir'), MAX_METADATA_BYTES);
+  if (common.kind === 'invalid') return undefined;
+  const owner = common.kind === 'ok' ? resolve(gitDir, common.text.trim()) : gitDir;
+  const config = await readBoundedFileNoFollow(join(owner, 'config'), MAX_METADATA_BYTES);
+  return config.kind === 'ok' ? config.text : undefined;
+}
+
+function originIn(config: string): string | null {
+  let inOrigin = false;
+  for (const line of config.split(/\r?\n/)) {
+    if (SECTION_HEADER.test(line)) inOrigin = ORIGIN_HEADER.test(line);
+    const url = inOrigin ? URL_LINE.exec(line)?.[1] : undefined;
+    if (url !== undefined) return normaliseGitRemote(url.trim().replace(/^"(.*)"$/, '$1'));
+  }
+  return null;
+}

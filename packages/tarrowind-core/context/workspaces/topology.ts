@@ -1,0 +1,78 @@
+/** Where a folder stands among the checkouts and worktrees of its repository, as the disk says now. */
+import type {
+  BindingMode,
+  WorkspaceRecord,
+  WorkspaceRow,
+  WorkspaceTopology,
+} from '@tarrowind/shared/app-records/workspaces.ts';
+import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+
+type Folder = Pick<WorkspaceRecord, 'root' | 'project_id'>;
+
+/** A binding with the canonical folder that holds it. */
+export interface LocalBinding extends WorkspaceBinding {
+  root: string;
+}
+
+export async function findLocalBinding(folder: string): Promise<LocalBinding | undefined> {
+  const found = await findWorkspaceBinding(folder);
+  return found && { ...found.binding, root: await realPathOrAbsolute(found.workspaceRoot) };
+}
+
+export async function workspaceTopologyOf(folder: Folder): Promise<WorkspaceTopology> {
+  return (await readWorkspaceTopology(folder)).topology;
+}
+
+/** A record with its topology, and with what the binding files say now in place of what was recorded. */
+export async function workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow> {
+  const { topology, localBinding } = await readWorkspaceTopology(record);
+  const { account_id, project_id } = localBinding ?? record;
+  return {
+    ...record,
+    explicitly_bound: localBinding !== undefined,
+    binding_root: localBinding?.root ?? null,
+    account_id,
+    project_id,
+    ...topology,
+  };
+}
+
+async function readWorkspaceTopology(
+  folder: Folder,
+): Promise<{ topology: WorkspaceTopology; localBinding: LocalBinding | undefined }> {
+  const root = await realPathOrAbsolute(folder.root);
+  const [missing, git, localBinding] = await Promise.all([
+    isMissing(root).catch(() => false),
+    resolveGitWorkspaceIdentity(root),
+    findLocalBinding(root),
+  ]);
+  const repository = await realPathOrAbsolute(git.repository_root);
+  const repositoryBinding = repository === root ? localBinding : await findLocalBinding(repository);
+  const owner =
+    repositoryBinding && isSameOrInside(repository, repositoryBinding.root) ? repositoryBinding.root : repository;
+  const place = {
+    canonical_root: root,
+    root_exists: !missing,
+    repository_root: repository,
+    owner_root: owner,
+    is_owner: samePath(root, owner),
+    is_git_worktree: git.state === 'worktree',
+    git_topology: git.state,
+  };
+  return { topology: { ...place, binding_mode: bindingMode(place, localBinding, folder.project_id) }, localBinding };
+}
+
+function bindingMode(
+  place: Omit<WorkspaceTopology, 'binding_mode'>,
+  binding: LocalBinding | undefined,
+  projectId: string | null,
+): BindingMode {
+  if (!binding) return projectId ? 'automatic' : 'none';
+  if (!samePath(binding.root, place.canonical_root)) return 'inherited';
+  if (place.is_git_worktree) return 'worktree-local';
+  return place.is_owner ? 'owner' : 'inherited';
+}

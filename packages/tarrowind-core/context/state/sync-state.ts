@@ -1,0 +1,84 @@
+/** `state.json`: what was last synced of each document file. Other programs of the service change it too. */
+import { stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { makeFolder, removeFolder } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { writeStateFile } from './state-file.ts';
+
+export interface SyncedDocumentEntry {
+  document_id: string;
+  version_id: string;
+  version_number: number;
+  /** The SHA-256 of the file's text as the last sync left it. */
+  content_hash: string;
+  last_synced_at: string;
+  scope: string;
+  kind: string;
+}
+
+/** Members that are not named here are carried through every update. */
+export interface SyncState {
+  /** By the file's path below an agent's home, such as "plans/<file name>". Other writers' fields are unchecked. */
+  documents: Record<string, SyncedDocumentEntry>;
+  /** By absolute path: the plan files that another program is about to push. */
+  plan_push_queue?: Record<string, unknown>;
+  /** By session id, as another program recorded them. */
+  session_features?: Record<string, unknown>;
+}
+
+const LOCK_STALE_MS = 2000;
+const LOCK_WAIT_MS = 2000;
+const LOCK_RETRY_MS = 50;
+
+const statePath = () => userConfigPath('state.json');
+const lockPath = () => `${statePath()}.lock`;
+const updates = new SerialQueue();
+
+/** A state of the caller's own; an empty one when the file is missing or malformed. */
+export async function readSyncState(): Promise<SyncState> {
+  const stored = await readJsonFile(statePath());
+  if (!isRecord(stored)) return { documents: {} };
+  const entries = Object.entries(isRecord(stored.documents) ? stored.documents : {});
+  const documents = Object.fromEntries(entries.filter(([, entry]) => isRecord(entry)));
+  return { ...stored, documents: documents as SyncState['documents'] };
+}
+
+/** Applies a change to a fresh read and writes it. The lock is advisory: after two seconds it goes ahead without. */
+export function updateSyncState(change: (state: SyncState) => void): Promise<SyncState> {
+  return updates.run(async () => {
+    const locked = await acquireSyncStateLock();
+    try {
+      const state = await readSyncState();
+      change(state);
+      await writeStateFile(statePath(), state);
+      return state;
+    } finally {
+      if (locked) await releaseSyncStateLock();
+    }
+  });
+}
+
+async function acquireSyncStateLock(): Promise<boolean> {
+  const deadline = Date.now() + LOCK_WAIT_MS;
+  await ensureFolder(userConfigPath()).catch(() => {});
+  do {
+    try {
+      await makeFolder(lockPath());
+      return true;
+    } catch {
+      const holder = await stat(lockPath()).catch(() => undefined);
+      if (!holder) continue;
+      if (Date.now() - holder.mtimeMs > LOCK_STALE_MS) await releaseSyncStateLock();
+      else await sleep(LOCK_RETRY_MS);
+    }
+  } while (Date.now() < deadline);
+  return false;
+}
+
+async function releaseSyncStateLock(): Promise<void> {
+  await removeFolder(lockPath()).catch(() => {});
+}

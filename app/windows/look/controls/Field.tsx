@@ -1,0 +1,39 @@
+import type { ComponentChildren, ComponentProps } from 'preact';
+import { classes } from '../classes.ts';
+import './field.css';
+
+/** Names the one `TextInput`, `TextArea` or `Select` inside it. */
+export function Field({ label, children }: { label: string; children: ComponentChildren }) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child.
+    <label class="field">
+      <span class="field-label">{label}</span>
+      {children}
+    </label>
+  );
+}
+
+interface Typed {
+  value: string;
+  /** Called at every keystroke. */
+  onChange(value: string): void;
+  class?: string;
+}
+
+type Others<Tag extends 'input' | 'textarea'> = Omit<ComponentProps<Tag>, keyof Typed | 'type' | 'role' | 'list'>;
+
+export function TextInput({ onChange, class: own, ...rest }: Typed & Others<'input'>) {
+  return (
+    <input
+      type="text"
+      autocomplete="off"
+      {...rest}
+      class={classes('input', own)}
+      onInput={(event) => onChange(event.currentTarget.value)}
+    />
+  );
+}
+
+export function TextArea({ onChange, class: own, ...rest }: Typed & Others<'textarea'>) {
+  return <textarea {...rest} class={classes('input', own)} onInput={(event) => onChange(event.currentTarget.value)} />;
+}

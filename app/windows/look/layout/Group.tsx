@@ -1,0 +1,24 @@
+import type { ComponentChildren } from 'preact';
+import { useId } from 'preact/hooks';
+import './group.css';
+
+interface GroupProps {
+  title: string;
+  /** Small, quiet buttons at the title's end. */
+  actions?: ComponentChildren;
+  children: ComponentChildren;
+}
+
+/** A titled part of a view, which a screen reader can jump to. */
+export function Group({ title, actions, children }: GroupProps) {
+  const id = useId();
+  return (
+    <section class="group" aria-labelledby={id}>
+      <div class="group-head">
+        <h2 id={id}>{title}</h2>
+        {actions}
+      </div>
+      {children}
+    </section>
+  );
+}

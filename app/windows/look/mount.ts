@@ -1,0 +1,8 @@
+import { type ComponentChild, render } from 'preact';
+import './tokens.css';
+import './base.css';
+
+/** Draws a window's page, with the colours and base styles that all windows share. */
+export function mount(page: ComponentChild): void {
+  render(page, document.body);
+}

@@ -1,0 +1,48 @@
+import type { ComponentChildren } from 'preact';
+import { useId, useLayoutEffect, useRef } from 'preact/hooks';
+import './dialog.css';
+
+interface DialogProps {
+  title: string;
+  description?: string | undefined;
+  /** Escape asks for this. Leave it out while the dialog must stay. */
+  onClose?: (() => void) | undefined;
+  /** The buttons, the main one last. */
+  actions: ComponentChildren;
+  role?: 'dialog' | 'alertdialog';
+  children?: ComponentChildren;
+}
+
+/** A modal dialog, open for as long as it is drawn. Its title takes the focus, which afterwards returns whence it came. */
+export function Dialog({ title, description, onClose, actions, role = 'dialog', children }: DialogProps) {
+  const id = useId();
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const element = dialog.current;
+    element?.showModal();
+    element?.querySelector('h2')?.focus({ preventScroll: true });
+    return () => element?.close();
+  }, []);
+
+  return (
+    <dialog
+      ref={dialog}
+      class="dialog"
+      role={role}
+      // Refusing `cancel` would not do: the browser closes a dialog at the second Escape all the same.
+      closedby={onClose ? 'closerequest' : 'none'}
+      onClose={onClose}
+      aria-labelledby={`${id}-title`}
+      aria-describedby={description && `${id}-description`}
+    >
+      <header>
+        <h2 id={`${id}-title`} tabIndex={-1}>
+          {title}
+        </h2>
+        {description && <p id={`${id}-description`}>{description}</p>}
+      </header>
+      {children && <div class="dialog-body stack">{children}</div>}
+      <footer class="cluster">{actions}</footer>
+    </dialog>
+  );
+}

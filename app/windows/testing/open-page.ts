@@ -1,0 +1,56 @@
+import { basename } from 'node:path';
+import type { Browser, Locator, Page } from 'playwright-core';
+import { afterAll, expect, onTestFinished } from 'vitest';
+import { builtPages } from './built-pages.ts';
+import {
+  launchBrowser,
+  type PageAnswers,
+  type PageName,
+  type PageOptions,
+  type ShownPage,
+  showPage,
+} from './show-page.ts';
+
+let launched: Promise<Browser> | undefined;
+
+afterAll(async () => (await launched)?.close());
+
+/**
+ * Opens a window's page for the running test, which fails if the page throws or breaks the content security policy.
+ * A request that the test does not answer fails in the page.
+ *
+ * @example
+ * const { page, callsOf, picture } = await openPage('remember', { save: () => ({ ok: true }) });
+ * await page.getByRole('textbox').fill('Deploy on Fridays');
+ * await picture('/tmp/remember.png', { scheme: 'dark' });
+ */
+export async function openPage<Name extends PageName>(
+  name: Name,
+  answers: PageAnswers<Name> = {},
+  options: PageOptions = {},
+): Promise<ShownPage<Name>> {
+  const file = options.file ?? `${name}.html`;
+  launched ??= launchBrowser();
+  const [browser, folder] = await Promise.all([launched, builtPages(file)]);
+  const shown = await showPage({ browser, folder }, name, answers, { ...options, file: basename(file) });
+  onTestFinished(async () => {
+    await shown.page.context().close();
+    expect(shown.problems).toEqual([]);
+  });
+  return shown;
+}
+
+/** Waits until the keyboard focus is on the element. */
+export async function expectFocusOn(element: Locator): Promise<void> {
+  await expect.poll(() => element.evaluate((node) => node === document.activeElement)).toBe(true);
+}
+
+/** The names of the buttons in sight, in order; an inactive one stands in brackets. */
+export function buttonsOf(within: Page | Locator): Promise<string[]> {
+  return within.getByRole('button').evaluateAll((buttons) =>
+    buttons.map((button) => {
+      const name = button.ariaLabel ?? button.textContent;
+      return button.matches(':disabled, [aria-disabled="true"]') ? `(${name})` : name;
+    }),
+  );
+}

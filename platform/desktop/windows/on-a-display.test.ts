@@ -1,8 +1,11 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
+
+// A busy machine starts a browser slowly.
+vi.setConfig({ testTimeout: 90_000 });
 
 const hasTools = ['Xvfb', 'openbox', 'xdotool'].every((tool) => spawnSync('which', [tool]).status === 0);
 
@@ -36,7 +39,7 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
   window.on('close-requested', (event) => ++asked === 1 && event.preventDefault());
   xdotool('key', 'alt+F4');
   await expect.poll(() => asked).toBe(1);
-  expect(await page.title()).toBe('Window one');
+  expect(await page.evaluate(() => document.title)).toBe('Window one');
   xdotool('key', 'alt+F4');
   await expect.poll(() => driver.openFiles()).toEqual([]);
 });

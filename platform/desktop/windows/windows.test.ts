@@ -9,6 +9,9 @@ import { browserProcesses } from '../testing/browser-processes.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
 
+// A busy machine starts a browser slowly.
+vi.setConfig({ testTimeout: 90_000 });
+
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
   ask(...values: unknown[]): Promise<unknown>;
@@ -24,6 +27,11 @@ function eventsOf(window: DesktopWindow): string[] {
   return heard;
 }
 
+async function expectBrowserGone(profile: string): Promise<void> {
+  await expect.poll(() => existsSync(profile), { timeout: 30_000 }).toBe(false);
+  await expect.poll(() => browserProcesses(profile)).toEqual([]);
+}
+
 describe('the life of windows', () => {
   test('a cancelled close, a crashed page and a killed browser are each heard, and the next window is fresh', async () => {
     const { desktop, driver } = drivenDesktop();
@@ -35,7 +43,7 @@ describe('the life of windows', () => {
     one.on('close-requested', (event) => event.preventDefault());
     await (await driver.page('one.html')).close({ runBeforeUnload: true });
     await expect.poll(() => heard[0]).toEqual(['close-requested']);
-    expect(await (await driver.page('one.html')).title()).toBe('Window one');
+    expect(await (await driver.page('one.html')).evaluate(() => document.title)).toBe('Window one');
 
     const doomed = await driver.page('two.html');
     (await doomed.context().newCDPSession(doomed)).send('Page.crash').catch(() => {});
@@ -52,7 +60,7 @@ describe('the life of windows', () => {
     await expect.poll(() => driver.openFiles()).toEqual(['one.html']);
     await (await driver.page('one.html')).close({ runBeforeUnload: true });
     await expect.poll(() => fresh).toEqual(['close-requested', 'closed']);
-    await expect.poll(() => [existsSync(profile), browserProcesses(profile)]).toEqual([false, []]);
+    await expectBrowserGone(profile);
   });
 
   test('the browser starts with the first window, and ends ten seconds after the last', async () => {
@@ -71,7 +79,7 @@ describe('the life of windows', () => {
     second.close();
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
-    await expect.poll(() => [existsSync(profile), browserProcesses(profile)]).toEqual([false, []]);
+    await expectBrowserGone(profile);
   });
 
   test('loading fails for a missing page and for a window that is destroyed first', async () => {

@@ -27,7 +27,7 @@ export interface DesktopOptions extends ApplicationFacts {
  * await window.show();
  */
 export function createDesktop(options: DesktopOptions): DesktopPlatform {
-  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+  const headless = isHeadless();
   const test = testMode(options);
   const site = { origin: PAGES_ORIGIN, folder: options.pages };
   const host = new BrowserHost({ headless, onDebuggable: test && ((profile) => test.announceBrowser(profile)) });
@@ -52,6 +52,10 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
     opener: { ...system.opener, copyText: (text) => host.copyText(text) },
     dispose,
   };
+}
+
+export function isHeadless(): boolean {
+  return process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
 }
 
 /** A debugging port would let anybody on this computer act as the user, so an installed app never opens one. */

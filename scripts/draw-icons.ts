@@ -1,5 +1,5 @@
 /** Makes the app's and the tray's images from `app/assets/mark.svg`: `node scripts/draw-icons.ts`. They are committed. */
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findBrowserProgram } from '@tarrowind/platform/desktop/windows/browser-program.ts';
 import { chromium } from 'playwright-core';
@@ -19,5 +19,19 @@ for (const { file, size, margin } of IMAGES) {
   const page = await browser.newPage({ viewport: { width: size, height: size } });
   const style = `body { margin: ${margin}px } svg { display: block; width: 100%; height: auto }`;
   await page.setContent(`<style>${style}</style>${mark}`);
-  await page.screenshot({ path: join(ASSETS, file), omitBackground: true });
+  const png = await page.screenshot({ path: join(ASSETS, file), omitBackground: true });
+  // The tray reads bare pixels, which spares the resident app a decoder.
+  if (file.includes('tray')) {
+    const pixels = await page.evaluate(pixelsOf, [...png]);
+    await writeFile(join(ASSETS, file.replace('.png', '.rgba')), Uint8Array.from(pixels));
+  }
+}
+
+/** Runs in the page. */
+async function pixelsOf(png: number[]): Promise<number[]> {
+  const image = await createImageBitmap(new Blob([Uint8Array.from(png)]));
+  const context = new OffscreenCanvas(image.width, image.height).getContext('2d');
+  if (!context) throw new Error('This browser cannot draw on a canvas.');
+  context.drawImage(image, 0, 0);
+  return [...context.getImageData(0, 0, image.width, image.height).data];
 }

@@ -96,7 +96,7 @@ export class Engine {
     this.tokens = tokens;
     this.services = buildServices(modules, this.#core);
     this.status = new StatusFacade(version, tokens, this.services, this.pluginRuntime);
-    this.account = new AccountFacade(tokens);
+    this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log);
   }

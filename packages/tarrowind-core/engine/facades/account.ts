@@ -5,13 +5,16 @@ import { createAccountApiClient } from '../account/account-clients.ts';
 import { openApiContext } from '../account/api-context.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { ApiClient } from '../api/client.ts';
+import type { Sync, SyncPassResult } from '../services/workspaces.ts';
 
-/** Who is signed in, and signing in and out. */
+/** Who is signed in, signing in and out, and a sync of the account on demand. */
 export class AccountFacade {
   readonly #tokens: TokenKeeper;
+  readonly #sync: Sync | undefined;
 
-  constructor(tokens: TokenKeeper) {
+  constructor(tokens: TokenKeeper, sync: Sync | undefined) {
     this.#tokens = tokens;
+    this.#sync = sync;
   }
 
   async getAccountSummary(): Promise<AccountSummary> {
@@ -35,6 +38,11 @@ export class AccountFacade {
 
   signOut(): Promise<void> {
     return this.#tokens.signOut();
+  }
+
+  async syncNow(reason: string): Promise<SyncPassResult> {
+    if (!this.#sync) throw new Error('Sync is not available in this build.');
+    return this.#sync.syncNow(reason);
   }
 
   accountApi(accountId: string): Promise<ApiClient> {

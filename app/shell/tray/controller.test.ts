@@ -1,0 +1,266 @@
+import { recordingModules } from '@tarrowind/core/engine/testing/recording-modules.ts';
+import { startEngine } from '@tarrowind/core/engine/testing/start-engine.ts';
+import type { MenuItem, Tray, TrayOptions } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { lacksPrograms, startSessionBus, startSystem } from '@tarrowind/platform/desktop/testing/private-session.ts';
+import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
+import { TrayController, type TraySources } from './controller.ts';
+import { integration } from './testing/records.ts';
+
+const READY = 'Vextal Tarrowind — Ready · Agents: Idle';
+const PRIVATE = 'Vextal Tarrowind — Ready · Private mode on · Agents: Idle';
+const UNAVAILABLE = 'Vextal Tarrowind — Status unavailable · Agents: Idle';
+const SIGNED_OUT = 'Vextal Tarrowind — Sign-in or sync attention needed · Agents: Idle';
+
+const shellActions = () => ({ openOnboarding: vi.fn(), openManager: vi.fn(), openRemember: vi.fn(), quit: vi.fn() });
+
+async function signedInEngine() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const { modules, calls } = recordingModules();
+  return { standIn, calls, ...(await startEngine(modules)) };
+}
+
+/** A tray that only keeps what it is given. */
+class KeptTray implements Tray {
+  readonly toolTips: string[] = [];
+  items: MenuItem[] = [];
+  destroyed = false;
+
+  setImage() {}
+  setTitle() {}
+  setToolTip(text: string) {
+    this.toolTips.push(text);
+  }
+  setMenu(items: readonly MenuItem[]) {
+    this.items = items.flatMap((item) => (item.type === 'submenu' ? [item, ...item.items] : [item]));
+  }
+  destroy() {
+    this.destroyed = true;
+  }
+
+  toolTip = () => this.toolTips.at(-1);
+  labels = () => this.items.flatMap((item) => ('label' in item ? [item.label] : []));
+
+  click(start: string) {
+    const item = this.items.find((item) => 'label' in item && item.label.startsWith(start));
+    (item as { onClick(): void }).onClick();
+  }
+}
+
+async function setUp(sources?: TraySources) {
+  const running = await signedInEngine();
+  const tray = new KeptTray();
+  const openTray = async ({ toolTip }: TrayOptions) => {
+    tray.setToolTip(toolTip);
+    return tray;
+  };
+  const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(new Error('No browser.')) };
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: Date.now() });
+  const controller = new TrayController(running.engine, shellActions(), { openTray, opener }, sources);
+  onTestFinished(() => controller.stop());
+  return { ...running, tray, controller };
+}
+
+test('starts gray, follows the engine by one timer when it has no other sources, and leaves none behind', async () => {
+  const { engine, tray, controller } = await setUp();
+  await controller.start();
+  expect(tray.toolTips).toEqual(['Vextal Tarrowind — Starting', READY]);
+  expect(tray.labels()).toEqual(expect.arrayContaining(['Integrations: 0/0 ready…', 'Remember something…']));
+  expect(vi.getTimerCount()).toBe(1);
+
+  await engine.account.signOut();
+  vi.advanceTimersByTime(15_000);
+  await expect.poll(tray.toolTip).toBe(SIGNED_OUT);
+  controller.stop();
+  expect([tray.destroyed, vi.getTimerCount()]).toEqual([true, 0]);
+});
+
+test('a failed status read shows red, over the last menu if there is one, until the next good read', async () => {
+  const { engine, tray, controller } = await setUp();
+  const read = vi.spyOn(engine.status, 'buildStatus').mockRejectedValueOnce(new Error('broken'));
+  await controller.start();
+  expect([tray.toolTip(), tray.items.length]).toEqual([UNAVAILABLE, 5]);
+  await controller.refresh();
+  expect(tray.toolTip()).toBe(READY);
+  const healthy = tray.labels();
+
+  read.mockRejectedValueOnce(new Error('broken'));
+  await controller.refresh();
+  expect(tray.toolTip()).toBe(UNAVAILABLE);
+  expect(tray.labels()).toEqual(healthy.toSpliced(4, 0, 'Status unavailable'));
+});
+
+test('a click syncs, and what fails goes to the log', async () => {
+  const { standIn, engine, log, tray, controller } = await setUp();
+  await controller.start();
+  const syncNow = vi.fn().mockRejectedValue(new Error('Offline.'));
+  engine.services.workspaces!.sync.syncNow = syncNow;
+  await standIn.update('accounts', standIn.demo.accountId, { private_allowed: false });
+  for (const label of ['Sync:', 'Private for 1 hour', 'Email']) tray.click(label);
+  await expect
+    .poll(() => log.lines)
+    .toEqual(
+      expect.arrayContaining([
+        'debug tray sync failed: Offline.',
+        expect.stringContaining('debug private mode change failed: '),
+        'debug opening from the tray failed: No browser.',
+      ]),
+    );
+  expect(syncNow).toHaveBeenCalledExactlyOnceWith('tray');
+  expect(tray.toolTips).not.toContain(PRIVATE);
+});
+
+test('shows what it is told and what its sources say', async () => {
+  const activity = { running: 0, waiting: 0 };
+  let summary: string | null = null;
+  const { tray, controller } = await setUp({
+    nativeAgentActivity: () => activity,
+    signedInAccountIsFeryl: async () => true,
+    traySummary: () => summary,
+  });
+  await controller.start();
+  expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
+
+  vi.advanceTimersByTime(500);
+  expect(tray.toolTips).toHaveLength(2);
+  activity.waiting = 1;
+  vi.advanceTimersByTime(500);
+  expect(tray.labels()).toContain('1 task needs approval…');
+
+  summary = 'Synced';
+  controller.noteFerylReport();
+  await expect.poll(tray.labels).toContain('Synced');
+  controller.setAppUpdateState({ phase: 'available', availableVersion: '2.0.0' } as AppUpdateState);
+  await expect.poll(tray.labels).toContain('Tarrowind 2.0.0 available…');
+  controller.setNativeMemoryState({ drift: { kind: 'managed-with-live-memory', dirs: ['a'] } } as NativeMemoryState);
+  await expect.poll(tray.labels).toContain('Memory: 1 project not ingested…');
+});
+
+test('takes one inventory at a time, again after five minutes, and keeps its list when one fails', async () => {
+  const first = Promise.withResolvers<IntegrationInspection[]>();
+  const inspectIntegrations = vi.fn().mockReturnValueOnce(first.promise).mockRejectedValue(new Error('Busy.'));
+  const { log, tray, controller } = await setUp({ inspectIntegrations });
+  await controller.start();
+  expect(tray.labels()).toContain('Integrations: checking…');
+  const joined = controller.refreshIntegrations();
+  first.resolve([integration()]);
+  await joined;
+  expect(tray.labels()).toContain('Integrations: 1/1 ready…');
+
+  vi.setSystemTime(Date.now() + 299_999);
+  await controller.refresh();
+  expect(inspectIntegrations).toHaveBeenCalledOnce();
+  vi.setSystemTime(Date.now() + 1);
+  await controller.refresh();
+  await expect.poll(() => log.lines).toContain('debug integration inventory failed: Busy.');
+  await controller.refresh();
+  expect(inspectIntegrations).toHaveBeenCalledTimes(2);
+  expect(tray.labels()).toContain('Integrations: 1/1 ready…');
+});
+
+describe('a slow refresh', () => {
+  async function startSlowly() {
+    const edition = Promise.withResolvers<boolean>();
+    const signedInAccountIsFeryl = vi.fn(() => edition.promise);
+    const running = await setUp({ signedInAccountIsFeryl });
+    const started = running.controller.start();
+    await expect.poll(() => signedInAccountIsFeryl).toHaveBeenCalled();
+    const finish = () => {
+      edition.reject(new Error('Timed out.'));
+      return started;
+    };
+    return { ...running, finish };
+  }
+
+  test('does not undo a later one', async () => {
+    const { engine, tray, controller, finish } = await startSlowly();
+    await engine.account.signOut();
+    await controller.refresh();
+    await finish();
+    expect(tray.toolTip()).toBe(SIGNED_OUT);
+  });
+
+  test('paints nothing after a stop', async () => {
+    const { tray, controller, finish } = await startSlowly();
+    controller.stop();
+    await finish();
+    expect([tray.toolTips.length, vi.getTimerCount()]).toEqual([1, 0]);
+  });
+});
+
+test('a stop while the icon is being opened takes it away again', async () => {
+  const { tray, controller } = await setUp();
+  const started = controller.start();
+  controller.stop();
+  await started;
+  expect([tray.destroyed, vi.getTimerCount()]).toEqual([true, 0]);
+});
+
+test('a mode that ends beyond the reach of a timer does not set one off at once', async () => {
+  const { standIn, tray, controller } = await setUp();
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: '2999-01-01T00:00:00.000Z' });
+  await controller.start();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(tray.toolTips.slice(1)).toEqual([PRIVATE]);
+});
+
+describe.skipIf(lacksPrograms('dbus-daemon'))('on a Linux panel', () => {
+  async function startOnPanel() {
+    const running = await signedInEngine();
+    await startSessionBus();
+    const host = await TrayHost.start();
+    const actions = shellActions();
+    const controller = new TrayController(running.engine, actions, startSystem().system);
+    onTestFinished(() => controller.stop());
+    await controller.start();
+    const toolTip = async () => ((await host.readIcon()).ToolTip as string[])[2];
+    const image = async () => (await host.readIcon()).IconPixmap;
+    return { ...running, host, actions, controller, toolTip, image };
+  }
+
+  test('a click on a mode reaches the service, and one on the icon opens the manager', async () => {
+    const { standIn, host, actions, controller, toolTip } = await startOnPanel();
+    const modes = async () => (await host.readMenu()).flatMap(({ children }) => children);
+    const choose = async (label: string) => host.clickItem((await modes()).find((item) => item.label === label)!);
+    const account = async () => (await standIn.read('accounts', { id: standIn.demo.accountId }))[0];
+
+    await choose('Private');
+    await expect.poll(toolTip).toBe(PRIVATE);
+    expect(await account()).toMatchObject({ private_until: 'infinity', private_level: 'private' });
+    expect((await modes()).filter((item) => item['toggle-state'])).toMatchObject([{ label: 'Private' }]);
+    await choose('Normal');
+    await expect.poll(toolTip).toBe(READY);
+    expect(await account()).toMatchObject({ private_until: null });
+
+    await host.clickIcon();
+    expect(actions.openManager).toHaveBeenCalledExactlyOnceWith();
+    controller.stop();
+    await expect.poll(() => host.hasIcon()).toBe(false);
+  });
+
+  test('the ring ends on time while the service is down', async () => {
+    const { standIn, engine, controller, toolTip, image } = await startOnPanel();
+    const withoutRing = await image();
+    const private_until = new Date(Date.now() + 50_000).toISOString();
+    await standIn.update('accounts', standIn.demo.accountId, { private_until });
+    await engine.privateMode.getPrivateMode({ fresh: true });
+    await standIn.stop();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.parse(private_until) - 10_000 });
+    await controller.refresh();
+    // From here on no read ever answers, so only the clock can end the ring.
+    const read = vi.spyOn(engine.privateMode, 'getPrivateMode').mockReturnValue(new Promise(() => {}));
+
+    vi.advanceTimersByTime(9999);
+    expect(await toolTip()).toBe(PRIVATE);
+    expect(await image()).not.toEqual(withoutRing);
+    vi.advanceTimersByTime(1);
+    expect(await toolTip()).toBe(READY);
+    expect(await image()).toEqual(withoutRing);
+    expect(read).toHaveBeenCalled();
+  });
+});

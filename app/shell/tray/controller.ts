@@ -1,0 +1,230 @@
+import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { activePrivateModeState } from '../../windows/bridge/records/active-private-mode.ts';
+import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
+import { isAccountReady } from '../setup/identity.ts';
+import { TrayIcons } from './icon.ts';
+import { buildMenu, type MenuActions, type TrayActions } from './menu.ts';
+import { type AgentActivity, type TrayState, trayAppearance, trayTooltip } from './status.ts';
+
+const STATUS_REFRESH_MS = 15_000;
+const ACTIVITY_REFRESH_MS = 500;
+const INVENTORY_REFRESH_MS = 5 * 60_000;
+/** A timer that is set for longer fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** What the tray shows of the services that the app can run without. One that is absent is never polled. */
+export interface TraySources {
+  inspectIntegrations?: () => Promise<readonly IntegrationInspection[]>;
+  nativeAgentActivity?: () => AgentActivity;
+  signedInAccountIsFeryl?: () => Promise<boolean>;
+  /** The last memory sync in one line. */
+  traySummary?: () => string | null;
+}
+
+type TrayDesktop = Pick<DesktopSystem, 'openTray' | 'opener'>;
+
+/** What one refresh learnt from the engine. */
+interface Reading {
+  status: DaemonStatus;
+  privacy: PrivateModeState | undefined;
+  feryl: boolean;
+}
+
+/**
+ * Owns the tray icon with its tooltip and menu, and keeps them true. A stopped controller does not start again.
+ *
+ * @example
+ * const tray = new TrayController(engine, { openOnboarding, openManager, openRemember, quit }, desktop);
+ * await tray.start();
+ */
+export class TrayController {
+  readonly #engine: Engine;
+  readonly #actions: MenuActions;
+  readonly #desktop: TrayDesktop;
+  readonly #sources: TraySources;
+  readonly #inventory = new SingleFlight<void>();
+  readonly #timers: NodeJS.Timeout[] = [];
+  #modeExpiryTimer: NodeJS.Timeout | undefined;
+  #shown: { tray: Tray; icons: TrayIcons } | undefined;
+  #stopped = false;
+
+  #refreshesBegun = 0;
+  #newestRefreshShown = 0;
+  #lastStatus: Reading | undefined;
+  #statusUnavailable = false;
+  #activity: AgentActivity = { running: 0, waiting: 0 };
+  #integrationStatuses: readonly IntegrationInspection[] = [];
+  #integrationCheckedAt = 0;
+  #appUpdateState: AppUpdateState | undefined;
+  #drift: NativeMemoryDrift | undefined;
+
+  constructor(engine: Engine, actions: TrayActions, desktop: TrayDesktop, sources: TraySources = {}) {
+    this.#engine = engine;
+    this.#desktop = desktop;
+    this.#sources = sources;
+    this.#actions = {
+      ...actions,
+      openAddress: (address) => this.#logFailure('opening from the tray', desktop.opener.openAddress(address)),
+      syncNow: () => this.#thenRefresh('tray sync', engine.account.syncNow('tray')),
+      setPrivateMode: (duration, level) =>
+        this.#thenRefresh('private mode change', engine.privateMode.setPrivateMode(duration, level)),
+    };
+  }
+
+  /** Shows the icon, and resolves when it tells the first status. */
+  async start(): Promise<void> {
+    const icons = await TrayIcons.load();
+    const tray = await this.#desktop.openTray({
+      image: icons.trayIcon('gray'),
+      toolTip: trayTooltip('gray'),
+      // On macOS a click belongs to the menu.
+      ...(process.platform !== 'darwin' && { onClick: () => this.#actions.openManager() }),
+    });
+    if (this.#stopped) return tray.destroy();
+    this.#shown = { tray, icons };
+
+    const { nativeAgentActivity } = this.#sources;
+    if (nativeAgentActivity) {
+      this.#refreshActivity(nativeAgentActivity());
+      this.#timers.push(setInterval(() => this.#refreshActivity(nativeAgentActivity()), ACTIVITY_REFRESH_MS));
+    }
+    await this.refresh();
+    if (!this.#stopped) this.#timers.push(setInterval(() => this.refreshInBackground(), STATUS_REFRESH_MS));
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    for (const timer of this.#timers) clearInterval(timer);
+    clearTimeout(this.#modeExpiryTimer);
+    this.#shown?.tray.destroy();
+    this.#shown = undefined;
+  }
+
+  /** Reads the status and shows it. When it cannot be read, the last one stays, marked as unavailable. */
+  async refresh(): Promise<void> {
+    if (!this.#shown) return;
+    if (this.#isInventoryDue()) void this.refreshIntegrations();
+    const turn = ++this.#refreshesBegun;
+    const reading = await this.#read();
+    // A slow service must not bring back what a later refresh has replaced, such as an account that has signed out.
+    if (turn < this.#newestRefreshShown) return;
+    this.#newestRefreshShown = turn;
+    this.#statusUnavailable = !reading;
+    this.#lastStatus = reading ?? this.#lastStatus;
+    this.#render();
+  }
+
+  refreshInBackground(): void {
+    void this.#refreshQuietly();
+  }
+
+  /** Takes stock of the integrations, or joins the inventory under way, and then refreshes. Never fails. */
+  async refreshIntegrations(): Promise<void> {
+    const { inspectIntegrations } = this.#sources;
+    if (inspectIntegrations) await this.#inventory.run(() => this.#takeInventory(inspectIntegrations));
+    await this.#refreshQuietly();
+  }
+
+  setAppUpdateState(state: AppUpdateState): void {
+    this.#appUpdateState = state;
+    this.refreshInBackground();
+  }
+
+  setNativeMemoryState(state: NativeMemoryState): void {
+    this.#drift = state.drift ?? undefined;
+    this.refreshInBackground();
+  }
+
+  noteFerylReport(): void {
+    this.refreshInBackground();
+  }
+
+  async #read(): Promise<Reading | undefined> {
+    const status = await this.#engine.status.buildStatus().catch(() => undefined);
+    if (!status || this.#stopped) return undefined;
+    if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
+    const [privacy, feryl = false] = await Promise.all([
+      this.#engine.privateMode.getPrivateMode().catch(() => undefined),
+      this.#sources.signedInAccountIsFeryl?.().catch(() => false),
+    ]);
+    return { status, privacy, feryl };
+  }
+
+  #refreshActivity({ running, waiting }: AgentActivity): void {
+    if (running === this.#activity.running && waiting === this.#activity.waiting) return;
+    this.#activity = { running, waiting };
+    this.#render();
+  }
+
+  #isInventoryDue(): boolean {
+    if (!this.#sources.inspectIntegrations || this.#inventory.current) return false;
+    return Date.now() - this.#integrationCheckedAt >= INVENTORY_REFRESH_MS;
+  }
+
+  async #takeInventory(inspect: () => Promise<readonly IntegrationInspection[]>): Promise<void> {
+    const keep = (found: readonly IntegrationInspection[]) => {
+      this.#integrationStatuses = found;
+    };
+    await this.#logFailure('integration inventory', inspect().then(keep));
+    this.#integrationCheckedAt = Date.now();
+  }
+
+  #render(): void {
+    if (!this.#shown) return;
+    const { tray, icons } = this.#shown;
+    const now = Date.now();
+    const state = this.#stateAt(now);
+    const { color, mode, activity, toolTip, title } = trayAppearance(state);
+    tray.setImage(icons.trayIcon(color, mode, activity));
+    if (process.platform === 'darwin') tray.setTitle(title);
+    tray.setToolTip(toolTip);
+    tray.setMenu(buildMenu(state, this.#actions, now));
+    this.#armModeExpiry(state.privacy?.until, now);
+  }
+
+  #stateAt(now: number): TrayState {
+    const { status, privacy, feryl } = this.#lastStatus ?? {};
+    const { inspectIntegrations, traySummary } = this.#sources;
+    const awaitsInventory = inspectIntegrations && this.#integrationCheckedAt === 0;
+    return {
+      status,
+      statusUnavailable: this.#statusUnavailable,
+      privacy: privacy && activePrivateModeState(privacy, now),
+      memorySync: feryl ? { summary: traySummary?.() ?? null } : undefined,
+      activity: this.#activity,
+      integrations: awaitsInventory ? undefined : this.#integrationStatuses,
+      appUpdate: this.#appUpdateState,
+      drift: this.#drift,
+    };
+  }
+
+  /** The ring goes at the mode's end by the clock alone, since the service may be out of reach just then. */
+  #armModeExpiry(until: string | null | undefined, now: number): void {
+    clearTimeout(this.#modeExpiryTimer);
+    if (!until || until === 'infinity') return;
+    const expire = () => {
+      this.#render();
+      this.refreshInBackground();
+    };
+    this.#modeExpiryTimer = setTimeout(expire, Math.min(Date.parse(until) - now, LONGEST_TIMER_MS)).unref();
+  }
+
+  #thenRefresh(name: string, work: Promise<unknown>): void {
+    void this.#logFailure(name, work).then(() => this.refreshInBackground());
+  }
+
+  #refreshQuietly(): Promise<void> {
+    return this.#logFailure('tray refresh', this.refresh());
+  }
+
+  async #logFailure(name: string, work: Promise<unknown>): Promise<void> {
+    await work.catch((error) => this.#engine.log.debug(`${name} failed: ${errorMessage(error)}`));
+  }
+}

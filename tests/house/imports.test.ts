@@ -28,7 +28,7 @@ const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
 };
 
 const OUR_FOLDERS = /^(app|packages|platform|scripts|tests|bench)\//;
-const PACKAGES_FOR_NODE = ['undici', 'ws', 'dbus-next', '@napi-rs/keyring'];
+const PACKAGES_FOR_NODE = ['@napi-rs/keyring', 'dbus-native', 'selfsigned', 'systray2', 'ws'];
 
 function layerOf(path: string): string | undefined {
   return Object.keys(LAYERS).find((name) => LAYERS[name]!.paths.test(path));

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isProcessAlive } from '@tarrowind/core/engine/instance/process-id.ts';
 import { makeFolder, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
 import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
 import { fillNewFile, writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { checkProgram, executableName, MANIFEST_NAME, type RuntimeBundleManifest } from './bundle.ts';
 import { probeRuntime } from './probe.ts';
 

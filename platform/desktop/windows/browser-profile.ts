@@ -2,7 +2,7 @@
 import { lstat, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 
 const PREFIX = 'tarrowind-ui-';
 const PROFILE_NAME = new RegExp(`^${PREFIX}(\\d+)-\\w{6}$`);
@@ -32,16 +32,8 @@ export async function sweepProfiles(): Promise<void> {
   const folder = tmpdir();
   for (const name of await readdir(folder).catch(() => [])) {
     const owner = PROFILE_NAME.exec(name)?.[1];
-    if (!owner || isRunning(Number(owner))) continue;
+    if (!owner || isProcessAlive(Number(owner))) continue;
     if (await isOwnFolder(join(folder, name))) await removeProfile(join(folder, name));
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return errorCode(error) !== 'ESRCH';
   }
 }
 

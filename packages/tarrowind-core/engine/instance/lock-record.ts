@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { isProcessId } from './process-id.ts';
+import { isProcessId } from '@tarrowind/shared/process-id.ts';
 
 const MAX_LOCK_BYTES = 4096;
 /** The boot time is computed from two clocks and so is only roughly known. */

@@ -10,8 +10,8 @@ import { close, createExclusive, flush, link, unlink, write } from '@tarrowind/s
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { holdsClaim, isStale, type OwnerLockRecord, readOwnerLock } from './lock-record.ts';
-import { isProcessAlive } from './process-id.ts';
 
 const MAX_CLAIM_ATTEMPTS = 4;
 const PAUSE_AFTER_FAILED_RETIRE_MS = 20;

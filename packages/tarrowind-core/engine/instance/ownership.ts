@@ -7,10 +7,10 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { isProcessId } from '@tarrowind/shared/process-id.ts';
 import { compareAppVersions } from '../release/versions.ts';
 import type { OwnerLockRecord } from './lock-record.ts';
 import { claimOwnerLock, type InstanceLease } from './owner-lock.ts';
-import { isProcessId } from './process-id.ts';
 import { callSocket, probeSocket, type SocketAnswer } from './socket-probe.ts';
 import { recoverStaleSocket } from './stale-socket.ts';
 

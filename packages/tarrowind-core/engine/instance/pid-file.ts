@@ -4,7 +4,7 @@ import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-pat
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
-import { isProcessId } from './process-id.ts';
+import { isProcessId } from '@tarrowind/shared/process-id.ts';
 
 /** Writes this process's id beside the socket and gives the file's path. */
 export async function writePidFile(): Promise<string> {

@@ -1,4 +1,4 @@
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { errorCode } from './errors.ts';
 
 export function isProcessId(value: unknown): value is number {
   return typeof value === 'number' && Number.isSafeInteger(value) && value > 0;

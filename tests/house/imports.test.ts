@@ -17,7 +17,8 @@ const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
   'life of the shell': { paths: /^app\/shell\/life\//, on: ['shell'] },
   shell: { paths: /^app\/shell\//, on: ['bridge'] },
 
-  'window kit': { paths: /^app\/windows\/(copy|look|kit)\//, on: ['bridge'] },
+  images: { paths: /^app\/assets\//, on: [] },
+  'window kit': { paths: /^app\/windows\/(copy|look|kit)\//, on: ['bridge', 'images'] },
   'small windows': { paths: /^app\/windows\//, on: ['window kit'] },
   'manager frame': { paths: /^app\/manager\/frame\//, on: ['window kit'] },
   'manager screens': { paths: /^app\/manager\//, on: ['manager frame'] },

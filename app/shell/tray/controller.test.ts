@@ -246,11 +246,14 @@ describe.skipIf(lacksPrograms('dbus-daemon'))('on a Linux panel', () => {
   test('the ring ends on time while the service is down', async () => {
     const { standIn, engine, controller, toolTip, image } = await startOnPanel();
     const withoutRing = await image();
-    const private_until = new Date(Date.now() + 50_000).toISOString();
+    const private_until = new Date(Date.now() + 120_000).toISOString();
     await standIn.update('accounts', standIn.demo.accountId, { private_until });
     await engine.privateMode.getPrivateMode({ fresh: true });
+    await controller.refresh();
     await standIn.stop();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.parse(private_until) - 10_000 });
+    // The engine's own copy has lapsed by now; this spares the test the waits between its tries.
+    vi.spyOn(engine.privateMode, 'getPrivateMode').mockRejectedValueOnce(new Error('unreachable'));
     await controller.refresh();
     // From here on no read ever answers, so only the clock can end the ring.
     const read = vi.spyOn(engine.privateMode, 'getPrivateMode').mockReturnValue(new Promise(() => {}));

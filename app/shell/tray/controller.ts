@@ -151,10 +151,16 @@ export class TrayController {
     if (!status || this.#stopped) return undefined;
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
     const [privacy, feryl = false] = await Promise.all([
-      this.#engine.privateMode.getPrivateMode().catch(() => undefined),
+      this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status)),
       this.#sources.signedInAccountIsFeryl?.().catch(() => false),
     ]);
     return { status, privacy, feryl };
+  }
+
+  /** An outage does not end private mode, so the account's last answer stands in for one that cannot be had. */
+  #lastPrivacyOf({ auth }: DaemonStatus): PrivateModeState | undefined {
+    const last = this.#lastStatus;
+    return last?.status.auth.account_id === auth.account_id ? last?.privacy : undefined;
   }
 
   #refreshActivity({ running, waiting }: AgentActivity): void {

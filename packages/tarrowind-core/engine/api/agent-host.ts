@@ -16,7 +16,10 @@ export interface AgentHost {
 /** The product that this process runs for, as its environment says. */
 export function currentAgentHost(): AgentHost {
   const named = process.env.VEXTAL_HOST ?? (process.env.CURSOR_AGENT ? 'cursor' : undefined);
-  const kind = KINDS.find((known) => known === named) ?? 'claude-code';
+  return agentHost(KINDS.find((known) => known === named) ?? 'claude-code');
+}
+
+export function agentHost(kind: AgentHost['kind']): AgentHost {
   const home = kind === 'claude-code' ? join(homedir(), '.claude') : userConfigPath();
   return { kind, home, homeDir: () => home, plansDir: () => join(home, 'plans') };
 }

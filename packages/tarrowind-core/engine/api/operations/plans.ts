@@ -1,4 +1,4 @@
-import type { AccountOption, ApiRequests } from '../requests.ts';
+import type { AccountOption, ApiRequestOptions, ApiRequests } from '../requests.ts';
 import type { SavedVersion } from './documents.ts';
 import { memberOf, projectFilter, route, withQuery } from './route.ts';
 
@@ -17,11 +17,11 @@ export interface PlanFilter {
 
 export function planOperations(api: ApiRequests) {
   return {
-    listPlans({ status, project_id, updated_after }: PlanFilter = {}, options?: AccountOption) {
+    listPlans({ status, project_id, updated_after }: PlanFilter = {}, options?: ApiRequestOptions) {
       const path = withQuery('/plans', { status, project_id: projectFilter(project_id), updated_after });
       return memberOf<ListedPlan[]>(api.request('GET', path, undefined, options), 'plans');
     },
-    getPlan: (id: string, options?: AccountOption) =>
+    getPlan: (id: string, options?: ApiRequestOptions) =>
       api.request<{ body: string }>('GET', route`/plans/${id}`, undefined, options),
     pushPlan: (plan: object, options?: AccountOption) =>
       api.request<SavedVersion & { project_id: string | null }>('POST', '/plans', plan, options),

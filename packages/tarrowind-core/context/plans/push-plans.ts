@@ -1,0 +1,130 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { isSyncTierAccount } from '../../engine/account/edition.ts';
+import type { AgentHost } from '../../engine/api/agent-host.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import { apiErrorStatus } from '../../engine/api/errors.ts';
+import { readSyncState, type SyncState } from '../state/sync-state.ts';
+import { parsePlanFile, planKey } from './plan-file.ts';
+import { pushPlanFile } from './push-plan-file.ts';
+
+/** An account whose plans are in the folder. */
+export interface PlanAccount {
+  id: string;
+  api: ApiClient;
+  projectIds: (string | null)[];
+  /** False when the pass is limited to another account: its plans then wait. */
+  takesPart: boolean;
+}
+
+/** By path and account: the hash of a file's text when that account said that it has no such plan. */
+export type MissingPlans = Map<string, string>;
+
+export interface PushPassOptions {
+  host: AgentHost;
+  /** How long a file must have been quiet; 0 defers none. */
+  settleMs: number;
+  /** Kept by the caller from pass to pass. */
+  missing: MissingPlans;
+  signal?: AbortSignal | undefined;
+}
+
+/** Its texts all begin with the file's name. */
+export interface PushPassResult {
+  pushed: string[];
+  skipped: string[];
+  deferred: string[];
+  failed: { accountId: string; text: string }[];
+}
+
+interface EditedPlan {
+  name: string;
+  path: string;
+  hash: string;
+  modifiedAt: number;
+  documentId: string;
+  projectId: string | null;
+}
+
+const DEFAULT_SETTLE_MS = 90_000;
+
+/** How long an edited plan stays quiet before it is pushed, so that an agent's many small writes make one version. */
+export function planSettleMs(): number {
+  const setting = Number(process.env.VEXTAL_PLAN_SETTLE_MS?.trim() || Number.NaN);
+  return Number.isFinite(setting) && setting >= 0 ? setting : DEFAULT_SETTLE_MS;
+}
+
+export async function planFileNames(host: AgentHost): Promise<string[]> {
+  const names = await readdir(host.plansDir()).catch(() => []);
+  return names.filter((name) => name.endsWith('.md'));
+}
+
+/** Sends each edited and settled plan file to the account that owns its plan. An agent's own files stay here. */
+export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassOptions): Promise<PushPassResult> {
+  const { host, settleMs, missing, signal } = options;
+  const result: PushPassResult = { pushed: [], skipped: [], deferred: [], failed: [] };
+  const state = await readSyncState();
+  let passedOver: Set<PlanAccount> | undefined;
+  for (const name of await planFileNames(host)) {
+    if (signal?.aborted) break;
+    const plan = await readEdit(host, name, state);
+    if (plan === 'unreadable') continue;
+    if (plan === 'none') result.skipped.push(name);
+    else if (settleMs > 0 && Date.now() - plan.modifiedAt < settleMs) result.deferred.push(name);
+    else {
+      passedOver ??= await passedOverAmong(accounts);
+      await pushToOwner(plan, [...possibleOwners(plan, accounts).difference(passedOver)], missing, result);
+    }
+  }
+  return result;
+}
+
+async function readEdit(host: AgentHost, name: string, state: SyncState): Promise<EditedPlan | 'none' | 'unreadable'> {
+  const path = join(host.plansDir(), name);
+  const status = await stat(path).catch(() => undefined);
+  const text = status?.isFile() && (await readFile(path, 'utf8').catch(() => ''));
+  if (!status || !text) return 'unreadable';
+  const hash = sha256Hex(text);
+  const entry = state.documents[planKey(name)];
+  if (entry?.document_id && entry.content_hash === hash) return 'none';
+  const { binding } = parsePlanFile(text);
+  const documentId = entry?.document_id || binding?.documentId;
+  if (!documentId) return 'none';
+  return { name, path, hash, modifiedAt: status.mtimeMs, documentId, projectId: binding?.projectId ?? null };
+}
+
+/** The accounts that are not part of this pass, and those whose edition has no plan sync. */
+async function passedOverAmong(accounts: PlanAccount[]): Promise<Set<PlanAccount>> {
+  const answers = await Promise.all(accounts.map(({ api, takesPart }) => !takesPart || isSyncTierAccount(api)));
+  return new Set(accounts.filter((_, index) => answers[index]));
+}
+
+/** The account of the marker's project; every account when the plan has no project, or one that is linked no more. */
+function possibleOwners({ projectId }: EditedPlan, accounts: PlanAccount[]): Set<PlanAccount> {
+  const owners = accounts.filter(({ projectIds }) => projectId !== null && projectIds.includes(projectId));
+  return new Set(owners.length > 0 ? owners : accounts);
+}
+
+/** Tries the accounts in turn. Their refusals are failures only when none of them took the plan. */
+async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: MissingPlans, result: PushPassResult) {
+  const failures: PushPassResult['failed'] = [];
+  for (const { id, api } of accounts) {
+    const asked = `${id} ${plan.path}`;
+    if (missing.get(asked) === plan.hash) continue;
+    try {
+      // A read carries no text: only an account that has the plan gets to see the edit.
+      await api.getPlan(plan.documentId);
+      const { unchanged, version_number } = await pushPlanFile(api, plan.path);
+      if (unchanged) result.skipped.push(plan.name);
+      else result.pushed.push(`${plan.name} (v${version_number})`);
+      return;
+    } catch (error) {
+      if (apiErrorStatus(error) === 404) missing.set(asked, plan.hash);
+      failures.push({ accountId: id, text: `${plan.name}: ${errorMessage(error)}` });
+    }
+  }
+  if (failures.length === 0) result.skipped.push(plan.name);
+  result.failed.push(...failures);
+}

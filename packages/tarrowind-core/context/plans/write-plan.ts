@@ -1,0 +1,73 @@
+/** Changes plan files that an agent or an editor may be writing at the same moment, without losing a word of theirs. */
+import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { flush, write } from '@tarrowind/shared/files/disk.ts';
+import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { type PlanBinding, withBinding } from './plan-file.ts';
+
+const MAX_ATTEMPTS = 3;
+
+/**
+ * Puts the service's text in a file's place. What the file holds is first copied beside it, unless it is what the
+ * last sync left. Gives the paths of such copies, which do not end in ".md" and so are never pushed.
+ */
+export async function overwritePlan(path: string, text: string, syncedHash: string | undefined): Promise<string[]> {
+  const copies: string[] = [];
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const found = await readIfPresent(path);
+    if (found?.toString() === text) return copies;
+    if (found?.length && sha256Hex(found) !== syncedHash) copies.push(await keepBeside(path, found));
+    if (await replaceUnlessChanged(path, found, text)) return copies;
+  }
+  throw new Error(`${path} keeps changing; it is pulled again in the next pass`);
+}
+
+/** Leaves a file alone that is unreadable or is being edited: its entry in the sync state names the document too. */
+export async function rewritePlanBindingMarker(path: string, binding: PlanBinding): Promise<void> {
+  const found = await readFile(path).catch(() => undefined);
+  if (!found) return;
+  const text = withBinding(found.toString(), binding);
+  if (text !== found.toString()) await replaceUnlessChanged(path, found, text);
+}
+
+/** Undefined only when there is no file: one that cannot be read may hold an edit. */
+export async function readIfPresent(path: string): Promise<Buffer | undefined> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Named for its contents, so that no copy replaces another and a pull repeated after a kill makes no second one. */
+async function keepBeside(path: string, contents: Buffer): Promise<string> {
+  const copy = `${path}.unsent-${sha256Hex(contents).slice(0, 12)}`;
+  await replaceFile(copy, contents, { flush: true });
+  return copy;
+}
+
+/** The last look comes after the slow part, the write, so that only the rename itself can meet an edit. */
+async function replaceUnlessChanged(path: string, seen: Buffer | undefined, text: string): Promise<boolean> {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  const mode = seen ? (await stat(path)).mode & 0o777 : 0o666;
+  let replaced = false;
+  try {
+    await fillNewFile(temporary, mode, async (file) => {
+      await write(file, text);
+      if (seen) await flush(file);
+    });
+    const now = await readIfPresent(path);
+    if (now && !seen?.equals(now)) return false;
+    await renameAtomically(temporary, path);
+    replaced = true;
+    return true;
+  } finally {
+    if (!replaced) await removeFile(temporary).catch(() => {});
+  }
+}

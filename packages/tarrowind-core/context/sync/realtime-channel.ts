@@ -1,0 +1,105 @@
+import type { RealtimeChannel, RealtimeClient } from '@tarrowind/platform/realtime/realtime-client.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+
+export type FeedTable = 'documents' | 'plans';
+
+const FIRST_DELAY_MS = 1000;
+const MAX_DELAY_MS = 60_000;
+const JITTER = 0.3;
+const STABLE_AFTER_MS = 30_000;
+
+/** Listens to one table of one account until it is closed, and subscribes again after every drop. */
+export class TableChannel {
+  readonly #client: RealtimeClient;
+  readonly #accountId: string;
+  readonly #table: FeedTable;
+  readonly #log: Logger;
+  readonly #onChange: () => void;
+  #channel: RealtimeChannel | undefined;
+  #live = false;
+  #delayMs = FIRST_DELAY_MS;
+  #reconnectTimer: NodeJS.Timeout | undefined;
+  #stabilityTimer: NodeJS.Timeout | undefined;
+
+  /** `onChange` is also called for each subscription, since changes before it were not heard. */
+  constructor(client: RealtimeClient, accountId: string, table: FeedTable, log: Logger, onChange: () => void) {
+    this.#client = client;
+    this.#accountId = accountId;
+    this.#table = table;
+    this.#log = log;
+    this.#onChange = onChange;
+    this.#subscribe();
+  }
+
+  get live(): boolean {
+    return this.#live;
+  }
+
+  /** Subscribes anew after a delay that grows with each time. Does nothing while that is pending. */
+  reconnect(reason: string): void {
+    if (this.#reconnectTimer) return;
+    const waitMs = this.#delayMs + Math.floor(Math.random() * JITTER * this.#delayMs);
+    this.#delayMs = Math.min(2 * this.#delayMs, MAX_DELAY_MS);
+    this.#log.info(`realtime: ${this.#label} ${reason} — reconnecting in ${Math.round(waitMs / 1000)}s`);
+    this.#reconnectTimer = setTimeout(() => {
+      this.#reconnectTimer = undefined;
+      this.#leave();
+      this.#subscribe();
+    }, waitMs).unref();
+  }
+
+  close(): void {
+    clearTimeout(this.#reconnectTimer);
+    this.#leave();
+  }
+
+  get #label(): string {
+    return `account ${this.#accountId.slice(0, 8)} ${this.#table}`;
+  }
+
+  #subscribe(): void {
+    const table = this.#table;
+    const filter = table === 'documents' ? `account_id=eq.${this.#accountId}` : undefined;
+    const channel = this.#client.channel(`tarrowind:account:${this.#accountId}:${table}`);
+    const isCurrent = () => this.#channel === channel;
+    this.#channel = channel;
+    channel
+      .onChange({ event: '*', schema: 'public', table, filter }, () => {
+        if (isCurrent()) this.#onChange();
+      })
+      .onSystem(({ status, message }) => {
+        if (isCurrent() && status === 'error') this.#onDrop(`server error (${message ?? 'no message'})`);
+      })
+      .subscribe((status) => {
+        if (!isCurrent()) return;
+        if (status === 'SUBSCRIBED') this.#onSubscribed();
+        else this.#onDrop(status);
+      });
+  }
+
+  #onSubscribed(): void {
+    this.#live = true;
+    this.#log.info(`realtime: subscribed ${this.#label}`);
+    clearTimeout(this.#stabilityTimer);
+    this.#stabilityTimer = setTimeout(() => {
+      this.#delayMs = FIRST_DELAY_MS;
+    }, STABLE_AFTER_MS).unref();
+    this.#onChange();
+  }
+
+  #onDrop(reason: string): void {
+    this.#markDown();
+    this.reconnect(reason);
+  }
+
+  #leave(): void {
+    this.#markDown();
+    if (this.#channel) this.#client.removeChannel(this.#channel).catch(() => {});
+    this.#channel = undefined;
+  }
+
+  #markDown(): void {
+    this.#live = false;
+    clearTimeout(this.#stabilityTimer);
+  }
+}

@@ -1,0 +1,134 @@
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { agentHost } from '../../engine/api/agent-host.ts';
+import type { Sync, SyncPassResult } from '../../engine/services/workspaces.ts';
+import { KeyedTimers } from './keyed-timers.ts';
+import { LocalEdits } from './local-edits.ts';
+import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
+import { accountsOf, type SyncedWorkspaces, syncGroups } from './sync-groups.ts';
+import { emptyPassResult, SyncPasses } from './sync-pass.ts';
+
+const POLL_MS = 60_000;
+const BACKSTOP_MS = 5 * 60_000;
+const CONTRACT_PASS_MS = 30_000;
+const CHANGE_DEBOUNCE_MS = 500;
+const STOP_LIMIT_MS = 10_000;
+
+/** Decides when Claude Code's plan files and the workspaces' contracts are brought in step with the service. */
+export class SyncEngine implements Sync {
+  readonly #log: Logger;
+  readonly #workspaces: SyncedWorkspaces;
+  readonly #edits: LocalEdits;
+  readonly #passes: SyncPasses;
+  readonly #realtime: RealtimeSubscriptions;
+  readonly #pass = new SingleFlight<SyncPassResult>();
+  readonly #changeTimers = new KeyedTimers();
+  #intervals: NodeJS.Timeout[] = [];
+  /** There while somebody is signed in; its end cuts short what was begun for them. */
+  #session: AbortController | undefined;
+  #stopped = false;
+
+  constructor(log: Logger, workspaces: SyncedWorkspaces) {
+    const host = agentHost('claude-code');
+    this.#log = log;
+    this.#workspaces = workspaces;
+    this.#edits = new LocalEdits(host.plansDir(), log, () => this.#inBackground(this.syncNow('local-edit')));
+    this.#passes = new SyncPasses(log, workspaces, host, this.#edits);
+    this.#realtime = new RealtimeSubscriptions(log, createAccountApiClient, (id) => this.#onRealtimeChange(id));
+  }
+
+  /** Runs no pass: the first comes with the first token. */
+  start(): void {
+    this.#edits.start();
+    this.#intervals = [
+      setInterval(() => this.#pollTick(), POLL_MS).unref(),
+      setInterval(() => this.#syncContractsOnly(), CONTRACT_PASS_MS).unref(),
+    ];
+  }
+
+  /** Pushes the edits that were still settling, but gives that no more than ten seconds. */
+  async stop(): Promise<void> {
+    const mustFlush = this.#session !== undefined && this.#edits.pending;
+    this.#stopped = true;
+    for (const interval of this.#intervals) clearInterval(interval);
+    this.#edits.stop();
+    // A first pull can take minutes, and the flush has to wait for it.
+    this.#endSession();
+    this.#realtime.stop();
+
+    const limit = Promise.withResolvers<void>();
+    const timer = setTimeout(limit.resolve, STOP_LIMIT_MS).unref();
+    await Promise.race([this.#finish(mustFlush), limit.promise]).finally(() => clearTimeout(timer));
+  }
+
+  status(): SyncStatus {
+    return { mode: this.#session ? this.#realtime.mode() : 'off', ...this.#passes.times };
+  }
+
+  /** While a pass runs it answers with that one's result; what that pass missed waits for the next trigger. */
+  syncNow(reason: string, { accountId }: { accountId?: string } = {}): Promise<SyncPassResult> {
+    return this.#pass.run(async () =>
+      this.#session ? this.#passes.runPass(reason, accountId, this.#session.signal) : emptyPassResult(),
+    );
+  }
+
+  onTokenChanged(accessToken: string): void {
+    if (this.#stopped) return;
+    this.#session ??= new AbortController();
+    this.#realtime.setAuth(accessToken);
+    this.#inBackground(this.#reconcileAccounts());
+  }
+
+  onSignedOut(): void {
+    this.#endSession();
+    this.#inBackground(this.#realtime.setAccounts([]));
+  }
+
+  onWake(): void {
+    this.#realtime.reconnectAll();
+    this.#inBackground(this.syncNow('wake'));
+  }
+
+  #endSession(): void {
+    this.#session?.abort();
+    this.#session = undefined;
+    this.#changeTimers.cancelAll();
+  }
+
+  async #finish(mustFlush: boolean): Promise<void> {
+    await this.#pass.current?.catch(() => {});
+    if (mustFlush) await this.#passes.flushUnsettledPlans();
+    await this.#passes.contractsSettled();
+  }
+
+  async #reconcileAccounts(): Promise<void> {
+    const groups = await syncGroups(this.#workspaces);
+    if (this.#session) await this.#realtime.setAccounts(accountsOf(groups));
+  }
+
+  #onRealtimeChange(accountId: string): void {
+    this.#changeTimers.arm(accountId, CHANGE_DEBOUNCE_MS, () =>
+      this.#inBackground(this.syncNow('realtime-event', { accountId })),
+    );
+  }
+
+  #pollTick(): void {
+    const { mode, last_delta_at } = this.status();
+    const [reason, periodMs] = mode === 'realtime' ? ['backstop', BACKSTOP_MS] : ['poll', POLL_MS];
+    const restedMs = last_delta_at ? Date.now() - Date.parse(last_delta_at) : Number.POSITIVE_INFINITY;
+    // Less than none when the clock was set back.
+    if (restedMs >= periodMs || restedMs < 0) this.#inBackground(this.syncNow(reason));
+  }
+
+  #syncContractsOnly(): void {
+    if (this.#session) this.#inBackground(this.#passes.syncContracts({ signal: this.#session.signal }));
+  }
+
+  /** The next trigger tries again. */
+  #inBackground(work: Promise<unknown>): void {
+    work.catch((error) => this.#log.debug(`background sync failed: ${errorMessage(error)}`));
+  }
+}

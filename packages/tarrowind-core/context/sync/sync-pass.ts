@@ -1,0 +1,161 @@
+import { join } from 'node:path';
+import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import type { AgentHost } from '../../engine/api/agent-host.ts';
+import type { SyncPassResult } from '../../engine/services/workspaces.ts';
+import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
+import { pullPlans } from '../plans/pull-plans.ts';
+import {
+  type MissingPlans,
+  type PushPassResult,
+  planFileNames,
+  planSettleMs,
+  pushLocalPlans,
+} from '../plans/push-plans.ts';
+import { type DaemonState, readDaemonState, writeDaemonState } from '../state/daemon-state.ts';
+import type { LocalEdits } from './local-edits.ts';
+import { accountsOf, groupKey, type SyncedWorkspaces, type SyncGroup, syncGroups } from './sync-groups.ts';
+
+/** One pass under way. */
+interface Pass {
+  /** Of every account, also in a pass that is limited to one. */
+  allGroups: SyncGroup[];
+  state: DaemonState;
+  result: SyncPassResult;
+  signal: AbortSignal;
+}
+
+const FULL_PULL_MS = 6 * 60 * 60_000;
+
+export function emptyPassResult(): SyncPassResult {
+  return { pulled: [], unchanged: [], pushed: [], failed: [], took_ms: 0 };
+}
+
+/** What a sync does; when it is done, and that no two passes overlap, is up to the `SyncEngine`. */
+export class SyncPasses {
+  readonly times: Omit<SyncStatus, 'mode'> = { last_delta_at: null, last_full_at: null, last_push_at: null };
+  readonly #log: Logger;
+  readonly #workspaces: SyncedWorkspaces;
+  readonly #host: AgentHost;
+  readonly #edits: LocalEdits;
+  readonly #contracts: ContractSync;
+  readonly #missingPlans: MissingPlans = new Map();
+
+  constructor(log: Logger, workspaces: SyncedWorkspaces, host: AgentHost, edits: LocalEdits) {
+    this.#log = log;
+    this.#workspaces = workspaces;
+    this.#host = host;
+    this.#edits = edits;
+    this.#contracts = new ContractSync(createAccountApiClient, log);
+  }
+
+  /** Contracts out, plans in, plans out. A step's failure is an entry of the result; the signal cuts the rest short. */
+  async runPass(reason: string, accountId: string | undefined, signal: AbortSignal): Promise<SyncPassResult> {
+    const startedAt = performance.now();
+    const result = emptyPassResult();
+    const pass: Pass = {
+      state: await readDaemonState(),
+      allGroups: await syncGroups(this.#workspaces),
+      result,
+      signal,
+    };
+    const groups = pass.allGroups.filter((group) => !accountId || group.account_id === accountId);
+    this.#log.debug(`sync pass (${reason}) over ${groups.length} group(s)`);
+
+    Object.assign(result, structuredClone(await this.syncContracts({ accountId, forceRemoteCheck: true, signal })));
+    for (const group of groups) {
+      await this.#pull(pass, group).catch((error) => {
+        if (!signal.aborted) result.failed.push(`pull ${groupKey(group)}: ${errorMessage(error)}`);
+      });
+    }
+    this.#edits.renewWatch();
+    await this.#push(pass, groups);
+
+    this.times.last_delta_at = new Date().toISOString();
+    await writeDaemonState(pass.state);
+    result.took_ms = Math.round(performance.now() - startedAt);
+    const [pulled, pushed, failed] = [result.pulled.length, result.pushed.length, result.failed.length];
+    if (pulled + pushed + failed > 0) {
+      this.#log.info(`sync (${reason}): pulled ${pulled}, pushed ${pushed}, failed ${failed} in ${result.took_ms}ms`);
+    }
+    return result;
+  }
+
+  async syncContracts(options: ContractSyncOptions): Promise<ContractSyncResult> {
+    const result = await this.#contracts.sync(this.#workspaces.list(), options);
+    if (result.pushed.length > 0) this.times.last_push_at = new Date().toISOString();
+    return result;
+  }
+
+  contractsSettled(): Promise<void> {
+    return this.#contracts.settled();
+  }
+
+  /** Pushes every edited plan now, however fresh. */
+  async flushUnsettledPlans(): Promise<void> {
+    const { pushed, failed } = await this.#pushPlans(await syncGroups(this.#workspaces), 0);
+    if (pushed.length > 0) this.#log.info(`exit flush: pushed ${pushed.join(', ')}`);
+    for (const { accountId, text } of failed) this.#log.warn(`exit flush ${accountId.slice(0, 8)}: ${text}`);
+  }
+
+  async #pull({ allGroups, state, result, signal }: Pass, group: SyncGroup): Promise<void> {
+    signal.throwIfAborted();
+    const key = groupKey(group);
+    const since = isFullPullDue(state.full_pulls[key]) ? undefined : state.plan_cursors[key];
+    // Before the listing, or a plan that changes during the pull would be missed until the next full one.
+    const cursor = new Date().toISOString();
+    const { pulled, unchanged, kept, complete } = await pullPlans(await createAccountApiClient(group.account_id), {
+      host: this.#host,
+      projectId: group.project_id,
+      since,
+      severalAccounts: accountsOf(allGroups).length > 1,
+      signal,
+    });
+    result.pulled.push(...pulled);
+    result.unchanged.push(...unchanged);
+    for (const path of kept)
+      this.#log.warn(`a plan changed at Vextal before its edit was sent; the edit is in ${path}`);
+    await this.#edits.selfWrites.record(pulled.map((planKey) => join(this.#host.homeDir(), planKey)));
+    if (!complete) return;
+    state.plan_cursors[key] = cursor;
+    if (since) return;
+    state.full_pulls[key] = cursor;
+    this.times.last_full_at = cursor;
+  }
+
+  async #push({ allGroups, result, signal }: Pass, groups: SyncGroup[]): Promise<void> {
+    const { pushed, deferred, failed } = await this.#pushPlans(allGroups, planSettleMs(), accountsOf(groups), signal);
+    const pathOf = (name: string) => join(this.#host.plansDir(), name);
+    for (const name of deferred) this.#edits.awaitSettling(pathOf(name));
+    result.pushed.push(...pushed);
+    result.failed.push(...failed.map(({ accountId, text }) => `push ${accountId.slice(0, 8)}: ${text}`));
+    if (pushed.length === 0) return;
+    this.times.last_push_at = new Date().toISOString();
+    await this.#edits.selfWrites.record((await planFileNames(this.#host)).map(pathOf));
+  }
+
+  async #pushPlans(
+    groups: SyncGroup[],
+    settleMs: number,
+    accountIds = accountsOf(groups),
+    signal?: AbortSignal,
+  ): Promise<PushPassResult> {
+    const accounts = await Promise.all(
+      accountsOf(groups).map(async (id) => ({
+        id,
+        api: await createAccountApiClient(id),
+        projectIds: groups.filter((group) => group.account_id === id).map((group) => group.project_id),
+        takesPart: accountIds.includes(id),
+      })),
+    );
+    return pushLocalPlans(accounts, { host: this.#host, settleMs, missing: this.#missingPlans, signal });
+  }
+}
+
+/** Also when the last one lies ahead: the clock was set back, and a cursor of that time would hide every change. */
+function isFullPullDue(lastFullPull: string | undefined): boolean {
+  const age = lastFullPull ? Date.now() - Date.parse(lastFullPull) : Number.POSITIVE_INFINITY;
+  return age < 0 || age > FULL_PULL_MS;
+}

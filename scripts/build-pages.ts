@@ -43,6 +43,7 @@ async function bundle(htmlFile: string): Promise<Rolldown.RolldownOutput['output
       reportCompressedSize: false,
       rolldownOptions: {
         input: htmlFile,
+        checks: { bundlerTimings: false },
         output: {
           entryFileNames: `${name}.js`,
           chunkFileNames: `${name}-[name].js`,

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, expect, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest';
 import { builtPages } from './built-pages.ts';
 import {
   launchBrowser,
@@ -11,9 +11,13 @@ import {
   showPage,
 } from './show-page.ts';
 
-let launched: Promise<Browser> | undefined;
+let browser: Browser;
 
-afterAll(async () => (await launched)?.close());
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+
+afterAll(() => browser?.close());
 
 /**
  * Opens a window's page for the running test, which fails if the page throws or breaks the content security policy.
@@ -30,8 +34,7 @@ export async function openPage<Name extends PageName>(
   options: PageOptions = {},
 ): Promise<ShownPage<Name>> {
   const file = options.file ?? `${name}.html`;
-  launched ??= launchBrowser();
-  const [browser, folder] = await Promise.all([launched, builtPages(file)]);
+  const folder = await builtPages(file);
   const shown = await showPage({ browser, folder }, name, answers, { ...options, file: basename(file) });
   onTestFinished(async () => {
     await shown.page.context().close();

@@ -31,7 +31,7 @@ export function Dialog({ title, description, onClose, actions, role = 'dialog', 
       role={role}
       // Refusing `cancel` would not do: the browser closes a dialog at the second Escape all the same.
       closedby={onClose ? 'closerequest' : 'none'}
-      onClose={onClose}
+      onCancel={onClose}
       aria-labelledby={`${id}-title`}
       aria-describedby={description && `${id}-description`}
     >

@@ -1,5 +1,6 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { CODEX_ADDITIONAL_CONTEXT_MAX_BYTES } from '@tarrowind/shared/control-socket/protocol.ts';
+import { resolvedContextEnvelope } from '@tarrowind/shared/control-socket/resolve-envelope.ts';
 import { fits, HOOK_BODY_MAX_BYTES } from './budget.ts';
 import { type ContextPhase, type FittedBody, fitHookBody, nothingDelivered } from './fit-body.ts';
 
@@ -24,20 +25,6 @@ export interface EnvelopeOptions {
   phase?: ContextPhase;
   hookResolveRef?: string | null;
   maxAdditionalContextBytes?: number;
-}
-
-export function resolvedContextEnvelope(phase: ContextPhase, body: string, reference?: string | null): string {
-  return [
-    `<vextal-resolved-context phase="${phase}">`,
-    phase === 'hot'
-      ? '# FAST: honor required/pinned context; semantic enrichment follows.'
-      : '# ENRICHMENT: documents delivered in FAST are omitted.',
-    '# Canonical for this turn; do not call vextal_resolve_task again.',
-    ...(reference ? [`<!-- vextal-resolve-ref: ${reference} -->`] : []),
-    '',
-    body.trim(),
-    '</vextal-resolved-context>',
-  ].join('\n');
 }
 
 /** Fits a payload into the bytes that the envelope leaves of the hook's budget. */

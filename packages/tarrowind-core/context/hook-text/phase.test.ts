@@ -1,9 +1,10 @@
 import type { ResolveBundle, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { resolvedContextEnvelope } from '@tarrowind/shared/control-socket/resolve-envelope.ts';
 import { describe, expect, it } from 'vitest';
 import { renderBundle } from '../bundle/render-bundle.ts';
 import { completeReceipt, documentOf, hostOfEachForm, payloadOf, richPayload } from '../bundle/testing/payloads.ts';
 import { CONTEXT_EXCEEDED, truncationMarker } from './budget.ts';
-import { fitHookEnvelope, resolvedContextEnvelope } from './envelope.ts';
+import { fitHookEnvelope } from './envelope.ts';
 import { type PhaseRequest, renderProgressivePhase } from './phase.ts';
 import { legacyFastPayload } from './reductions.ts';
 

@@ -1,0 +1,81 @@
+import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
+import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
+import { ApiClient } from '../../engine/api/client.ts';
+import { collectGitRemotes } from '../workspaces/git-origin.ts';
+import { ExpiringCache } from './expiring-cache.ts';
+import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
+import { fieldsOf, textOf, textsOf } from './requests/fields.ts';
+import type { Boundary, ResolveStartRequest } from './requests/start-request.ts';
+import { normaliseWorkspaceSignals, type WorkspaceSignals } from './requests/workspace-signals.ts';
+
+const SHORT_AGE_MS = 30_000;
+const LONG_AGE_MS = 5 * 60_000;
+
+export interface ServiceAccess extends Boundary {
+  api: ApiClient;
+}
+
+export interface ResolveContext extends ServiceAccess {
+  workspaceSignals: WorkspaceSignals;
+  /** Asks the service for the folder's project. Offered when neither the request nor a binding speaks of one. */
+  resolveLegacyContext?: () => Promise<ServiceAccess>;
+}
+
+export type ContextRequest = Pick<ResolveStartRequest, 'cwd' | 'project_id' | 'workspace_signals'>;
+
+/** Says for whom a folder's context is fetched, and through which client. Fails when nobody is signed in. */
+export type ResolveContextProvider = (request: ContextRequest) => Promise<ResolveContext>;
+
+/** A hook waits for the provider on every prompt, so it remembers what it read from the disk and the service. */
+export function createResolveContextProvider(
+  tokens: Pick<TokenKeeper, 'accountStatus' | 'getToken'>,
+): ResolveContextProvider {
+  const configurations = new ExpiringCache<ReturnType<typeof readAccountConfig>>(SHORT_AGE_MS);
+  const bindings = new ExpiringCache<ReturnType<typeof findWorkspaceBinding>>(SHORT_AGE_MS);
+  const localRemotes = new ExpiringCache<Promise<string[]>>(LONG_AGE_MS);
+  const projectMatches = new ExpiringCache<ReturnType<ApiClient['resolveProject']>>(LONG_AGE_MS);
+  const clients = new ExpiringCache<ApiClient>(Number.POSITIVE_INFINITY);
+  const getAccessToken = async () => (await tokens.getToken()).access_token;
+
+  function clientOf(baseUrl: string, accountId: string): ApiClient {
+    return clients.get(`${baseUrl}\0${accountId}`, () => new ApiClient({ baseUrl, accountId, getAccessToken }));
+  }
+
+  async function signalsOf({ cwd, workspace_signals }: ContextRequest): Promise<WorkspaceSignals> {
+    const given = fieldsOf(workspace_signals);
+    if (textsOf(given.git_remotes).length > 0) return normaliseWorkspaceSignals(given, cwd);
+    const git_remotes = await localRemotes.get(cwd, () => collectGitRemotes(cwd));
+    return normaliseWorkspaceSignals({ ...given, git_remotes }, cwd);
+  }
+
+  async function matchProject(baseUrl: string, askedAs: string, cwd: string, signals: WorkspaceSignals) {
+    const key = [askedAs, cwd, JSON.stringify(signals.git_remotes)].join('\0');
+    const match = await projectMatches
+      .get(key, () => clientOf(baseUrl, askedAs).resolveProject(signals))
+      .catch(() => Promise.reject(new ProjectResolutionUnavailableError()));
+    const projectId = textOf(fieldsOf(match).project_id);
+    if (!projectId) throw new InactiveWorkspaceError();
+    const accountId = textOf(match.account_id) || askedAs;
+    return { accountId, projectId, api: clientOf(baseUrl, accountId) };
+  }
+
+  return async (request) => {
+    const { cwd, project_id } = request;
+    const [config, found, status, workspaceSignals] = await Promise.all([
+      configurations.get('', readAccountConfig),
+      bindings.get(cwd, () => findWorkspaceBinding(cwd)),
+      tokens.accountStatus(),
+      signalsOf(request),
+    ]);
+    if (!config) throw new Error('not signed in — Vextal configuration is unavailable');
+    if (!status.ready) throw new Error('not signed in');
+
+    const baseUrl = apiBaseUrl(config);
+    const accountId = found?.binding.account_id ?? status.accountId;
+    const projectId = project_id === undefined ? textOf(found?.binding.project_id) || null : project_id;
+    const context = { accountId, projectId, api: clientOf(baseUrl, accountId), workspaceSignals };
+    if (found || project_id !== undefined) return context;
+    return { ...context, resolveLegacyContext: () => matchProject(baseUrl, accountId, cwd, workspaceSignals) };
+  };
+}

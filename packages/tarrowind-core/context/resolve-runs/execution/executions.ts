@@ -1,0 +1,31 @@
+import type { ResolveContext } from '../context-provider.ts';
+import type { LiveRuns } from '../live-runs.ts';
+import type { ResolveStartRequest } from '../requests/start-request.ts';
+import { hasEnded, type ResolveRun } from '../run.ts';
+import type { RunStorage } from '../storage/run-storage.ts';
+import { Execution } from './execution.ts';
+
+/** The runs that are being fetched from the service, each by at most one execution. */
+export class Executions {
+  readonly #runs: LiveRuns;
+  readonly #storage: RunStorage;
+  readonly #underWay = new Map<ResolveRun, Promise<void>>();
+
+  constructor(runs: LiveRuns, storage: RunStorage) {
+    this.#runs = runs;
+    this.#storage = storage;
+  }
+
+  ensureExecution(run: ResolveRun, request: ResolveStartRequest, context: ResolveContext): void {
+    if (this.#underWay.has(run) || this.#runs.stopped || hasEnded(run)) return;
+    const execution = new Execution(run, request, context, this.#runs, this.#storage).execute();
+    this.#underWay.set(
+      run,
+      execution.finally(() => this.#underWay.delete(run)),
+    );
+  }
+
+  async settled(): Promise<void> {
+    await Promise.all(this.#underWay.values());
+  }
+}

@@ -10,6 +10,8 @@ import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
+import { ProjectsFacade } from './facades/projects/catalog.ts';
+import { LinksFacade } from './facades/projects/links.ts';
 import { StatusFacade } from './facades/status.ts';
 import type { InstanceLease } from './instance/owner-lock.ts';
 import { acquireInstanceOwnership } from './instance/ownership.ts';
@@ -45,6 +47,8 @@ export class Engine {
   readonly account: AccountFacade;
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
+  readonly projects: ProjectsFacade;
+  readonly links: LinksFacade;
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
@@ -99,6 +103,8 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log);
+    this.projects = new ProjectsFacade(this.services);
+    this.links = new LinksFacade(log, this.services.workspaces, this.projects);
   }
 
   /** True from the moment that `stop` is called. A stopped engine does not start again. */

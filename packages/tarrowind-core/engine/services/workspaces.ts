@@ -1,10 +1,16 @@
-import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import type {
+  WorkspaceRecord,
+  WorkspaceResolution,
+  WorkspaceRow,
+  WorkspaceTopology,
+} from '@tarrowind/shared/app-records/workspaces.ts';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import type { BackgroundService } from './background-service.ts';
 
 /** The user's folders, their sync with the service, and the context for each prompt. */
 export interface WorkspaceServices {
   registry: Registry;
+  topology: Topology;
   sync: Sync;
   resolver: Resolver;
   documents: SyncedDocuments;
@@ -16,6 +22,25 @@ export interface Registry extends BackgroundService {
   reportSession(folder: string, host: string): Promise<boolean>;
   resolveWorkspace(folder: string): Promise<WorkspaceResolution>;
   proactiveCycle(): Promise<void>;
+  recordExplicitBinding(root: string, binding: ExplicitBinding): Promise<WorkspaceRecord>;
+  /** Reads anew the binding that applies to each root, and registers the roots that are not known yet. */
+  refreshLocalBindings(roots: string[]): Promise<WorkspaceRecord[]>;
+  /** Whether the root was known. */
+  forget(root: string): Promise<boolean>;
+}
+
+/** A link that the user has just made. */
+export interface ExplicitBinding {
+  bindingRoot: string;
+  accountId: string;
+  projectId: string;
+  projectName: string;
+}
+
+/** Where folders stand among checkouts and worktrees, as the disk says now. */
+export interface Topology {
+  workspaceTopologyOf(folder: Pick<WorkspaceRecord, 'root' | 'project_id'>): Promise<WorkspaceTopology>;
+  workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow>;
 }
 
 export interface SyncPassResult {

@@ -1,0 +1,77 @@
+import { stat } from 'node:fs/promises';
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import { lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import { repairStaleBinding } from './stale-binding.ts';
+import { findLocalBinding } from './topology.ts';
+
+const PRUNE_AFTER_MS = 168 * 60 * 60_000;
+const AGENT_WORKTREE = /(?:^|[\\/])\.claude[\\/]worktrees[\\/][^\\/]/;
+
+/** Where a cycle's findings go. */
+export interface CycleFindings {
+  vanished(root: string): Promise<unknown>;
+  resolved(lookup: WorkspaceLookup): Promise<void>;
+}
+
+/** One walk over the workspaces: prunes those that vanished, resolves the others again and repairs stale bindings. */
+export class RefreshCycle {
+  readonly #log: Logger;
+  readonly #findings: CycleFindings;
+  readonly #projectIdsByAccount = new Map<string, Promise<Set<string>>>();
+
+  constructor(log: Logger, findings: CycleFindings) {
+    this.#log = log;
+    this.#findings = findings;
+  }
+
+  /** Goes one workspace at a time, which leaves the file threads to the hooks. Ends early when nobody is signed in. */
+  async run(records: WorkspaceRecord[], stop: AbortSignal): Promise<void> {
+    if (records.length === 0) return;
+    this.#log.debug(`proactive resolve cycle over ${records.length} workspace(s)`);
+    for (const record of records) {
+      const exists = await stat(record.root).catch(() => undefined);
+      if (stop.aborted) return;
+      if (!exists) {
+        await this.#pruneIfDue(record);
+        continue;
+      }
+      try {
+        const lookup = await lookUpWorkspace(record.root);
+        if (!lookup || stop.aborted) return;
+        await this.#repairBinding(lookup);
+        await this.#findings.resolved(lookup);
+      } catch (error) {
+        this.#log.debug(`proactive resolve failed for ${record.root}: ${errorMessage(error)}`);
+      }
+    }
+  }
+
+  async #pruneIfDue({ root, last_seen_at }: WorkspaceRecord): Promise<void> {
+    const isEphemeral = AGENT_WORKTREE.test(root);
+    if (!isEphemeral && !(Date.now() - Date.parse(last_seen_at) > PRUNE_AFTER_MS)) return;
+    const why = isEphemeral ? 'ephemeral agent worktree' : 'missing for over a week';
+    this.#log.info(`pruning vanished workspace ${root} (${why})`);
+    await this.#findings.vanished(root);
+  }
+
+  async #repairBinding({ root, binding, resolution: resolved, api }: WorkspaceLookup): Promise<void> {
+    const { account_id, project_id } = resolved;
+    if (!binding?.project_id || !account_id || !project_id || binding.project_id === project_id) return;
+    const knownProjectIds = await this.#projectIds(api, account_id);
+    // The user may have linked or unlinked the folder while the service was asked.
+    if ((await findLocalBinding(root))?.project_id !== binding.project_id) return;
+    const { repaired } = await repairStaleBinding({ bindingRoot: binding.root, binding, resolved, knownProjectIds });
+    if (repaired) this.#log.info(`repaired stale workspace pin ${root}: ${binding.project_id} → ${project_id}`);
+  }
+
+  #projectIds(api: ApiClient, accountId: string): Promise<Set<string>> {
+    const ids =
+      this.#projectIdsByAccount.get(accountId) ??
+      api.listProjects({ accountId }).then((projects) => new Set(projects.map(({ id }) => id)));
+    this.#projectIdsByAccount.set(accountId, ids);
+    return ids;
+  }
+}

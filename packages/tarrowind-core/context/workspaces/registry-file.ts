@@ -1,0 +1,59 @@
+/** `workspaces.json`, the mirror of the registry's records. */
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+export function workspacesFilePath(): string {
+  return process.env.VEXTAL_WORKSPACES_FILE || userConfigPath('workspaces.json');
+}
+
+export class RegistryFile {
+  readonly #path = workspacesFilePath();
+  readonly #writes = new SerialQueue();
+  #waitingWrite: Promise<void> | undefined;
+
+  /**
+   * One record for each canonical root, or undefined when the file is missing or malformed. `outdated` says that the
+   * file spells a path otherwise than the records do.
+   */
+  async read(): Promise<{ records: WorkspaceRecord[]; outdated: boolean } | undefined> {
+    const file = await readJsonFile(this.#path);
+    if (!isRecord(file) || !isRecord(file.workspaces)) return undefined;
+    const records = new Map<string, WorkspaceRecord>();
+    let outdated = false;
+    for (const [key, stored] of Object.entries(file.workspaces)) {
+      if (!isRecord(stored)) continue;
+      const record = await canonicalRecord(key, stored);
+      const twin = records.get(record.root);
+      outdated ||= key !== record.root || stored.root !== record.root || stored.binding_root !== record.binding_root;
+      if (!twin || Date.parse(record.last_seen_at) >= Date.parse(twin.last_seen_at)) records.set(record.root, record);
+    }
+    return { records: [...records.values()], outdated };
+  }
+
+  /** Writes the records as they are when its turn comes, so that one write serves all who wait for it. */
+  write(records: ReadonlyMap<string, WorkspaceRecord>): Promise<void> {
+    this.#waitingWrite ??= this.#writes.run(() => {
+      this.#waitingWrite = undefined;
+      const text = JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }, null, 2);
+      return replaceFile(this.#path, text, { mode: 0o666 });
+    });
+    return this.#waitingWrite;
+  }
+
+  settled(): Promise<void> {
+    return this.#writes.settled();
+  }
+}
+
+async function canonicalRecord(key: string, stored: Record<string, unknown>): Promise<WorkspaceRecord> {
+  const [root, binding_root] = await Promise.all([
+    realPathOrAbsolute(key),
+    typeof stored.binding_root === 'string' ? realPathOrAbsolute(stored.binding_root) : null,
+  ]);
+  return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
+}

@@ -1,0 +1,242 @@
+import { resolve } from 'node:path';
+import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
+import { isUnsafeWorkspaceRoot } from './allowed-roots.ts';
+import { claudeProjectRoots } from './claude-projects.ts';
+import { findGitRoot } from './git-origin.ts';
+import { hazardNotice } from './hazard-notice.ts';
+import { bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import { newRecord, withBinding, withLookup } from './records.ts';
+import { RefreshCycle } from './refresh-cycle.ts';
+import { RegistryFile } from './registry-file.ts';
+import { findLocalBinding } from './topology.ts';
+
+const CACHE_LIFE_MS = 30_000;
+const FIRST_CYCLE_MS = 15_000;
+const CYCLE_PERIOD_MS = 6 * 60 * 60_000;
+const NEVER_SEEN = new Date(0).toISOString();
+
+/** An account and project that the user works in. */
+export interface SyncGroup {
+  account_id: string;
+  project_id: string | null;
+}
+
+interface CachedResolution {
+  resolution: WorkspaceResolution;
+  bindingTime: number | null;
+  at: number;
+}
+
+/** Every folder in which the user works with a coding agent, by its canonical root, with the project it belongs to. */
+export class WorkspaceRegistry implements Registry {
+  readonly #log: Logger;
+  readonly #notifier: Notifier;
+  readonly #file = new RegistryFile();
+  readonly #records = new Map<string, WorkspaceRecord>();
+  readonly #cache = new Map<string, CachedResolution>();
+  /** When each root was last linked, unlinked or forgotten. A lookup that began before is out of date. */
+  readonly #changedAt = new Map<string, number>();
+  readonly #stopping = new AbortController();
+  #timers: NodeJS.Timeout[] = [];
+  #loading: Promise<boolean> | undefined;
+
+  constructor(log: Logger, notifier: Notifier) {
+    this.#log = log;
+    this.#notifier = notifier;
+  }
+
+  async start(): Promise<void> {
+    if (await this.#load()) await this.#persist();
+    await this.#seedFromClaudeProjects();
+    const cycle = () =>
+      this.proactiveCycle().catch((error) => this.#log.debug(`proactive resolve cycle failed: ${errorMessage(error)}`));
+    this.#timers = [setTimeout(cycle, FIRST_CYCLE_MS).unref(), setInterval(cycle, CYCLE_PERIOD_MS).unref()];
+  }
+
+  async stop(): Promise<void> {
+    this.#stopping.abort();
+    for (const timer of this.#timers) clearTimeout(timer);
+    await this.#file.settled();
+  }
+
+  list(): WorkspaceRecord[] {
+    return [...this.#records.values()];
+  }
+
+  syncGroups(): SyncGroup[] {
+    const groups = new Map<string, SyncGroup>();
+    for (const { account_id, project_id = null } of this.#records.values()) {
+      if (account_id) groups.set(JSON.stringify([account_id, project_id]), { account_id, project_id });
+    }
+    return [...groups.values()];
+  }
+
+  async reportSession(folder: string, host: string): Promise<boolean> {
+    const root = await this.#canonical(await findGitRoot(folder));
+    if (!this.#records.has(root) && (await isUnsafeWorkspaceRoot(root))) return false;
+    const known = this.#records.get(root);
+    await this.#save({ ...(known ?? newRecord(root, host)), host, last_seen_at: new Date().toISOString() });
+    if (known) return false;
+    this.#log.info(`registered workspace ${root} (via ${host} session)`);
+    // The next cycle makes up for a failure.
+    this.resolveWorkspace(folder).catch(() => {});
+    return true;
+  }
+
+  async resolveWorkspace(folder: string): Promise<WorkspaceResolution> {
+    const root = await this.#canonical(await findGitRoot(folder));
+    const cached = this.#cache.get(root);
+    if (cached && Date.now() - cached.at < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
+      return { ...cached.resolution, cached: true };
+    }
+    const lookup = await lookUpWorkspace(root);
+    if (!lookup) throw new Error('not signed in');
+    const { resolution, bindingTime } = lookup;
+    if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
+    await this.#recordResolution(lookup);
+    return resolution;
+  }
+
+  async proactiveCycle(): Promise<void> {
+    await this.#load();
+    const cycle = new RefreshCycle(this.#log, {
+      vanished: (root) => this.forget(root),
+      resolved: async (lookup) => {
+        // A root that was forgotten since the cycle began stays forgotten.
+        if (!this.#records.has(lookup.root)) return;
+        await this.#recordResolution(lookup);
+        await this.#maybeNotifyHazard(lookup);
+      },
+    });
+    await cycle.run(this.list(), this.#stopping.signal);
+  }
+
+  async recordExplicitBinding(folder: string, binding: ExplicitBinding): Promise<WorkspaceRecord> {
+    const [root, bindingRoot] = await Promise.all([this.#canonical(folder), realPathOrAbsolute(binding.bindingRoot)]);
+    const { accountId: account_id, projectId: project_id, projectName: project_name } = binding;
+    const known = this.#records.get(root) ?? newRecord(root, 'tarrowind');
+    const record = {
+      ...withBinding(known, { root: bindingRoot, account_id, project_id }),
+      host: 'tarrowind',
+      project_name,
+      last_seen_at: new Date().toISOString(),
+    };
+    this.#invalidate(root);
+    await this.#save(record);
+    return record;
+  }
+
+  async refreshLocalBindings(folders: string[]): Promise<WorkspaceRecord[]> {
+    const spellingsByRoot = new Map<string, string[]>();
+    for (const folder of folders) {
+      const root = await this.#canonical(folder);
+      spellingsByRoot.set(root, [...(spellingsByRoot.get(root) ?? []), folder, resolve(folder)]);
+    }
+    const refreshed: WorkspaceRecord[] = [];
+    for (const [root, spellings] of spellingsByRoot) {
+      const binding = await findLocalBinding(root);
+      const known = this.#takeOverFrom(spellings, root) ?? newRecord(root, 'tarrowind');
+      const record = { ...withBinding(known, binding), root, last_seen_at: new Date().toISOString() };
+      this.#records.set(root, record);
+      this.#invalidate(root);
+      refreshed.push(record);
+    }
+    if (refreshed.length > 0) await this.#persist();
+    return refreshed;
+  }
+
+  async forget(folder: string): Promise<boolean> {
+    const root = await this.#canonical(folder);
+    if (!this.#records.delete(root)) return false;
+    this.#invalidate(root);
+    await this.#persist();
+    return true;
+  }
+
+  /** A folder's key. It waits for the load: a hook may call before `start`, and must not write over the stored records. */
+  async #canonical(folder: string): Promise<string> {
+    await this.#load();
+    return realPathOrAbsolute(folder);
+  }
+
+  /** Reads the file, once, and tells whether it should be written anew. */
+  #load(): Promise<boolean> {
+    this.#loading ??= this.#readFile();
+    return this.#loading;
+  }
+
+  async #readFile(): Promise<boolean> {
+    const stored = await this.#file.read();
+    if (!stored) return false;
+    for (const record of stored.records) {
+      const isLinked = record.explicitly_bound || record.project_id;
+      if (isLinked || !(await isUnsafeWorkspaceRoot(record.root))) this.#records.set(record.root, record);
+    }
+    const dropped = stored.records.length - this.#records.size;
+    if (dropped > 0) this.#log.info(`dropped ${dropped} unlinked temporary workspace(s)`);
+    this.#log.info(`loaded ${this.#records.size} workspace(s) from registry`);
+    return stored.outdated || dropped > 0;
+  }
+
+  async #seedFromClaudeProjects(): Promise<void> {
+    const roots = (await claudeProjectRoots()).filter((root) => !this.#records.has(root));
+    if (roots.length === 0) return;
+    for (const root of roots) this.#records.set(root, newRecord(root, 'claude-code', NEVER_SEEN));
+    this.#log.info(`seeded ${roots.length} workspace(s) from ~/.claude.json`);
+    // Not worth a failed start: the next one finds them again.
+    await this.#persist().catch(() => {});
+  }
+
+  async #recordResolution(lookup: WorkspaceLookup): Promise<void> {
+    const { root, binding } = lookup;
+    if (!this.#records.has(root) && !binding && (await isUnsafeWorkspaceRoot(root))) return;
+    if (!this.#isCurrent(lookup)) return;
+    await this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup));
+  }
+
+  async #maybeNotifyHazard(lookup: WorkspaceLookup): Promise<void> {
+    const { root, resolution } = lookup;
+    const record = this.#records.get(root);
+    // In an outage every bound checkout looks as if its remote were unknown.
+    if (!record || resolution.server_failure || !this.#isCurrent(lookup)) return;
+    const notice = hazardNotice(root, resolution);
+    const signature = notice?.signature ?? '';
+    if (signature === (record.notified_hazard ?? '')) return;
+    await this.#save({ ...record, notified_hazard: signature });
+    if (notice) await this.#notifier.notify(notice);
+  }
+
+  /** The record of a root, or else the first under another spelling of it. Those other spellings are removed. */
+  #takeOverFrom(spellings: string[], root: string): WorkspaceRecord | undefined {
+    const record = [root, ...spellings].map((key) => this.#records.get(key)).find(Boolean);
+    for (const alias of spellings.filter((spelling) => spelling !== root)) {
+      this.#records.delete(alias);
+      this.#invalidate(alias);
+    }
+    return record;
+  }
+
+  #invalidate(root: string): void {
+    this.#cache.delete(root);
+    this.#changedAt.set(root, performance.now());
+  }
+
+  /** After the stop none is: the file may be a newer instance's by then. */
+  #isCurrent({ root, startedAt }: WorkspaceLookup): boolean {
+    return !this.#stopping.signal.aborted && startedAt >= (this.#changedAt.get(root) ?? startedAt);
+  }
+
+  #save(record: WorkspaceRecord): Promise<void> {
+    this.#records.set(record.root, record);
+    return this.#persist();
+  }
+
+  #persist(): Promise<void> {
+    return this.#file.write(this.#records);
+  }
+}

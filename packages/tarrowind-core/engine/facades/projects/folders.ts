@@ -1,0 +1,42 @@
+/** The checks on a folder that the user chose, made before anything is written. */
+import { realpath, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
+import type { Topology, WorkspaceServices } from '../../services/workspaces.ts';
+
+const MAX_PATH_LENGTH = 4096;
+
+/** The real path of a folder. A missing one fails with the file system's error. */
+export async function resolveWorkspaceDirectory(path: unknown): Promise<string> {
+  if (typeof path !== 'string' || path.length > MAX_PATH_LENGTH || !isAbsolute(path)) {
+    throw new Error('Workspace root must be an absolute directory path.');
+  }
+  const folder = await realpath(path);
+  if (!(await stat(folder)).isDirectory()) throw new Error('Workspace root must be a directory.');
+  return folder;
+}
+
+/** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. */
+export async function resolveLinkRoot(topology: Topology, path: string): Promise<string> {
+  const folder = await resolveWorkspaceDirectory(path);
+  const { is_git_worktree, owner_root } = await verifiedTopology(topology, folder, 'link');
+  return is_git_worktree ? resolveWorkspaceDirectory(owner_root) : folder;
+}
+
+/** Refuses a folder of which nobody can say what other checkouts its binding reaches. */
+export async function verifiedTopology(
+  topology: Topology,
+  folder: string,
+  action: 'link' | 'unlink',
+): Promise<WorkspaceTopology> {
+  const found = await topology.workspaceTopologyOf({ root: folder, project_id: null });
+  if (found.git_topology !== 'unknown') return found;
+  throw new Error(
+    `Cannot safely ${action} ${folder}: its Git metadata is unreadable or malformed. Repair the .git metadata and try again.`,
+  );
+}
+
+export function requireWorkspaces(workspaces: WorkspaceServices | undefined): WorkspaceServices {
+  if (!workspaces) throw new Error('Workspaces are not available in this build.');
+  return workspaces;
+}

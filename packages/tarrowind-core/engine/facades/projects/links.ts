@@ -1,0 +1,97 @@
+import { resolve } from 'node:path';
+import type { WorkspaceRecord, WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { samePath } from '@tarrowind/shared/files/paths.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import {
+  clearWorkspaceBinding,
+  findWorkspaceBinding,
+  writeWorkspaceBinding,
+} from '@tarrowind/shared/workspace/binding.ts';
+import type { WorkspaceServices } from '../../services/workspaces.ts';
+import type { ProjectsFacade } from './catalog.ts';
+import { requireWorkspaces, resolveWorkspaceDirectory, verifiedTopology } from './folders.ts';
+
+/** Links folders to projects and unlinks them. A checkout and its worktrees show each change together. */
+export class LinksFacade {
+  readonly #log: Logger;
+  readonly #workspaces: WorkspaceServices | undefined;
+  readonly #projects: ProjectsFacade;
+
+  constructor(log: Logger, workspaces: WorkspaceServices | undefined, projects: ProjectsFacade) {
+    this.#log = log;
+    this.#workspaces = workspaces;
+    this.#projects = projects;
+  }
+
+  /** Answers the record of the folder that was bound: for a worktree, its owner's. */
+  async linkWorkspace(folder: string, accountId: string, projectId: string): Promise<WorkspaceRecord> {
+    const { registry, topology } = requireWorkspaces(this.#workspaces);
+    const { root, projects } = await this.#projects.listWorkspaceLinkTargets(folder);
+    const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
+    if (!project) throw new Error('The selected project is not available to this Vextal account.');
+    const family = await this.#rootsSharingOwner(await verifiedTopology(topology, root, 'link'));
+
+    await writeWorkspaceBinding(root, {
+      account_id: accountId,
+      account_name: project.accountName,
+      project_id: projectId,
+    });
+    await registry.recordExplicitBinding(root, { bindingRoot: root, accountId, projectId, projectName: project.name });
+    return this.#recordAfter('linked', root, family);
+  }
+
+  /** Removes only a binding that lies in this very folder. */
+  async unlinkWorkspace(folder: string): Promise<WorkspaceRecord> {
+    const root = await resolveWorkspaceDirectory(folder);
+    const place = await verifiedTopology(requireWorkspaces(this.#workspaces).topology, root, 'unlink');
+    const found = await findWorkspaceBinding(root);
+    const bindingRoot = found && (await realPathOrAbsolute(found.workspaceRoot));
+    if (!bindingRoot || !samePath(bindingRoot, root)) throw new Error(whyNothingToUnlink(place, bindingRoot));
+    const family = await this.#rootsSharingOwner(place);
+
+    await clearWorkspaceBinding(root);
+    return this.#recordAfter('unlinked', root, family);
+  }
+
+  async forgetMissingWorkspace(folder: string): Promise<void> {
+    const root = resolve(folder);
+    if (!(await isMissing(root))) {
+      throw new Error('This workspace still exists. Tarrowind only forgets missing folders; no files were changed.');
+    }
+    if (!(await requireWorkspaces(this.#workspaces).registry.forget(root))) {
+      throw new Error('This missing workspace is no longer in Tarrowind. Refresh Projects.');
+    }
+  }
+
+  /** To be asked before the binding changes, since the binding decides who the owner is. */
+  async #rootsSharingOwner({ owner_root, canonical_root }: WorkspaceTopology): Promise<string[]> {
+    const rows = await this.#projects.listWorkspaces();
+    const registered = rows.filter((row) => samePath(row.owner_root, owner_root)).map(({ root }) => root);
+    return [...new Set([...registered, owner_root, canonical_root])];
+  }
+
+  /** Tells the registry and the service of a changed binding, and answers what is then known of its folder. */
+  async #recordAfter(change: 'linked' | 'unlinked', root: string, family: string[]): Promise<WorkspaceRecord> {
+    const { registry } = requireWorkspaces(this.#workspaces);
+    await registry.refreshLocalBindings(family);
+    await registry
+      .resolveWorkspace(root)
+      .catch((error) => this.#log.debug(`${change} ${root}; online resolve will retry later: ${errorMessage(error)}`));
+    const record = registry.list().find((candidate) => samePath(candidate.root, root));
+    if (!record) throw new Error(`The workspace was ${change} but did not enter the registry.`);
+    return record;
+  }
+}
+
+function whyNothingToUnlink(place: WorkspaceTopology, bindingRoot: string | undefined): string {
+  if (place.is_git_worktree) {
+    return `This Git worktree inherits its Vextal project from ${place.owner_root}. Only a binding stored directly in this worktree can be removed here.`;
+  }
+  if (bindingRoot) {
+    return `This workspace inherits its Vextal binding from ${bindingRoot}. Unlink that owner workspace instead.`;
+  }
+  return 'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.';
+}

@@ -1,4 +1,7 @@
+import { buildWorkspaceServices } from './context/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 
 /** Everything that runs on the engine in the app. A new module adds its builder here. */
-export const modules: EngineModules = {};
+export const modules: EngineModules = {
+  workspaces: buildWorkspaceServices,
+};

@@ -1,0 +1,19 @@
+import type { EngineCore } from '../engine/modules.ts';
+import type { WorkspaceServices } from '../engine/services/workspaces.ts';
+import { syncedDocuments } from './local-documents/synced-documents.ts';
+import { createResolveContextProvider } from './resolve-runs/context-provider.ts';
+import { ResolveCoordinator } from './resolve-runs/coordinator.ts';
+import { SyncEngine } from './sync/sync-engine.ts';
+import { WorkspaceRegistry } from './workspaces/registry.ts';
+import { workspaceRowOf, workspaceTopologyOf } from './workspaces/topology.ts';
+
+export function buildWorkspaceServices({ log, notifier, tokens }: EngineCore): WorkspaceServices {
+  const registry = new WorkspaceRegistry(log, notifier);
+  return {
+    registry,
+    topology: { workspaceTopologyOf, workspaceRowOf },
+    sync: new SyncEngine(log, registry),
+    resolver: new ResolveCoordinator({ log, resolveContext: createResolveContextProvider(tokens) }),
+    documents: syncedDocuments,
+  };
+}

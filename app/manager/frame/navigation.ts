@@ -1,0 +1,56 @@
+import { batch, signal } from '@preact/signals';
+import type { ActiveTaskTarget, ManagerView } from '../../windows/bridge/records/navigation.ts';
+import { send } from './page-events.ts';
+import { pageErrors } from './page-state.ts';
+import type { View, ViewKey } from './section.ts';
+import { findView, hasView } from './sections.tsx';
+import { TarrowindSidebarTools } from './sidebar/sidebar-tools.ts';
+
+/** A new record at every showing, so that showing the same view again is noticed too. */
+export const visit = signal<{ view?: View }>({});
+
+/** The views that have been shown, and so are drawn. */
+export const visitedViews = signal<readonly View[]>([]);
+
+/** What the shell may ask for, and where that lands in a window without the view. */
+const NEXT_BEST: Record<ManagerView, ViewKey> = {
+  dashboard: 'dashboard',
+  integrations: 'dashboard',
+  nativeAgents: 'dashboard',
+  activeTask: 'dashboard',
+  projects: 'dashboard',
+  memory: 'dashboard',
+  feryl: 'dashboard',
+  updates: 'settings',
+  settings: 'dashboard',
+  account: 'dashboard',
+  help: 'dashboard',
+};
+
+/** Shows a view from its top and starts its load. For a view that the window lacks it only closes the menu. */
+export function showView(key: ViewKey): void {
+  TarrowindSidebarTools.close();
+  const view = findView(key);
+  if (!view) return;
+  batch(() => {
+    pageErrors.clear();
+    if (!visitedViews.value.includes(view)) visitedViews.value = [...visitedViews.value, view];
+    visit.value = { view };
+  });
+  if (key === 'nativeAgents') send('vextal:agents-opened', null);
+  view.onShow?.();
+}
+
+/** Follows a request of the tray, a notice or another window. */
+export function navigate(name: ManagerView, task?: ActiveTaskTarget): void {
+  if (!Object.hasOwn(NEXT_BEST, name)) return;
+  if (name !== 'activeTask' && hasView(name)) showView(name);
+  else if (name === 'activeTask' && hasView('nativeAgent')) {
+    send('vextal:open-active-task', typeof task === 'object' ? task : null);
+  } else showView(NEXT_BEST[name]);
+}
+
+/** Puts the focus on the shown view's heading, which is how a screen reader learns where it is. */
+export function focusHeading(): void {
+  document.querySelector<HTMLElement>('.view:not([hidden]) h1')?.focus({ preventScroll: true });
+}

@@ -1,0 +1,112 @@
+import { Icon } from '../../windows/look/art/Icon.tsx';
+import { IconTile } from '../../windows/look/art/IconTile.tsx';
+import { Button } from '../../windows/look/controls/Button.tsx';
+import { ErrorLine } from '../../windows/look/feedback/ErrorLine.tsx';
+import { Card, CardButton } from '../../windows/look/layout/Card.tsx';
+import { Group } from '../../windows/look/layout/Group.tsx';
+import { Heading } from '../../windows/look/layout/Heading.tsx';
+import { List, Row } from '../../windows/look/layout/List.tsx';
+import { showView } from '../frame/navigation.ts';
+import { hasView } from '../frame/sections.tsx';
+import { ModeSegment } from '../settings/private-mode/ModeSegment.tsx';
+import { segmentErrors } from '../settings/private-mode/mode-state.ts';
+import { addProject, awaitsProjects, homeFacts, refresh } from './home-state.ts';
+import { dashboardTiles, recommendations, type Tile } from './home-texts.ts';
+import { LinkedProjects } from './LinkedProjects.tsx';
+import './home.css';
+
+export function Home() {
+  const controls = (
+    <>
+      <ModeSegment />
+      <Button icon="refresh" class="home-refresh" busy={refresh.busy.value} onClick={refresh.run}>
+        Refresh
+      </Button>
+    </>
+  );
+  return (
+    <>
+      <Heading subtitle="Your work on this computer." actions={controls}>
+        Home
+      </Heading>
+      <ErrorLine place={segmentErrors} />
+      {hasView('nativeAgents') && <Work />}
+      <NeedsAttention />
+      <LinkedProjects />
+      <ThisComputer />
+    </>
+  );
+}
+
+function Work() {
+  return (
+    <Card class="home-work">
+      <p class="eyebrow">Your workspace</p>
+      <h2>What would you like to work on?</h2>
+      <p class="muted">
+        Open your agents to start a task or return to a conversation. Use a coding app CLI, a provider API, or a local
+        model.
+      </p>
+      <div class="cluster">
+        <Button kind="primary" onClick={() => showView('nativeAgents')}>
+          Open agents <span aria-hidden="true">→</span>
+        </Button>
+        {hasView('projects') && <Button onClick={addProject}>Add project</Button>}
+      </div>
+    </Card>
+  );
+}
+
+function NeedsAttention() {
+  const items = recommendations(homeFacts.value).filter(({ view }) => hasView(view));
+  if (items.length === 0) return null;
+  return (
+    <Group title="Needs attention">
+      <List>
+        {items.map(({ title, copy, label, icon, tone, view }) => (
+          <Row
+            key={view}
+            lead={<IconTile name={icon} tone={tone} />}
+            title={title}
+            detail={copy}
+            actions={<Button onClick={() => showView(view)}>{label}</Button>}
+          />
+        ))}
+      </List>
+    </Group>
+  );
+}
+
+/** The folders are counted even where there is no Projects view to open. */
+function ThisComputer() {
+  const tiles = dashboardTiles(homeFacts.value).filter(({ view }) => view === 'projects' || hasView(view));
+  return (
+    <Group title="On this computer">
+      <div class="home-tiles">
+        {tiles.map((tile) => (
+          <DashboardTile key={tile.view} {...tile} />
+        ))}
+      </div>
+    </Group>
+  );
+}
+
+function DashboardTile({ label, value, copy, icon, view }: Tile) {
+  const lines = (
+    <>
+      <span class="home-tile-label">
+        <Icon name={icon} size={16} />
+        {label}
+      </span>
+      <strong>{view === 'projects' && awaitsProjects.value ? 'Checking…' : value}</strong>
+      <span class="caption">{copy}</span>
+    </>
+  );
+  return hasView(view) ? (
+    <CardButton class="home-tile" onClick={() => showView(view)}>
+      {lines}
+    </CardButton>
+  ) : (
+    <Card class="home-tile">{lines}</Card>
+  );
+}

@@ -1,0 +1,83 @@
+import { formatCount } from '../../windows/copy/format-count.ts';
+import { IconTile } from '../../windows/look/art/IconTile.tsx';
+import { Button } from '../../windows/look/controls/Button.tsx';
+import { EmptyState } from '../../windows/look/feedback/EmptyState.tsx';
+import { Spinner } from '../../windows/look/feedback/Progress.tsx';
+import { Card } from '../../windows/look/layout/Card.tsx';
+import { Group } from '../../windows/look/layout/Group.tsx';
+import { List, Row } from '../../windows/look/layout/List.tsx';
+import { showView } from '../frame/navigation.ts';
+import { hasView } from '../frame/sections.tsx';
+import { addProject, awaitsProjects, projectSummary, runSetupAgain } from './home-state.ts';
+import { projectList } from './home-texts.ts';
+import { type LinkedProject, projectKey } from './project-summary.ts';
+
+export function LinkedProjects() {
+  return (
+    <Group title="Linked projects" actions={hasView('projects') && <ProjectButtons />}>
+      {awaitsProjects.value ? (
+        <Card class="home-waiting">
+          <Spinner />
+          Checking linked projects…
+        </Card>
+      ) : (
+        <Projects />
+      )}
+    </Group>
+  );
+}
+
+/** "Add project" stands here only where Home has no work section to hold it. */
+function ProjectButtons() {
+  return (
+    <>
+      {!hasView('nativeAgents') && (
+        <Button kind="quiet" size="small" onClick={addProject}>
+          Add project
+        </Button>
+      )}
+      <Button kind="quiet" size="small" onClick={() => showView('projects')}>
+        View projects
+      </Button>
+    </>
+  );
+}
+
+function Projects() {
+  const { unavailable } = projectSummary.value;
+  const { projects, line, footnote } = projectList(projectSummary.value, hasView('projects'));
+  const setupButton = !unavailable && !hasView('projects') && (
+    <Button busy={runSetupAgain.busy.value} onClick={runSetupAgain.run}>
+      Run setup again
+    </Button>
+  );
+  return (
+    <>
+      {line ? (
+        <Card>
+          <EmptyState icon={unavailable ? 'warn' : 'folder-plus'} actions={setupButton}>
+            {line}
+          </EmptyState>
+        </Card>
+      ) : (
+        <List>
+          {projects.map((project) => (
+            <ProjectRow key={projectKey(project)} {...project} />
+          ))}
+        </List>
+      )}
+      {footnote && <p class="caption">{footnote}</p>}
+    </>
+  );
+}
+
+function ProjectRow({ name, accountName, folderCount }: LinkedProject) {
+  return (
+    <Row
+      lead={<IconTile name="folder" tone="accent" />}
+      title={name}
+      detail={accountName}
+      actions={<span class="caption">{formatCount(folderCount, 'linked folder')}</span>}
+    />
+  );
+}

@@ -1,0 +1,58 @@
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
+import { useId } from 'preact/hooks';
+import { IconTile } from '../../../windows/look/art/IconTile.tsx';
+import { Select } from '../../../windows/look/controls/Select.tsx';
+import { StatusDot } from '../../../windows/look/feedback/Badge.tsx';
+import { Row } from '../../../windows/look/layout/List.tsx';
+import { ReadFailure } from '../ReadFailure.tsx';
+import { MODE_LOOKS } from './mode-look.ts';
+import { chooseInSettings, privateMode } from './mode-state.ts';
+import { choicesOf, copyLine, MODE_NAMES, type ModeChoice, modeOf, offersPrivate, shownChoice } from './mode-texts.ts';
+
+const TITLE = 'Private and read-only mode — default login account';
+
+export function ModeRow() {
+  const lineId = useId();
+  const { state, chosen, unreadable } = privateMode.value;
+  const mode = state ? modeOf(state) : 'normal';
+  const look = mode === 'normal' ? undefined : MODE_LOOKS[mode];
+  const line = state && copyLine(state);
+  return (
+    <Row
+      lead={<IconTile name={look?.icon ?? 'lock'} tone={look?.tone ?? 'muted'} />}
+      title={TITLE}
+      detail="These controls apply to your default login account across devices. Vextal Agent also checks the selected project's account; the stricter setting applies."
+      actions={
+        <Select
+          aria-label={TITLE}
+          aria-describedby={lineId}
+          value={state ? shownChoice(state, chosen) : 'off'}
+          disabled={!state?.signedIn}
+          busy={chooseInSettings.busy.value}
+          onChange={(choice) => chooseInSettings.run(choice as ModeChoice)}
+        >
+          <option value="off">Off</option>
+          <Choices level="read_only" offered />
+          <Choices level="private" offered={!state || offersPrivate(state)} />
+        </Select>
+      }
+    >
+      <div id={lineId} class="setting-state muted" aria-live="polite">
+        {unreadable && <ReadFailure>Could not read private mode. Try Refresh.</ReadFailure>}
+        {look ? <StatusDot tone={look.tone}>{line}</StatusDot> : line}
+      </div>
+    </Row>
+  );
+}
+
+function Choices({ level, offered }: { level: PrivateModeLevel; offered: boolean }) {
+  return (
+    <optgroup label={MODE_NAMES[level]} hidden={!offered} disabled={!offered}>
+      {choicesOf(level).map(({ value, label }) => (
+        <option key={value} value={value}>
+          {label}
+        </option>
+      ))}
+    </optgroup>
+  );
+}

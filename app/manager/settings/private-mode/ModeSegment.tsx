@@ -1,0 +1,43 @@
+import { type Segment, Segmented } from '../../../windows/look/controls/Segmented.tsx';
+import { MODE_LOOKS } from './mode-look.ts';
+import { chooseOnHome, privateMode } from './mode-state.ts';
+import { type CaptureMode, MODE_NAMES, modeOf, offersPrivate } from './mode-texts.ts';
+
+/** The quick way to change the mode, in Home's header. Timed choices are in Settings and the tray. */
+export function ModeSegment() {
+  const { state } = privateMode.value;
+  if (!state?.signedIn) return null;
+  return (
+    <div class="cluster mode-segment">
+      <span class="caption">Default login account</span>
+      <Segmented
+        label="Capture mode for your default login account"
+        options={segments(offersPrivate(state))}
+        value={modeOf(state)}
+        busy={chooseOnHome.busy.value}
+        onChange={chooseOnHome.run}
+      />
+    </div>
+  );
+}
+
+function segments(privateOffered: boolean): Segment<CaptureMode>[] {
+  return [
+    { value: 'normal', label: MODE_NAMES.normal, title: 'Sessions are captured normally.' },
+    {
+      value: 'read_only',
+      label: MODE_NAMES.read_only,
+      tone: MODE_LOOKS.read_only.tone,
+      title: 'The team sees the work, but nothing changes team memory.',
+    },
+    {
+      value: 'private',
+      label: MODE_NAMES.private,
+      tone: MODE_LOOKS.private.tone,
+      disabled: !privateOffered,
+      title: privateOffered
+        ? 'Agents still get Vextal context, but nothing from your sessions is saved.'
+        : 'Set by your admin. Your workspace limits who can use private mode.',
+    },
+  ];
+}

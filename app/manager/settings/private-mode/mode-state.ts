@@ -1,0 +1,72 @@
+/** The service is the authority on the mode: the window asks for a change, and then shows what it reads back. */
+import { signal } from '@preact/signals';
+import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { activePrivateModeState } from '../../../windows/bridge/records/active-private-mode.ts';
+import { action } from '../../../windows/kit/action.ts';
+import { errorPlace } from '../../../windows/kit/error-place.ts';
+import { Generation } from '../../../windows/kit/generation.ts';
+import { bridge } from '../../frame/bridge.ts';
+import { pageErrors } from '../../frame/page-state.ts';
+import { type CaptureMode, type ModeChoice, requestOf, timedEnd } from './mode-texts.ts';
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+interface ModeReading {
+  /** In its active form. There is none before the first read and after one that failed. */
+  state?: PrivateModeState;
+  /** The choice in Settings that led to this state. */
+  chosen?: ModeChoice | undefined;
+  unreadable?: true;
+}
+
+export const privateMode = signal<ModeReading>({});
+export const segmentErrors = errorPlace();
+export const bannerErrors = errorPlace();
+
+const reads = new Generation();
+let expiry: ReturnType<typeof setTimeout> | undefined;
+
+export async function loadPrivateMode(chosen?: ModeChoice): Promise<void> {
+  const isCurrent = reads.next();
+  const state = await bridge.getPrivateMode().catch(() => null);
+  if (!isCurrent()) return;
+  if (state) showState(state, chosen);
+  else privateMode.value = { unreadable: true };
+}
+
+export const chooseInSettings = action((choice: ModeChoice) => change(choice), pageErrors);
+
+export const chooseOnHome = action(
+  (mode: CaptureMode) => change(mode === 'normal' ? 'off' : `${mode}:forever`),
+  segmentErrors,
+);
+
+export const turnOff = action(() => change('off'), bannerErrors);
+
+/** Reads back after a failure too: the change may have gone through although its answer was lost. */
+async function change(choice: ModeChoice): Promise<void> {
+  try {
+    await bridge.setPrivateMode(...requestOf(choice));
+  } catch (failure) {
+    await loadPrivateMode();
+    throw failure;
+  }
+  await loadPrivateMode(choice);
+}
+
+function showState(read: PrivateModeState, chosen: ModeChoice | undefined): void {
+  const state = activePrivateModeState(read);
+  privateMode.value = { state, chosen };
+  segmentErrors.clear();
+  bannerErrors.clear();
+
+  clearTimeout(expiry);
+  const end = timedEnd(state);
+  if (!end) return;
+  const onEnd = () => {
+    // The mode ends on time even when the service cannot be asked.
+    showState(state, chosen);
+    void loadPrivateMode(chosen);
+  };
+  expiry = setTimeout(onEnd, Math.min(end.getTime() - Date.now(), LONGEST_TIMER_MS));
+}

@@ -1,0 +1,76 @@
+/** How private and read-only mode read in the window. Every state given here is in its active form. */
+import type {
+  PrivateModeDuration,
+  PrivateModeLevel,
+  PrivateModeState,
+} from '@tarrowind/shared/app-records/private-mode.ts';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+
+export type CaptureMode = 'normal' | PrivateModeLevel;
+
+/** A value of the list in Settings. */
+export type ModeChoice = 'off' | `${PrivateModeLevel}:${Exclude<PrivateModeDuration, 'off'>}`;
+
+export const MODE_NAMES: Record<CaptureMode, string> = { normal: 'Normal', read_only: 'Read-only', private: 'Private' };
+
+const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
+  read_only: 'Nothing changes team memory.',
+  private: 'Nothing from your sessions is saved.',
+};
+
+const TIME_OF_DAY = { hour: 'numeric', minute: '2-digit' } as const;
+
+export function modeOf({ until, level }: PrivateModeState): CaptureMode {
+  return until ? (level ?? 'private') : 'normal';
+}
+
+/** Private mode that is on stays on offer whatever the workspace allows, so that it can be ended. */
+export function offersPrivate(state: PrivateModeState): boolean {
+  return state.allowed || modeOf(state) === 'private';
+}
+
+export function timedEnd({ until }: PrivateModeState): Date | undefined {
+  return until && until !== 'infinity' ? new Date(until) : undefined;
+}
+
+export function choicesOf(level: PrivateModeLevel): { value: ModeChoice; label: string }[] {
+  return [
+    { value: `${level}:1h`, label: `${MODE_NAMES[level]} for 1 hour` },
+    { value: `${level}:end_of_day`, label: `${MODE_NAMES[level]} until end of day` },
+    { value: `${level}:forever`, label: `${MODE_NAMES[level]} until I turn it off` },
+  ];
+}
+
+export function requestOf(choice: ModeChoice): [PrivateModeDuration, PrivateModeLevel] {
+  if (choice === 'off') return ['off', 'private'];
+  const [level, duration] = choice.split(':') as [PrivateModeLevel, PrivateModeDuration];
+  return [duration, level];
+}
+
+/** The service keeps the end, not the duration: a timed mode shows as what was just chosen, else as "end of day". */
+export function shownChoice(state: PrivateModeState, chosen?: ModeChoice): ModeChoice {
+  const mode = modeOf(state);
+  if (mode === 'normal') return 'off';
+  if (!timedEnd(state)) return `${mode}:forever`;
+  return chosen?.startsWith(`${mode}:`) ? chosen : `${mode}:end_of_day`;
+}
+
+export function copyLine(state: PrivateModeState): string {
+  const mode = modeOf(state);
+  if (mode === 'normal') return offLine(state);
+  const end = timedEnd(state)?.toLocaleString(undefined, { weekday: 'short', ...TIME_OF_DAY }) ?? 'you turn it off';
+  return `Default login account: ${MODE_NAMES[mode]} until ${end}. ${MODE_SENTENCES[mode]}`;
+}
+
+function offLine({ signedIn, allowed }: PrivateModeState): string {
+  if (!signedIn) return 'Sign in to use private or read-only mode.';
+  return allowed
+    ? 'Read-only: agents get context and your team sees your work, but nothing changes team memory. Private: nothing from your sessions is saved. On any device; applies to you only.'
+    : `Read-only is available. Your workspace limits who can use private mode — ask an owner or admin (Settings → Private mode on ${buildSettings.siteName}).`;
+}
+
+export function bannerText(state: PrivateModeState): string {
+  const end = timedEnd(state)?.toLocaleTimeString(undefined, TIME_OF_DAY);
+  const until = end ? ` until ${end}` : '';
+  return `Default login account: ${MODE_NAMES[modeOf(state)]} mode is on${until}. Project account settings still apply.`;
+}

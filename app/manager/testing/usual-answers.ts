@@ -1,0 +1,35 @@
+import type { PageAnswers } from '../../windows/testing/show-page.ts';
+import { catalogOf, finishedSetup, folder, normalMode, readyAccount } from './records.ts';
+
+/** A shell whose user is signed in and set up, and whose service takes every change of the mode. */
+export function usualAnswers(): PageAnswers<'manager'> {
+  let mode = normalMode;
+  return {
+    ready: () => {},
+    getSetupProgress: () => finishedSetup,
+    getAccountStatus: () => readyAccount,
+    getProjectCatalog: () =>
+      catalogOf(
+        folder('Personal', 'Field notes'),
+        folder('Harbor', 'Storefront'),
+        folder('Harbor', 'Storefront', { root: '/work/storefront-admin' }),
+        folder('Harbor', 'Billing service'),
+      ),
+    getAutostart: () => true,
+    getAutostartRegression: () => null,
+    getDoneGate: () => ({ enabled: false, canWrite: true }),
+    getPrivateMode: () => mode,
+    setPrivateMode(duration, level = 'private') {
+      const until = duration === 'forever' ? 'infinity' : new Date(Date.now() + 3_600_000).toISOString();
+      mode = duration === 'off' ? normalMode : { ...normalMode, until, level };
+      return mode;
+    },
+  };
+}
+
+export function offline(): never {
+  throw new Error('fetch failed: connect ECONNRESET 10.0.0.1');
+}
+
+/** What the window says to `offline`. */
+export const OFFLINE_TEXT = 'Check your internet connection, then try again.';

@@ -1,11 +1,6 @@
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { readAccountConfig } from '../../engine/account/account-config.ts';
-
-/** The plans that one pull asks for. */
-export interface SyncGroup {
-  account_id: string;
-  project_id: string | null;
-}
+import type { SyncGroup } from '../workspaces/registry.ts';
 
 /** What the sync needs of the workspace registry. */
 export interface SyncedWorkspaces {

@@ -15,8 +15,9 @@ import {
   pushLocalPlans,
 } from '../plans/push-plans.ts';
 import { type DaemonState, readDaemonState, writeDaemonState } from '../state/daemon-state.ts';
+import type { SyncGroup } from '../workspaces/registry.ts';
 import type { LocalEdits } from './local-edits.ts';
-import { accountsOf, groupKey, type SyncedWorkspaces, type SyncGroup, syncGroups } from './sync-groups.ts';
+import { accountsOf, groupKey, type SyncedWorkspaces, syncGroups } from './sync-groups.ts';
 
 /** One pass under way. */
 interface Pass {

@@ -1,0 +1,217 @@
+/** The engine with its real services, real checkouts and the stand-in, as the Projects screen and the hooks use it. */
+import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { describe, expect, test } from 'vitest';
+import type { EngineModules } from '../../engine/modules.ts';
+import { callSocket } from '../../engine/testing/call-socket.ts';
+import { startEngine } from '../../engine/testing/start-engine.ts';
+import { buildWorkspaceServices } from '../services.ts';
+import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';
+
+const [shop] = demo.projects;
+const inShop = { account_id: demo.accountId, project_id: shop.id };
+
+async function signedInEngine(modules: EngineModules = {}) {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const { engine } = await startEngine({ workspaces: buildWorkspaceServices, ...modules });
+  const link = (folder: string) => engine.links.linkWorkspace(folder, demo.accountId, shop.id);
+  return { standIn, engine, link };
+}
+
+describe('hooks', () => {
+  test('without the service the project comes from the binding, and the status keeps the account', async () => {
+    const { standIn, link } = await signedInEngine();
+    const root = checkoutAtHome('shop', shop.remote);
+    await link(root);
+    await standIn.stop();
+    const soon = new Date(Date.now() + 1000);
+    utimesSync(workspaceBindingPath(root), soon, soon);
+
+    expect(await callSocket('workspace.resolve', { cwd: root })).toMatchObject({
+      project_id: shop.id,
+      reason: 'config',
+      cached: false,
+      server_failure: { kind: 'network' },
+    });
+    expect(await callSocket('status.get')).toMatchObject({ workspaces: [{ root, ...inShop, hazard: 'none' }] });
+  });
+
+  test("a worktree resolves to its bound checkout's project, which no remote gives away", async () => {
+    const { link } = await signedInEngine();
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    await link(main);
+    expect(await callSocket('workspace.resolve', { cwd: worktree })).toMatchObject({ project_id: shop.id });
+    expect(await callSocket('status.get')).toMatchObject({
+      workspaces: [
+        { root: main, ...inShop },
+        { root: worktree, ...inShop },
+      ],
+    });
+  });
+});
+
+describe('links', () => {
+  test('linking a worktree binds its owner, and the family shows the link and the unlink together', async () => {
+    const { engine, link } = await signedInEngine();
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    const records = () => engine.services.workspaces?.registry.list();
+    await callSocket('workspace.resolve', { cwd: worktree });
+
+    const linked = { ...inShop, explicitly_bound: true, binding_root: main };
+    expect(await link(worktree)).toMatchObject({ root: main, ...linked, project_name: shop.name, host: 'tarrowind' });
+    expect(JSON.parse(readFileSync(workspaceBindingPath(main), 'utf8'))).toEqual({
+      ...inShop,
+      account_name: demo.accountName,
+    });
+    expect(readFiles(worktree, /^\.git$/)).toEqual({});
+    expect(records()).toMatchObject([{ root: worktree, ...linked }, { root: main }]);
+
+    await expect(engine.links.unlinkWorkspace(worktree)).rejects.toThrow(`inherits its Vextal project from ${main}.`);
+    await expect(engine.links.unlinkWorkspace(folderAtHome('main', 'src'))).rejects.toThrow(`binding from ${main}.`);
+    expect(existsSync(workspaceBindingPath(main))).toBe(true);
+
+    const unlinked = { explicitly_bound: false, account_id: null, project_id: null };
+    expect(await engine.links.unlinkWorkspace(main)).toMatchObject({ root: main, ...unlinked });
+    expect(records()).toMatchObject([unlinked, unlinked]);
+    expect(existsSync(workspaceBindingPath(main))).toBe(false);
+    await expect(engine.links.unlinkWorkspace(main)).rejects.toThrow('no direct local Vextal binding');
+  });
+
+  test("a worktree that loses its own binding falls back to its owner's, and a checkout to its remote", async () => {
+    const { engine, link } = await signedInEngine();
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    await link(main);
+    await writeWorkspaceBinding(worktree, { account_id: demo.accountId, project_id: 'another' });
+    expect(await engine.links.unlinkWorkspace(worktree)).toMatchObject({
+      root: worktree,
+      binding_root: main,
+      ...inShop,
+    });
+    addOrigin(main, shop.remote);
+    expect(await engine.links.unlinkWorkspace(main)).toMatchObject({
+      ...inShop,
+      binding_root: null,
+      reason: 'git-remote',
+    });
+  });
+
+  test('a link made through a symbolic link binds the real folder, even when the service then fails', async () => {
+    const { standIn, link } = await signedInEngine();
+    const root = checkoutAtHome('shop', shop.remote);
+    symlinkSync(root, join(homedir(), 'alias'));
+    await standIn.fault({ path: '/projects/resolve', status: 503 });
+    expect(await link(join(homedir(), 'alias'))).toMatchObject({
+      root,
+      ...inShop,
+      project_name: shop.name,
+      hazard: 'none',
+    });
+  });
+
+  test('a refused link writes nothing', async () => {
+    const { standIn, engine, link } = await signedInEngine();
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    const code = folderAtHome('code');
+    const files = { 'broken/.git': 'nonsense', 'file.txt': '' };
+    writeFiles(code, files);
+    for (const [folder, refusal] of [
+      ['code', 'must be an absolute directory path'],
+      ['/'.padEnd(4097, 'a'), 'must be an absolute directory path'],
+      [join(code, 'file.txt'), 'must be a directory'],
+      [join(code, 'missing'), 'ENOENT'],
+      [join(code, 'broken'), 'Cannot safely link'],
+      [homedir(), 'it is your home folder'],
+    ] as const) {
+      await expect(link(folder)).rejects.toThrow(refusal);
+    }
+    await expect(engine.links.linkWorkspace(code, team.id, shop.id)).rejects.toThrow(
+      'not available to this Vextal account',
+    );
+    await expect(engine.links.unlinkWorkspace(join(code, 'broken'))).rejects.toThrow('Cannot safely unlink');
+    expect(readFiles(code)).toEqual(files);
+    expect(await engine.projects.listWorkspaces()).toEqual([]);
+  });
+
+  test('only a missing folder can be forgotten, and it stays forgotten after a restart', async () => {
+    const { engine, link } = await signedInEngine();
+    const [kept, gone] = [folderAtHome('kept'), folderAtHome('gone')];
+    await link(kept);
+    await link(gone);
+    await expect(engine.links.forgetMissingWorkspace(kept)).rejects.toThrow('still exists');
+    rmSync(gone, { recursive: true });
+    expect(await engine.projects.listWorkspaces()).toMatchObject([{ root_exists: true }, { root_exists: false }]);
+    await engine.links.forgetMissingWorkspace(gone);
+    await expect(engine.links.forgetMissingWorkspace(gone)).rejects.toThrow('no longer in Tarrowind');
+
+    await engine.stop();
+    const restarted = await startEngine({ workspaces: buildWorkspaceServices });
+    expect(await restarted.engine.projects.listWorkspaces()).toMatchObject([{ root: kept, binding_mode: 'owner' }]);
+  });
+});
+
+describe('the catalog', () => {
+  test("puts the personal account first, sorts link targets by name, and joins this computer's sources", async () => {
+    const local = { sourceId: 'here' } as LocalSource;
+    const coordinator = { start() {}, stop() {}, list: () => [local, { ...local, sourceId: 'hosted' }] };
+    const { standIn, engine } = await signedInEngine({ sources: () => ({ coordinator }) });
+    const feryl = { enrolled: true, active: true, project_id: null };
+    await standIn.seed('accounts', { name: 'Zenith', feryl });
+    const acme = await standIn.seed('accounts', { name: 'acme' });
+    const sources = [
+      { id: 'here', type: 'local', display_name: 'Site', scan_mode: 'manual' },
+      { id: 'elsewhere', type: 'local' },
+      { id: 'hosted', type: 'github' },
+    ];
+    await standIn.seedMany('projects', [
+      { account_id: acme.id, name: 'Website', sources },
+      { account_id: acme.id, name: 'billing' },
+    ]);
+
+    const { defaultAccountId, accounts } = await engine.projects.listProjectCatalog();
+    expect(defaultAccountId).toBe(demo.accountId);
+    expect(accounts).toMatchObject([
+      { kind: 'personal' },
+      { name: 'acme', feryl: false },
+      { name: 'Zenith', feryl: true },
+    ]);
+    const joined = accounts[1]!.projects[0]!.sources;
+    expect(joined[0]).toMatchObject({ displayName: 'Site', scanMode: 'manual' });
+    expect(joined.map((source) => source.local)).toEqual([local, undefined, undefined]);
+
+    const { projects } = await engine.projects.listWorkspaceLinkTargets(folderAtHome('app'));
+    expect(projects.map(({ name }) => name)).toEqual(['billing', 'Website', 'Harbor Shop', 'Tide Tables']);
+  });
+
+  test('still shows the folders when the service refuses, or nobody is signed in', async () => {
+    const { standIn, engine, link } = await signedInEngine();
+    const { root } = await link(folderAtHome('app'));
+    const failed = (text: string) => ({
+      defaultAccountId: null,
+      accounts: [],
+      workspaces: [{ root }],
+      catalogError: expect.stringContaining(text),
+    });
+    await standIn.fault({ method: 'GET', path: '/projects', status: 400 });
+    expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('400'));
+    await engine.account.signOut();
+    expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('Sign in to Vextal'));
+  });
+
+  test('creates a project in the chosen account only', async () => {
+    const { standIn, engine } = await signedInEngine();
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    const create = (name: string, accountId = team.id) => engine.projects.createSetupProject(accountId, name);
+    await expect(create('Fine', 'somebody-else')).rejects.toThrow('Choose an account you belong to.');
+    for (const name of ['  a  ', 'n'.repeat(65)]) await expect(create(name)).rejects.toThrow('2–64 characters');
+    const { id } = await create(` ${'n'.repeat(64)} `);
+    expect(await standIn.read('projects', { account_id: team.id })).toMatchObject([{ id, name: 'n'.repeat(64) }]);
+  });
+});

@@ -1,0 +1,260 @@
+import { readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import {
+  findWorkspaceBinding,
+  workspaceBindingPath,
+  writeWorkspaceBinding,
+} from '@tarrowind/shared/workspace/binding.ts';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { newRecord } from './records.ts';
+import { WorkspaceRegistry } from './registry.ts';
+import { workspacesFilePath } from './registry-file.ts';
+import { checkoutAtHome, folderAtHome } from './testing/folders.ts';
+
+const [shop, tides] = demo.projects;
+const DAY_MS = 24 * 60 * 60_000;
+const RESOLVE = { path: '/projects/resolve' };
+
+function makeRegistry() {
+  const log = recordingLogger();
+  const notices: Notice[] = [];
+  const registry = new WorkspaceRegistry(log, new Notifier(log, (notice) => void notices.push(notice)));
+  onTestFinished(() => registry.stop());
+  return { registry, log, notices, roots: () => registry.list().map(({ root }) => root) };
+}
+
+async function signedIn() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  return { standIn, ...makeRegistry() };
+}
+
+/** Writes the registry's file: for each key, what differs from a new record. */
+function store(changesByKey: Record<string, object>): void {
+  const entries = Object.entries(changesByKey).map(([key, changes]) => [
+    key,
+    { ...newRecord(key, 'codex'), ...changes },
+  ]);
+  writeFiles(homedir(), {
+    '.config/vextal/workspaces.json': JSON.stringify({ workspaces: Object.fromEntries(entries) }),
+  });
+}
+
+const stored = () => JSON.parse(readFileSync(workspacesFilePath(), 'utf8'));
+const bind = (root: string, project_id: string | null, account_id: string = demo.accountId) =>
+  writeWorkspaceBinding(root, { account_id, project_id, account_name: 'Robin' });
+const seenAgo = (days: number) => ({ last_seen_at: new Date(Date.now() - days * DAY_MS).toISOString() });
+
+describe('the file', () => {
+  test('two names of one folder load as the later seen, unlinked temporary folders go, unknown fields stay', async () => {
+    const app = folderAtHome('app');
+    const alias = join(homedir(), 'alias');
+    symlinkSync(app, alias);
+    store({
+      [alias]: { ...seenAgo(1), colour: 'blue' },
+      [app]: seenAgo(2),
+      '/tmp/scratch': {},
+      '/tmp/linked': { explicitly_bound: true },
+    });
+    const { registry, roots } = makeRegistry();
+    await registry.start();
+    expect(roots()).toEqual([app, '/tmp/linked']);
+    expect(Object.keys(stored().workspaces)).toEqual(roots());
+    expect(stored()).toMatchObject({ version: 1, workspaces: { [app]: { root: app, colour: 'blue' } } });
+  });
+
+  test.each(['{"workspaces', 'null', '{"workspaces":{"/app":null}}'])('%s reads as empty', async (text) => {
+    writeFiles(homedir(), { '.config/vextal/workspaces.json': text, '.claude.json': text });
+    const { registry, roots } = makeRegistry();
+    await registry.start();
+    expect(roots()).toEqual([]);
+  });
+
+  test('a session reported before the start does not write over the stored records', async () => {
+    const [old, early] = [folderAtHome('old'), folderAtHome('early')];
+    store({ [old]: {} });
+    await makeRegistry().registry.reportSession(early, 'codex');
+    expect(Object.keys(stored().workspaces)).toEqual([old, early]);
+  });
+
+  test('a failed write fails its caller, and the next one makes up for it', async () => {
+    const { registry } = makeRegistry();
+    const [first, ...others] = ['a', 'b', 'c', 'd'].map((name) => folderAtHome(name));
+    watchEffects(() => Promise.reject(new Error('disk full')));
+    await expect(registry.reportSession(first!, 'codex')).rejects.toThrow('disk full');
+    watchEffects();
+    await Promise.all(others.map((folder) => registry.reportSession(folder, 'codex')));
+    expect(Object.keys(stored().workspaces).sort()).toEqual([first, ...others]);
+  });
+
+  test("Claude Code's projects that exist and are safe are added as never seen", async () => {
+    const [known, seeded] = [folderAtHome('known'), folderAtHome('seeded')];
+    store({ [known]: {} });
+    const listed = [known, seeded, homedir(), temporaryFolder(), join(homedir(), 'gone'), workspacesFilePath()];
+    writeFiles(homedir(), {
+      '.claude.json': JSON.stringify({ projects: Object.fromEntries(listed.map((key) => [key, {}])) }),
+    });
+    await makeRegistry().registry.start();
+    expect(Object.values(stored().workspaces)).toMatchObject([
+      { root: known, host: 'codex' },
+      { root: seeded, host: 'claude-code', last_seen_at: '1970-01-01T00:00:00.000Z' },
+    ]);
+  });
+});
+
+describe('sessions and resolution', () => {
+  test("a session registers its checkout's root, once, and the project follows", async () => {
+    const { registry, roots } = await signedIn();
+    const root = checkoutAtHome('shop', shop.remote);
+    expect(await registry.reportSession(folderAtHome('shop', 'src'), 'codex')).toBe(true);
+    expect(await registry.reportSession(root, 'cursor')).toBe(false);
+    await expect.poll(() => registry.list()).toMatchObject([{ root, host: 'cursor', project_name: shop.name }]);
+    expect(registry.syncGroups()).toEqual([{ account_id: demo.accountId, project_id: shop.id }]);
+
+    for (const unsafe of [homedir(), temporaryFolder()]) {
+      expect(await registry.reportSession(unsafe, 'codex')).toBe(false);
+      await registry.resolveWorkspace(unsafe);
+    }
+    expect(roots()).toEqual([root]);
+  });
+
+  test('an answer serves for 30 seconds, while the binding file is untouched', async () => {
+    const { registry, standIn } = await signedIn();
+    const root = checkoutAtHome('shop', shop.remote);
+    const path = await bind(root, shop.id);
+    const isCached = async () => (await registry.resolveWorkspace(root)).cached;
+    expect([await isCached(), await isCached()]).toEqual([false, true]);
+    utimesSync(path, 1, 1);
+    expect([await isCached(), await isCached()]).toEqual([false, true]);
+    vi.setSystemTime(Date.now() + 30_000);
+    expect(await isCached()).toBe(false);
+    expect(await standIn.requests(RESOLVE)).toHaveLength(3);
+  });
+
+  test('fails when nobody is signed in', async () => {
+    await expect(makeRegistry().registry.resolveWorkspace(folderAtHome('app'))).rejects.toThrow('not signed in');
+  });
+
+  test('a bound folder that the service does not recognise keeps its account, unless that is refused', async () => {
+    const { registry, standIn } = await signedIn();
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    const root = folderAtHome('notes');
+    await bind(root, 'p', team.id);
+    await registry.resolveWorkspace(root);
+    expect(registry.syncGroups()).toEqual([{ account_id: team.id, project_id: 'p' }]);
+
+    await standIn.update('accounts', team.id, { members: {} });
+    await registry.proactiveCycle();
+    expect(registry.syncGroups()).toEqual([]);
+  });
+
+  test('a slow answer does not undo a link that overtook it', async () => {
+    const { registry, standIn } = await signedIn();
+    const root = folderAtHome('app');
+    await standIn.fault({ ...RESOLVE, delayMs: 500 });
+    const slow = registry.resolveWorkspace(root);
+    await expect.poll(() => standIn.requests(RESOLVE)).toHaveLength(1);
+    await bind(root, shop.id);
+    await registry.refreshLocalBindings([root]);
+    await slow;
+    expect(registry.list()).toMatchObject([{ explicitly_bound: true, project_id: shop.id }]);
+  });
+
+  test('a refresh clears only what came from a binding, and follows a folder that became a link', async () => {
+    const [bound, automatic, moved] = [folderAtHome('bound'), folderAtHome('automatic'), folderAtHome('moved')];
+    const known = { account_id: 'a', project_id: 'p', last_resolved_at: '2026-01-01T00:00:00.000Z' };
+    store({ [bound]: { ...known, explicitly_bound: true }, [automatic]: known, [moved]: known });
+    const { registry } = makeRegistry();
+    await registry.start();
+    const target = join(homedir(), 'target');
+    renameSync(moved, target);
+    symlinkSync(target, moved);
+    await registry.refreshLocalBindings([bound, automatic, moved]);
+    expect(registry.list()).toMatchObject([
+      { root: bound, explicitly_bound: false, account_id: null, project_id: null, last_resolved_at: null },
+      { root: automatic, ...known },
+      { root: target, ...known },
+    ]);
+  });
+});
+
+describe('the cycle', () => {
+  test('15 seconds after the start it prunes what vanished long ago, and ends at the first folder when signed out', async () => {
+    const [old, recent, agents, later] = ['old', 'recent', 'app/.claude/worktrees/fix', 'later'].map((name) =>
+      join(homedir(), name),
+    );
+    const app = folderAtHome('app');
+    store({ [old!]: seenAgo(7.1), [recent!]: seenAgo(6.9), [agents!]: {}, [app]: seenAgo(99), [later!]: seenAgo(99) });
+    const { registry, roots } = makeRegistry();
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    await registry.start();
+    vi.advanceTimersByTime(15_000);
+    vi.useRealTimers();
+    await expect.poll(roots).toEqual([recent, app, later]);
+    await registry.proactiveCycle();
+    expect(roots()).toEqual([recent, app, later]);
+  });
+
+  test('moves bindings from a deleted project to the one that has the remote, with one listing', async () => {
+    const { registry, standIn } = await signedIn();
+    const [stale, chosen] = [checkoutAtHome('stale', shop.remote), checkoutAtHome('chosen', shop.remote)];
+    await bind(stale, 'deleted');
+    await bind(chosen, tides.id);
+    store({ [stale]: {}, [chosen]: {} });
+    await registry.proactiveCycle();
+    expect((await findWorkspaceBinding(stale))?.binding).toMatchObject({ project_id: shop.id, account_name: 'Robin' });
+    expect((await findWorkspaceBinding(chosen))?.binding.project_id).toBe(tides.id);
+    expect(registry.list()[0]).toMatchObject({ explicitly_bound: true, binding_root: stale, project_id: shop.id });
+    expect(await standIn.requests({ method: 'GET', path: '/projects' })).toHaveLength(1);
+  });
+
+  test('tells of a wrong account once, also across a restart, and again when it has gone and come back', async () => {
+    const { standIn } = await signedIn();
+    const root = checkoutAtHome('fork', 'git.example/others/fork');
+    store({ [root]: {} });
+    const noticesAfterRestart = async (local_paths: string[]) => {
+      await standIn.update('projects', shop.id, { local_paths });
+      const { registry, notices } = makeRegistry();
+      await registry.proactiveCycle();
+      return notices;
+    };
+    expect(await noticesAfterRestart([root])).toMatchObject([
+      { kind: 'wrong_account', signature: `block:local-path:${demo.accountId}` },
+    ]);
+    expect(await noticesAfterRestart([root])).toEqual([]);
+    expect(await noticesAfterRestart([])).toEqual([]);
+    expect(await noticesAfterRestart([root])).toHaveLength(1);
+  });
+
+  test('in an outage it raises no alarm, and changes a record only as its binding file did', async () => {
+    const { registry, standIn, notices } = await signedIn();
+    const checkout = (name: string) => checkoutAtHome(name, shop.remote);
+    const [automatic, bound, overruled] = [checkout('automatic'), checkout('bound'), checkout('overruled')];
+    const [rebound, unbound] = [checkout('rebound'), checkout('unbound')];
+    for (const root of [bound, rebound, unbound]) await bind(root, shop.id);
+    utimesSync(await bind(overruled, null), 1, 1);
+    for (const root of [automatic, bound, overruled, rebound, unbound]) await registry.resolveWorkspace(root);
+    const before = registry.list();
+
+    await standIn.stop();
+    const soon = new Date(Date.now() + 1000);
+    utimesSync(await bind(rebound, 'p', 'another-account'), soon, soon);
+    rmSync(workspaceBindingPath(unbound));
+    await registry.proactiveCycle();
+    expect(registry.list().slice(0, 3)).toEqual(before.slice(0, 3));
+    expect(registry.list().slice(2)).toMatchObject([
+      { account_id: demo.accountId, project_id: shop.id },
+      { account_id: 'another-account', project_id: 'p', project_name: null },
+      { account_id: null, project_id: null, explicitly_bound: false },
+    ]);
+    expect(notices).toEqual([]);
+  });
+});

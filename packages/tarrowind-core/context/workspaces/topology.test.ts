@@ -1,0 +1,47 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { expect, test } from 'vitest';
+import { newRecord } from './records.ts';
+import { checkoutAtHome, folderAtHome } from './testing/folders.ts';
+import { workspaceRowOf } from './topology.ts';
+
+const rowOf = (root: string, project_id: string | null = null) =>
+  workspaceRowOf({ ...newRecord(root, 'codex'), project_id });
+
+test('a family of checkouts shares its owner, and each shows the binding that applies now', async () => {
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  expect(await rowOf(main)).toMatchObject({ binding_mode: 'none', git_topology: 'main' });
+  expect(await rowOf(main, 'found')).toMatchObject({ binding_mode: 'automatic', project_id: 'found' });
+
+  await writeWorkspaceBinding(main, { account_id: 'a', project_id: 'p' });
+  const shared = { owner_root: main, binding_root: main, explicitly_bound: true, account_id: 'a', project_id: 'p' };
+  expect(await rowOf(main, 'found')).toMatchObject({ ...shared, binding_mode: 'owner', is_owner: true });
+  expect(await rowOf(folderAtHome('main', 'src'))).toMatchObject({ ...shared, binding_mode: 'inherited' });
+  expect(await rowOf(worktree)).toMatchObject({ ...shared, binding_mode: 'inherited', is_git_worktree: true });
+
+  await writeWorkspaceBinding(worktree, { account_id: 'b' });
+  expect(await rowOf(worktree, 'found')).toMatchObject({
+    binding_mode: 'worktree-local',
+    owner_root: main,
+    is_owner: false,
+    account_id: 'b',
+    project_id: null,
+  });
+});
+
+test('a bound folder owns the checkouts inside it', async () => {
+  const checkout = checkoutAtHome('code/app');
+  const code = folderAtHome('code');
+  await writeWorkspaceBinding(code, { account_id: 'a', project_id: 'p' });
+  expect(await rowOf(checkout)).toMatchObject({
+    repository_root: checkout,
+    owner_root: code,
+    binding_mode: 'inherited',
+  });
+});
+
+test('a missing folder has a row too', async () => {
+  expect(await rowOf(join(homedir(), 'gone'))).toMatchObject({ root_exists: false, git_topology: 'unknown' });
+});

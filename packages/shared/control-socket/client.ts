@@ -1,6 +1,6 @@
-import { request } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { parseJson } from '../json.ts';
+import { request } from '../network/node-http.ts';
 import { IS_TARROWIND_ENV, isSwitchedOn, NO_TARROWIND_ENV, TARROWIND_PROTOCOL } from './protocol.ts';
 import { tarrowindSocketPath } from './socket-path.ts';
 

@@ -1,10 +1,11 @@
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-path.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { createServer } from '@tarrowind/shared/network/node-http.ts';
 
 const PATH_PREFIX = '/v1/';
 const MAX_BODY_BYTES = 64 * 1024;

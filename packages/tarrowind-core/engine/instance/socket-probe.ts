@@ -1,12 +1,14 @@
 /** How a starting instance speaks to a running one. The plugins' client is of no use here: inside the app it is off. */
 import { once } from 'node:events';
-import { type IncomingMessage, request } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { connect } from 'node:net';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { request } from '@tarrowind/shared/network/node-http.ts';
 
 const CALL_TIMEOUT_MS = 1000;
 const PROBE_TIMEOUT_MS = 250;
-const MAX_REPLY_BYTES = 64 * 1024;
+/** A status lists every workspace that the user has, at some 250 bytes each. */
+const MAX_REPLY_BYTES = 16 * 1024 * 1024;
 const NOBODY_LISTENS = new Set<string | undefined>(['ENOENT', 'ECONNREFUSED', 'ENOTSOCK']);
 
 export type SocketAnswer = { kind: 'response'; value: unknown } | { kind: 'timeout' | 'unreachable' };

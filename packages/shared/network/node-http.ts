@@ -1,0 +1,5 @@
+/**
+ * Node's HTTP client and server, for code that stays in memory. `import … from 'node:http'` reads every export, and so
+ * loads a WebSocket client, TLS and HTTP/2 with them: megabytes that an idle app and a quick hook never use.
+ */
+export const { createServer, request } = process.getBuiltinModule('node:http');

@@ -1,4 +1,5 @@
 /** What is fixed when the app is built: its version, the service's addresses and whom it trusts. */
+import type { IntegrationHostId } from './app-records/integrations.ts';
 
 const siteHost = 'vextal.example';
 
@@ -48,3 +49,11 @@ export const knownGitHosts: readonly string[] = [
   'sr.ht',
   'git.sr.ht',
 ];
+
+/** Where the user gets each coding agent, and its command line where that has a page of its own. */
+export const agentPages: Readonly<Record<IntegrationHostId, { download: string; cliInstall?: string }>> = {
+  'claude-code': { download: 'https://claude.com/download', cliInstall: 'https://code.claude.com/docs/en/setup' },
+  codex: { download: 'https://openai.com/codex', cliInstall: 'https://developers.openai.com/codex/cli' },
+  cursor: { download: 'https://cursor.com/download', cliInstall: 'https://cursor.com/cli' },
+  antigravity: { download: 'https://antigravity.google/download' },
+};

@@ -1,0 +1,153 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
+import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';
+import { launchedByUser } from './launched-by-user.ts';
+import { PrimaryWindowGate } from './primary-window-gate.ts';
+
+const AT_LOGIN = { args: ['--tarrowind-autostart'] };
+const QUIT = 'Quit Vextal Tarrowind';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+function launch({ installation, ...options }: Partial<LaunchOptions> = {}): LaunchedApp {
+  const app = launchApp({
+    home: homedir(),
+    installation: { pages: fixturePages(), runtimeBundle: temporaryFolder(), ...installation },
+    ...options,
+  });
+  onTestFinished(() => app.stop());
+  return app;
+}
+
+async function openManager({ desktop }: LaunchedApp) {
+  await desktop.clickTray();
+  const page = await desktop.page('manager.html');
+  await expect.poll(() => navigations(page)).toEqual(['dashboard']);
+  return page;
+}
+
+test('a launch at login opens nothing; a second launch ends and brings the one window of the first', async () => {
+  const first = launch(AT_LOGIN);
+  await first.started();
+  expect(first.log()).not.toContain('primary window requested');
+
+  for (const requests of [1, 2]) {
+    const second = launch();
+    expect([await second.exited, second.output, second.desktop.asked()]).toEqual([0, '', []]);
+    await expect.poll(() => first.log().match(/primary window requested/g)).toHaveLength(requests);
+    await first.desktop.page('onboarding.html');
+  }
+  expect(await first.desktop.openFiles()).toEqual(['onboarding.html']);
+  expect(await first.status()).toMatchObject({ pid: first.process.pid });
+});
+
+test('an unsaved draft holds a quit back until the user gives it up', async () => {
+  const app = launch(AT_LOGIN);
+  await failToSaveDrafts(await openManager(app));
+  await app.desktop.clickTray(QUIT);
+  await app.desktop.answer('Keep window open');
+  expect(await app.status()).toMatchObject({ pid: app.process.pid });
+  expect(await app.desktop.openFiles()).toEqual(['manager.html']);
+
+  await app.desktop.clickTray(QUIT);
+  await app.desktop.answer('Close with unsaved draft');
+  expect(await app.exited).toBe(0);
+  expect(app.log().match(/tarrowind stopping/g)).toHaveLength(1);
+  expect(app.desktop.tray()).toBeUndefined();
+  expect(existsSync(join(homedir(), '.config/vextal/run/tarrowind.sock'))).toBe(false);
+  const states = readFileSync(join(homedir(), '.config/Vextal Tarrowind/window-state.json'), 'utf8');
+  expect(JSON.parse(states).surfaces.manager.bounds).toMatchObject({ width: 1120, height: 780 });
+});
+
+test('a newer instance ends this one without a question about the draft', async () => {
+  const older = launch(AT_LOGIN);
+  await failToSaveDrafts(await openManager(older));
+  const newer = launch({ ...AT_LOGIN, installation: { version: '99.0.0' } });
+  expect(await older.exited).toBe(0);
+  await newer.started();
+  expect(await newer.status()).toMatchObject({ pid: newer.process.pid });
+});
+
+test('a manager whose page crashed opens afresh where it stood, and the app outlives its last window', async () => {
+  const app = launch(AT_LOGIN);
+  const place = { left: 200, top: 120, width: 900, height: 640 };
+  const windowOf = async (page: Awaited<ReturnType<typeof openManager>>) => {
+    const session = await page.context().newCDPSession(page);
+    return { session, ...(await session.send('Browser.getWindowForTarget')) };
+  };
+  const crashing = await openManager(app);
+  const { session, windowId } = await windowOf(crashing);
+  // Again and again, since the window may still be on its way to its first place.
+  await expect
+    .poll(async () => {
+      await session.send('Browser.setWindowBounds', { windowId, bounds: place });
+      return readFileSync(join(homedir(), '.config/Vextal Tarrowind/window-state.json'), 'utf8');
+    })
+    .toContain('"x":200');
+  session.send('Page.crash').catch(() => {});
+  await expect.poll(() => app.log()).toContain('Tarrowind manager renderer exited');
+  await expect.poll(() => app.desktop.openFiles()).toEqual([]);
+
+  const fresh = await openManager(app);
+  await expect.poll(async () => (await windowOf(fresh)).bounds).toMatchObject(place);
+  await fresh.close({ runBeforeUnload: true });
+  await expect.poll(() => app.desktop.openFiles()).toEqual([]);
+  expect(await app.status()).toMatchObject({ pid: app.process.pid });
+});
+
+test('a service that does not answer does not hold the window back', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.fault({ path: '/*', delayMs: 50_000 });
+  await launch().desktop.page('onboarding.html');
+});
+
+test('without a browser that works the app runs, serves and says why a window did not open', async () => {
+  const programs = temporaryFolder();
+  writeFileSync(join(programs, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  const app = launch({ env: { PATH: programs } });
+  await app.started();
+  await expect.poll(() => app.log()).toContain('primary window request failed');
+  await app.desktop.clickTray();
+  await expect.poll(() => app.output).toContain('Could not open Tarrowind\nThe next screen could not open.');
+  expect(await app.status()).toMatchObject({ pid: app.process.pid });
+});
+
+test('an installed app takes no stand-in, and starts at login from its first run', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const app = launch({ ...AT_LOGIN, installation: { packaged: true } });
+  await expect
+    .poll(() => existsSync(join(homedir(), '.config/autostart/vextal-tarrowind.desktop')), { timeout: 25_000 })
+    .toBe(true);
+  await app.stop();
+  expect(app.log()).toContain('VEXTAL_STAND_IN is ignored');
+  expect(await standIn.requests()).toEqual([]);
+});
+
+test('a failed start says so once, names the log and ends with code 1', async () => {
+  const app = launchApp({ home: homedir(), env: { VEXTAL_AUTH0_DOMAIN: 'https://auth.example' } });
+  onTestFinished(() => app.stop());
+  expect(await app.exited).toBe(1);
+  expect(app.output).toMatch(
+    /^Vextal Tarrowind could not start\nError: VEXTAL_AUTH0_DOMAIN must.*\n\nDetails were written to:\n\S+tarrowind\.log\n$/s,
+  );
+  expect(app.log()).toContain('fatal startup failed: Error: VEXTAL_AUTH0_DOMAIN must be a hostname');
+});
+
+test('requests during start-up open the window once at its end, also after a launch at login', () => {
+  const open = vi.fn();
+  const gate = new PrimaryWindowGate(open);
+  expect([gate.request(), gate.request(), open.mock.calls.length]).toEqual(['queued', 'queued', 0]);
+  expect([gate.markReady(false), gate.markReady(true), open.mock.calls.length]).toEqual([true, false, 1]);
+});
+
+test.each([true, false])('macOS itself tells of a launch at login (%s)', async (openedAtLogin) => {
+  const loginItem = { read: async () => ({ openAtLogin: true, openedAtLogin, launchItems: [] }) };
+  expect(await launchedByUser(AT_LOGIN.args, 'darwin', loginItem)).toBe(!openedAtLogin);
+});

@@ -1,0 +1,30 @@
+import type { Shell } from '../shell.ts';
+import { failureText } from './failures.ts';
+
+/** Closing the last window is no quit: the app lives in the tray. */
+export function registerQuitHooks(shell: Shell): void {
+  const { application } = shell.desktop;
+  application.onQuitRequested((event) => shell.quitApproval.handleBeforeQuit(event));
+  application.onAboutToQuit(async (event) => {
+    event.preventDefault();
+    await shutdownApp(shell).catch((error) => shell.log.error(`Tarrowind shutdown failed: ${failureText(error)}`));
+    await shell.log.settled();
+    application.exit(0);
+  });
+}
+
+/** Stops everything, once: later callers wait for the same shutdown. It does not end the process. */
+export function shutdownApp(shell: Shell): Promise<void> {
+  shell.shutdown ??= stopEverything(shell);
+  return shell.shutdown;
+}
+
+async function stopEverything(shell: Shell): Promise<void> {
+  const { tray, engine, windowStates } = shell;
+  shell.tray = undefined;
+  shell.engine = undefined;
+  tray?.stop();
+  // Before the engine lets the next instance in, which would read where the windows stood.
+  await windowStates.settled();
+  await engine?.stop();
+}

@@ -1,0 +1,65 @@
+import { Engine } from '@tarrowind/core/engine/engine.ts';
+import { modules } from '@tarrowind/core/modules.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { registerIpcHandlers } from '../requests/register.ts';
+import type { Shell } from '../shell.ts';
+import { openRememberWindow } from '../surfaces/capture-window.ts';
+import { openManagerWindow, openOnboardingWindow, reportWindowFailure } from '../surfaces/open-surface.ts';
+import { openPrimaryWindow } from '../surfaces/primary-window.ts';
+import { TrayController } from '../tray/controller.ts';
+import type { TrayActions } from '../tray/menu.ts';
+import { engineOptions } from './engine-options.ts';
+import { failureText } from './failures.ts';
+import { launchedByUser } from './launched-by-user.ts';
+import { PrimaryWindowGate } from './primary-window-gate.ts';
+
+/** Starts the engine, the windows' requests and the tray. Stops early for a quit, or when the app runs already. */
+export async function startApp(shell: Shell): Promise<void> {
+  const { desktop, log } = shell;
+  const primaryWindow = new PrimaryWindowGate(() => {
+    openPrimaryWindow(shell).catch((error) => log.error(`primary window request failed: ${failureText(error)}`));
+  });
+
+  await desktop.application.ready();
+  // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.
+  await shell.runtime.ensure();
+  if (shell.shutdown) return;
+
+  const options = engineOptions(shell, () => primaryWindow.request());
+  const started = await Engine.start(options, modules);
+  if (started.kind === 'already-running') return desktop.application.quit();
+  if (shell.shutdown) return started.engine.stop();
+  shell.engine = started.engine;
+  registerIpcHandlers(shell);
+
+  await applyStartAtLoginDefault(shell);
+  const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);
+  if (shell.shutdown) return;
+
+  shell.tray = new TrayController(started.engine, trayActions(shell), desktop);
+  // The tray's first status asks the service, and one that is out of reach must not keep the window from the user.
+  const trayStarted = shell.tray.start();
+  primaryWindow.markReady(opensWindow);
+  await trayStarted;
+}
+
+async function applyStartAtLoginDefault({ startAtLogin, log }: Shell): Promise<void> {
+  try {
+    await startAtLogin.applyStartAtLoginDefault();
+    if (await startAtLogin.startAtLoginRegression()) {
+      log.debug('start-at-login is off at the platform despite saved intent on');
+    }
+  } catch (error) {
+    log.debug(`start-at-login default unavailable: ${errorMessage(error)}`);
+  }
+}
+
+function trayActions(shell: Shell): TrayActions {
+  const report = (opening: Promise<void>) => void opening.catch((error) => reportWindowFailure(shell, error));
+  return {
+    openOnboarding: () => report(openOnboardingWindow(shell)),
+    openManager: (view) => report(openManagerWindow(shell, view)),
+    openRemember: () => report(openRememberWindow(shell)),
+    quit: () => shell.desktop.application.quit(),
+  };
+}

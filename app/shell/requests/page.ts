@@ -1,0 +1,29 @@
+import { agentPage } from '../../windows/bridge/areas/agent.ts';
+import { surface } from '../../windows/bridge/areas/surface.ts';
+import { requireTextToCopy } from '../gate/argument-checks.ts';
+import { type Route, routes } from '../gate/handler.ts';
+import type { Shell } from '../shell.ts';
+
+/** What a page tells and asks of its own window: that it is ready, that its draft is saved, to copy a text. */
+export function answerPage({ readiness, draftCloseGuards, desktop }: Shell): Route[] {
+  return [
+    ...routes(surface, { ready: { from: 'openingWindow', run: (_, sender) => readiness.settle(sender) } }),
+    ...routes(agentPage, {
+      onFlushLocalView: {
+        from: 'guardedWindow',
+        takes: 2,
+        run: ([answer], { windowId }) => ({
+          accepted: draftCloseGuards.get(windowId)?.acknowledge(windowId, answer) ?? false,
+        }),
+      },
+      copyText: {
+        from: 'manager',
+        takes: 1,
+        async run([text]) {
+          await desktop.opener.copyText(requireTextToCopy(text));
+          return { copied: true };
+        },
+      },
+    }),
+  ];
+}

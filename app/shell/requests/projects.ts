@@ -1,0 +1,68 @@
+import { projects } from '../../windows/bridge/areas/projects.ts';
+import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../gate/argument-checks.ts';
+import { type Route, routes } from '../gate/handler.ts';
+import { requireEngine, type Shell } from '../shell.ts';
+
+const FOLDER_CHOICE = { title: 'Choose a project workspace', buttonLabel: 'Choose workspace' };
+
+export function answerProjects(shell: Shell): Route[] {
+  const engine = () => requireEngine(shell);
+  return routes(projects, {
+    getProjectCatalog: { from: 'setupOrManager', run: () => engine().projects.listProjectCatalog() },
+    scanProjects: {
+      from: 'manager',
+      async run() {
+        await engine().status.scanWorkspaces();
+        return engine().projects.listProjectCatalog();
+      },
+    },
+    rememberMemory: {
+      from: 'manager',
+      changes: true,
+      takes: 1,
+      run: ([memory]) => engine().memories.rememberMemory(requireMemory(memory, requireAccountId)),
+    },
+    chooseWorkspace: {
+      from: 'setupOrManager',
+      async run() {
+        const owner = shell.slots.main?.window;
+        if (!owner?.isAlive()) throw new Error('The management window is unavailable.');
+        return (await shell.desktop.dialogs.chooseFolder(owner, FOLDER_CHOICE)) ?? null;
+      },
+    },
+    createSetupProject: {
+      from: 'setupOrManager',
+      takes: 2,
+      run([accountId, name]) {
+        if (typeof accountId !== 'string' || typeof name !== 'string') {
+          throw new Error('Choose an account and project name.');
+        }
+        return engine().projects.createSetupProject(accountId, name);
+      },
+    },
+    getProjectTargets: {
+      from: 'setupOrManager',
+      takes: 1,
+      run: ([root]) => engine().projects.listWorkspaceLinkTargets(requireWorkspaceRoot(root)),
+    },
+    linkProject: {
+      from: 'setupOrManager',
+      takes: 3,
+      run([root, account, project]) {
+        const accountId = requireAccountId(account);
+        const projectId = requireProjectId(project);
+        return engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId);
+      },
+    },
+    unlinkProject: {
+      from: 'manager',
+      takes: 1,
+      run: ([root]) => engine().links.unlinkWorkspace(requireWorkspaceRoot(root)),
+    },
+    forgetMissingProject: {
+      from: 'manager',
+      takes: 1,
+      run: ([root]) => engine().links.forgetMissingWorkspace(requireWorkspaceRoot(root)),
+    },
+  });
+}

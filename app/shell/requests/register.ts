@@ -1,0 +1,31 @@
+import { createGates } from '../gate/window-gate.ts';
+import type { Shell } from '../shell.ts';
+import { answerAccount } from './account.ts';
+import { answerCapture } from './capture.ts';
+import { answerIntegrations } from './integrations.ts';
+import { answerLinks } from './links.ts';
+import { answerPage } from './page.ts';
+import { answerProjects } from './projects.ts';
+import { answerSettings } from './settings.ts';
+import { answerSetup } from './setup.ts';
+import { answerSignIn } from './sign-in.ts';
+import { answerUnavailable } from './unavailable.ts';
+
+const AREAS = [
+  answerPage,
+  answerSignIn,
+  answerSetup,
+  answerAccount,
+  answerIntegrations,
+  answerProjects,
+  answerSettings,
+  answerLinks,
+  answerCapture,
+  answerUnavailable,
+];
+
+/** Gives every request of every window its handler, once. */
+export function registerIpcHandlers(shell: Shell): void {
+  const routes = AREAS.flatMap((answer) => answer(shell));
+  shell.requests.register(routes, createGates(shell));
+}

@@ -1,0 +1,126 @@
+import { readFileSync } from 'node:fs';
+import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test, vi } from 'vitest';
+import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
+import { setupIdentity } from '../setup/identity.ts';
+import { startShell } from '../testing/start-shell.ts';
+
+test('a new user signs in, puts the project off and reaches the manager', async () => {
+  const { shell, engine, driver, standIn, open } = await startShell({ signedIn: false });
+  const signIn = await open('onboarding');
+  expect(await ask(signIn, 'done')).toEqual({
+    refused: 'Finish Vextal account setup before continuing to integrations.',
+  });
+  const login = (await ask(signIn, 'startLogin')) as LoginStart;
+  expect(driver.asked()).toEqual([{ kind: 'openAddress', target: login.verification_uri_complete }]);
+  await standIn.approve(login.user_code);
+  await expect.poll(() => ask(signIn, 'getStatus')).toEqual({ auth: { state: 'ok', account_ready: true } });
+  await askAndLeave(signIn, 'done');
+
+  const setup = await driver.page('setup.html');
+  const file = shell.setupProgress.file(await setupIdentity(engine));
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ step: 'agents' });
+  expect(await ask(setup, 'finishSetup')).toEqual({ refused: 'Review and save setup before opening Tarrowind.' });
+  expect(await ask(setup, 'planIntegration', 'codex', 'uninstall')).toEqual({
+    refused: 'Removal is only available in the manager.',
+  });
+  expect(await ask(setup, 'repairRuntime')).toMatchObject({ state: 'repair-required' });
+  for (const action of ['agents-done', 'defer-project', 'complete'])
+    await ask(setup, 'updateSetupProgress', { action });
+  await askAndLeave(setup, 'finishSetup');
+
+  const manager = await driver.page('manager.html');
+  expect(await navigations(manager)).toEqual(['dashboard']);
+  await askAndLeave(manager, 'openSetup');
+  expect(await driver.openFiles()).toEqual(['onboarding.html']);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ step: 'welcome' });
+});
+
+test('a sign-in address on another host is not opened', async () => {
+  const { engine, driver, open } = await startShell({ signedIn: false });
+  const login = { verification_uri_complete: 'https://evil.test/activate', user_code: 'A', expires_in: 60 };
+  vi.spyOn(engine.account, 'loginStart').mockResolvedValue(login);
+  expect(await ask(await open('onboarding'), 'startLogin')).toEqual({
+    refused: 'Vextal browser sign-in returned an unexpected secure address.',
+  });
+  expect(driver.asked()).toEqual([]);
+});
+
+test('setup believes in a linked folder only while the service offers its project', async () => {
+  const { driver, standIn, open } = await startShell();
+  const page = await open('setup');
+  const root = temporaryFolder();
+  const linked = () => ask(page, 'updateSetupProgress', { action: 'project-linked', root });
+  expect(await ask(page, 'chooseWorkspace')).toBeNull();
+  driver.queuePick(root);
+  expect(await ask(page, 'chooseWorkspace')).toBe(root);
+  expect(await linked()).toEqual({ refused: 'Choose and link a folder, or select Set up later.' });
+
+  const { accountId } = standIn.demo;
+  const { id } = (await ask(page, 'createSetupProject', accountId, 'Lighthouse')) as { id: string };
+  expect(await ask(page, 'linkProject', root, accountId, id)).toMatchObject({ root, project_id: id });
+  expect(await linked()).toMatchObject({ step: 'review', linkedRoot: root });
+  expect(await ask(page, 'getSetupProgress')).toMatchObject({ step: 'review' });
+
+  await standIn.remove('projects', id);
+  expect(await ask(page, 'updateSetupProgress', { action: 'complete' })).toEqual({
+    refused: 'This project is no longer available to your account. Choose another project.',
+  });
+  expect(await ask(page, 'getSetupProgress')).toMatchObject({ step: 'projects', linkedRoot: null });
+});
+
+test('setup saves nothing when another account signs in during a request', async () => {
+  const { shell, engine, standIn, open } = await startShell();
+  const page = await open('setup');
+  const identity = await setupIdentity(engine);
+  await shell.setupProgress.update(identity, { action: 'project-linked', root: '/gone' });
+  const team = await standIn.seed('accounts', { name: 'Team' });
+  vi.spyOn(engine.projects, 'listWorkspaces').mockImplementation(async () => {
+    await standIn.signIn({ accountId: team.id });
+    return [];
+  });
+  expect(await ask(page, 'getSetupProgress')).toEqual({ refused: 'The signed-in account changed. Reopen setup.' });
+  expect(await shell.setupProgress.read(identity)).toMatchObject({ step: 'review' });
+});
+
+test('quick capture offers the accounts that take notes, saves to the default one and closes', async () => {
+  const { standIn, driver, open } = await startShell();
+  await standIn.seed('accounts', { name: 'Sync only', feryl: { enrolled: true, active: true } });
+  const page = await open('capture');
+  expect(await ask(page, 'getCatalog')).toMatchObject({
+    defaultAccountId: standIn.demo.accountId,
+    defaultAccountFeryl: false,
+    ferylNotice: expect.stringContaining("Remember isn't part of Vextal Feryl."),
+    accounts: [{ id: standIn.demo.accountId }],
+  });
+  await standIn.fault({ path: '/me', status: 400 });
+  expect(await ask(page, 'getCatalog')).toMatchObject({ defaultAccountId: null, accounts: [] });
+  await standIn.clearFaults();
+
+  expect(await ask(page, 'save', { text: '  Deploys need a review.\n' })).toMatchObject({ ok: true });
+  expect(await standIn.memories()).toMatchObject([{ body: 'Deploys need a review.' }]);
+  await askAndLeave(page, 'close');
+  expect(await driver.openFiles()).toEqual([]);
+});
+
+test('settings answer what holds afterwards, and links lead to fixed places', async () => {
+  const { shell, driver, open } = await startShell();
+  const page = await open('manager');
+  expect(await ask(page, 'setPrivateMode', 'forever')).toEqual({ until: 'infinity', level: 'private' });
+  expect(await ask(page, 'getPrivateMode')).toMatchObject({ signedIn: true, until: 'infinity' });
+  expect(await ask(page, 'setDoneGate', true)).toEqual({ enabled: true });
+  expect(await ask(page, 'setAutostart', true)).toBe(true);
+  expect(await ask(page, 'getAutostartRegression')).toBeNull();
+
+  await ask(page, 'emailSupport');
+  await ask(page, 'openLogs');
+  await ask(page, 'openAgentInstall', 'cursor', 'cli');
+  await ask(page, 'openAgentInstall', 'antigravity', 'cli');
+  expect(driver.asked()).toEqual([
+    { kind: 'openAddress', target: 'mailto:support@vextal.example?subject=Vextal%20Tarrowind%20support' },
+    { kind: 'showFile', target: shell.log.file },
+    { kind: 'openAddress', target: 'https://cursor.com/cli' },
+    { kind: 'openAddress', target: 'https://antigravity.google/download' },
+  ]);
+});

@@ -1,0 +1,48 @@
+import { Engine } from '@tarrowind/core/engine/engine.ts';
+import { modules } from '@tarrowind/core/modules.ts';
+import { drivenDesktop } from '@tarrowind/platform/desktop/testing/driven-desktop.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { onTestFinished } from 'vitest';
+import { fixturePages } from '../../testing/fixture-pages.ts';
+import { engineOptions } from '../life/engine-options.ts';
+import { thisInstallation } from '../life/installation.ts';
+import { shutdownApp } from '../life/shutdown.ts';
+import { registerIpcHandlers } from '../requests/register.ts';
+import { createShell } from '../shell.ts';
+import { openRememberWindow } from '../surfaces/capture-window.ts';
+import { openManagerWindow, openOnboardingWindow, openSetupWindow } from '../surfaces/open-surface.ts';
+import { WINDOW_KINDS, type WindowKind } from '../surfaces/surface.ts';
+
+const OPENERS = {
+  onboarding: openOnboardingWindow,
+  setup: openSetupWindow,
+  manager: openManagerWindow,
+  capture: openRememberWindow,
+};
+
+/** A shell in the test's own process, with real windows on fixture pages, the real engine and the stand-in. No tray. */
+export async function startShell({ signedIn = true, silent = [] as WindowKind[] } = {}) {
+  const standIn = await startStandIn();
+  if (signedIn) await standIn.signIn();
+  const { executable } = thisInstallation();
+  const { desktop, driver } = drivenDesktop({ pages: fixturePages(silent), executable });
+  const log = recordingLogger();
+  const shell = createShell(desktop, log, temporaryFolder());
+  const options = engineOptions(shell, () => {});
+  const started = await Engine.start(options, modules);
+  if (started.kind !== 'running') throw new Error('Another engine runs in the home folder of this test.');
+  shell.engine = started.engine;
+  registerIpcHandlers(shell);
+  onTestFinished(async () => {
+    await desktop.dispose();
+    await shutdownApp(shell);
+  });
+
+  const open = async (kind: WindowKind) => {
+    await OPENERS[kind](shell);
+    return driver.page(WINDOW_KINDS[kind].page);
+  };
+  return { shell, engine: started.engine, driver, standIn, log, open };
+}

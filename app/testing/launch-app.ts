@@ -1,0 +1,105 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
+import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
+import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/client.ts';
+import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
+import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import type { Installation } from '../shell/life/installation.ts';
+
+const MAIN = join(import.meta.dirname, '..', 'main.ts');
+const COMPILE_CACHE = new URL('../compile-cache.js', import.meta.url).href;
+const ALTERED_MAIN = join(import.meta.dirname, 'altered-main.ts');
+const START_TIMEOUT_MS = 25_000;
+const STOP_TIMEOUT_MS = 8000;
+
+export interface LaunchOptions {
+  /** The app's home folder, with a short path. Launch in it again for a restart or a second instance. */
+  home: string;
+  args?: string[];
+  /** Added to this process's environment, from which the app also has `VEXTAL_STAND_IN`. It has no display. */
+  env?: NodeJS.ProcessEnv;
+  /** Other pages, another version and the like. Without this it is the app as its launcher starts it, with the pages in `build`. */
+  installation?: Partial<Installation>;
+}
+
+/**
+ * The real app as a child process in test mode, with Playwright on its windows. It needs no test runner: whoever
+ * launches it calls `stop`.
+ *
+ * @example
+ * const app = launchApp({ home });
+ * const page = await app.desktop.page('onboarding.html');
+ * await app.stop();
+ */
+export function launchApp(options: LaunchOptions): LaunchedApp {
+  return new LaunchedApp(options);
+}
+
+export class LaunchedApp {
+  readonly desktop: DesktopDriver;
+  readonly process: ChildProcess;
+  /** Resolves to the exit code; null when a signal ended it. */
+  readonly exited: Promise<number | null>;
+  /** What it wrote to standard output and error, where error boxes go in test mode. */
+  output = '';
+  readonly #configuration: string;
+
+  constructor({ home, args = [], env, installation }: LaunchOptions) {
+    mkdirSync(home, { recursive: true });
+    this.#configuration = join(home, '.config', 'vextal');
+    this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
+    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : [MAIN];
+    this.process = spawn(process.execPath, ['--import', COMPILE_CACHE, ...entry, ...args], {
+      env: { ...withoutUsersDesktop(process.env), HOME: home, USERPROFILE: home, ...this.desktop.env, ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.on('data', (text) => {
+        this.output += text;
+      });
+    }
+    this.exited = once(this.process, 'close').then(([code]) => code);
+  }
+
+  /** What the control socket of this home answers, whichever instance holds it. */
+  status(): Promise<DaemonStatus | undefined> {
+    resetTarrowindClientCache();
+    const env = { [TARROWIND_SOCKET_ENV]: join(this.#configuration, 'run', 'tarrowind.sock') };
+    return tarrowindStatus({ env, timeoutMs: START_TIMEOUT_MS });
+  }
+
+  /** Waits until start-up is over and the tray is there. */
+  async started(): Promise<void> {
+    for (const end = performance.now() + START_TIMEOUT_MS; !this.desktop.tray(); await sleep(5)) {
+      if (this.#hasEnded() || performance.now() > end) throw new Error(`The app did not start.\n${this.output}`);
+    }
+  }
+
+  log(): string {
+    return readFileSync(join(this.#configuration, 'logs', 'tarrowind.log'), 'utf8');
+  }
+
+  /** Asks it to quit, and insists when a draft holds it back. Does nothing once it has ended. */
+  async stop(): Promise<void> {
+    this.process.kill();
+    const insist = setTimeout(() => this.process.kill(), 1500);
+    const force = setTimeout(() => this.process.kill('SIGKILL'), STOP_TIMEOUT_MS);
+    await this.exited;
+    clearTimeout(insist);
+    clearTimeout(force);
+  }
+
+  #hasEnded(): boolean {
+    return this.process.exitCode !== null || this.process.signalCode !== null;
+  }
+}
+
+/** Outside the test runner the environment is the user's own, and would lead to their desktop and their files. */
+function withoutUsersDesktop(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const usersOwn = /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|VEXTAL_(?!STAND_IN$))/;
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !usersOwn.test(name)));
+}

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { goesAhead } from './cancellable.ts';
 import type { Application, Cancellable } from './desktop-platform.ts';
 
@@ -37,7 +38,7 @@ export class NodeApplication implements Application {
   readonly #quitRequested: QuitHandler[] = [];
   readonly #aboutToQuit: QuitHandler[] = [];
   /** Holds the process without ever waking it. */
-  readonly #keepAlive = setInterval(() => {}, 2 ** 31 - 1);
+  readonly #keepAlive = setInterval(() => {}, LONGEST_TIMER_MS);
   #lastSignalAt = Number.NEGATIVE_INFINITY;
   #relaunch = false;
   #phase: 'running' | 'quitting' | 'exiting' = 'running';

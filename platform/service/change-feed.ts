@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
@@ -52,7 +53,6 @@ const clientMessage: z.ZodType<ClientMessage> = z.discriminatedUnion('type', [
 ]);
 
 const FILTER = /^(\w+)=eq\.(.+)$/;
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** The server side of the realtime feed: tells each channel of changed documents and plans in its user's accounts. */
 export class ChangeFeed {

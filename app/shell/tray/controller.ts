@@ -3,6 +3,7 @@ import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-pl
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -16,8 +17,6 @@ import { type AgentActivity, type TrayState, trayAppearance, trayTooltip } from 
 const STATUS_REFRESH_MS = 15_000;
 const ACTIVITY_REFRESH_MS = 500;
 const INVENTORY_REFRESH_MS = 5 * 60_000;
-/** A timer that is set for longer fires at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** What the tray shows of the services that the app can run without. One that is absent is never polled. */
 export interface TraySources {

@@ -1,5 +1,4 @@
-/** A longer delay would make a timer fire at once. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1;
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 
 /** At most one pending timer for each key. None keeps the process alive. */
 export class KeyedTimers {
@@ -20,7 +19,7 @@ export class KeyedTimers {
       this.#timers.delete(key);
       action();
     };
-    this.#timers.set(key, setTimeout(fire, Math.min(delayMs, LONGEST_DELAY_MS)).unref());
+    this.#timers.set(key, setTimeout(fire, Math.min(delayMs, LONGEST_TIMER_MS)).unref());
   }
 
   cancelAll(): void {

@@ -1,4 +1,5 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import type { AuthState } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -15,8 +16,6 @@ import { watchForWake } from './wake-watch.ts';
 const REFRESH_MARGIN_MS = 5 * 60_000;
 const JITTER_MS = 30_000;
 const SHORTEST_DELAY_MS = 5000;
-/** A timer set for longer than this, some 25 days, fires at once. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1;
 const FAILURES_BEFORE_REAUTH = 2;
 
 export interface TokenKeeperEvents {
@@ -145,6 +144,7 @@ export class TokenKeeper {
 
   async #check(reason: string): Promise<void> {
     const before = await readSignIn();
+    if (this.#stopped) return;
     if (!before) return this.#leaveOk('signed-out');
     try {
       const signIn = await readSignInHolding(await getAccessToken(this.#refreshMargin(before.token)));
@@ -186,7 +186,7 @@ export class TokenKeeper {
     if (!token || this.#stopped) return;
     const jitter = Math.floor(Math.random() * 2 * JITTER_MS) - JITTER_MS;
     const due = token.expires_at - REFRESH_MARGIN_MS + jitter - Date.now();
-    const delay = Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_DELAY_MS);
+    const delay = Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_TIMER_MS);
     this.#refreshTimer = setTimeout(() => void this.checkNow('schedule'), delay).unref();
     this.#log.debug(`next token check in ${Math.round(delay / 1000)}s`);
   }

@@ -1,8 +1,6 @@
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { networkFailureError } from './errors.ts';
-
-/** Node fires a longer timer at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /** One try at a request. Its time-out and the caller's cancellation hold, also for the reply's body, until `end`. */
 export class Attempt {
@@ -15,7 +13,7 @@ export class Attempt {
 
   constructor(url: string, timeoutMs: number, caller: AbortSignal | undefined) {
     this.#url = url;
-    this.#timeoutMs = Math.min(Math.max(1, timeoutMs), MAX_TIMER_MS);
+    this.#timeoutMs = Math.min(Math.max(1, timeoutMs), LONGEST_TIMER_MS);
     this.#caller = caller;
     this.#timer = setTimeout(
       () => this.#stop.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError')),

@@ -1,7 +1,6 @@
 import { close, constants, open, read } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, posix } from 'node:path';
-import { promisify } from 'node:util';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
@@ -12,11 +11,6 @@ const MAX_CONTENT_UNITS = 16_000;
 const MAX_CONTENT_BYTES = 3 * MAX_CONTENT_UNITS + 4;
 const READERS = 16;
 const HEADING = /^#[^\S\r\n]+(\S.*)/m;
-
-// Plain descriptors cost far less than the file handles of `node:fs/promises`, which counts at a thousand files a call.
-const openFile = promisify(open);
-const readBytes = promisify(read);
-const closeFile = promisify(close);
 
 export interface SyncedDocument {
   id: string;
@@ -58,22 +52,25 @@ async function readContent(roots: string[], key: string, buffer: Buffer): Promis
   for (const root of roots) {
     const path = join(root, key);
     // Other programs write keys too; one with "../" must not make any file of the user's readable.
-    if (!isSameOrInside(path, root)) continue;
-    const content = await readBeginning(path, buffer).catch(() => undefined);
+    if (key.includes('\0') || !isSameOrInside(path, root)) continue;
+    const content = await readBeginning(path, buffer);
     if (content !== undefined) return content;
   }
   return undefined;
 }
 
-async function readBeginning(path: string, buffer: Buffer): Promise<string> {
-  // Without O_NONBLOCK, a pipe in a document's place would hold a file thread for ever.
-  const file = await openFile(path, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
-    const { bytesRead } = await readBytes(file, buffer, 0, buffer.length, 0);
-    return firstUnits(buffer.toString('utf8', 0, bytesRead), MAX_CONTENT_UNITS);
-  } finally {
-    await closeFile(file);
-  }
+/** Undefined for what cannot be read. Callbacks, because file handles cost too much at a thousand files a call. */
+function readBeginning(path: string, buffer: Buffer): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    // Without O_NONBLOCK, a pipe in a document's place would hold a file thread for ever.
+    open(path, constants.O_RDONLY | constants.O_NONBLOCK, (openError, file) => {
+      if (openError) return resolve(undefined);
+      read(file, buffer, 0, buffer.length, 0, (readError, size) => {
+        close(file, () => {});
+        resolve(readError ? undefined : firstUnits(buffer.toString('utf8', 0, size), MAX_CONTENT_UNITS));
+      });
+    });
+  });
 }
 
 function documentOf(path: string, entry: SyncedDocumentEntry, content: string): SyncedDocument {

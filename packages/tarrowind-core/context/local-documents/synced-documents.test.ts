@@ -79,7 +79,15 @@ test('takes each file from the first root that has it, and none from outside the
     '.config/vextal/plans/b.md': 'second root',
     '.ssh/id': 'private key',
   });
-  listAsSynced(['plans/b.md', 'plans/a.md', 'plans/deleted.md', 'plans', '../.ssh/id', 'plans/../../../.ssh/id']);
+  listAsSynced([
+    'plans/b.md',
+    'plans/a.md',
+    'plans/deleted.md',
+    'plans',
+    'a\0b',
+    '../.ssh/id',
+    'plans/../../../.ssh/id',
+  ]);
   expect(await syncedDocuments.read(null)).toMatchObject({
     documents: [{ content: 'first root' }, { content: 'second root' }],
     synced_at: '2026-01-02T00:00:00.000Z',

@@ -1,5 +1,4 @@
 import { readFileSync, statSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -14,6 +13,11 @@ import { lockText } from './testing/lock-text.ts';
 vi.mock('node:timers/promises', () => ({
   setTimeout: (ms: number) => new Promise((resolve) => (ms > 20 ? setTimeout(resolve, ms) : setImmediate(resolve))),
 }));
+
+// A kill loses nothing that was written, and thousands of flushes would make the proof of that slow.
+vi.mock('@tarrowind/shared/files/disk.ts', async (original) => ({ ...(await original()), flush: async () => {} }));
+
+const deadLock = (digit: string) => lockText({ pid: deadPid(), token: digit.repeat(32) });
 
 let folder: string;
 let lock: string;
@@ -89,26 +93,35 @@ test('claims a lock that is given up between finding it taken and reading it', a
   expect(await acquireOwnerLock(lock)).toBeDefined();
 });
 
-test("of two who find a dead owner's lock, the slower does not remove the lock of the faster", async () => {
-  writeFileSync(lock, lockText({ pid: deadPid() }));
-  const firstRemoval = Promise.withResolvers<void>();
-  const secondArrival = Promise.withResolvers<void>();
-  let retirers = 0;
-  let removals = 0;
-  // The first is held just before it removes the lock, until the second has had the time to check it too.
-  watchEffects(async ({ kind, path }) => {
-    if (kind === 'link' && path.includes('.retired-') && ++retirers === 2) secondArrival.resolve();
+test.each([
+  ['its owner', () => ({})],
+  ['its owner and of one who was retiring it', () => ({ [`retiring-${'a'.repeat(32)}`]: deadLock('b') })],
+])('after the death of %s, nobody takes a lock that a stalled start is about to remove', async (_, remains) => {
+  writeFiles(folder, { lock: deadLock('a'), ...remains() });
+  const stalled = Promise.withResolvers<void>();
+  const goOn = Promise.withResolvers<void>();
+  watchEffects(({ kind, path }) => {
     if (kind !== 'unlink' || path !== lock) return;
-    if (++removals > 1) return void (await first);
-    firstRemoval.resolve();
-    await secondArrival.promise;
-    for (let turn = 0; turn < 20; turn++) await readFile(lock);
+    watchEffects();
+    stalled.resolve();
+    return goOn.promise;
   });
-  const first = acquireOwnerLock(lock);
-  await firstRemoval.promise;
-  const leases = (await Promise.all([first, acquireOwnerLock(lock)])).filter((lease) => lease !== undefined);
-  expect(leases).toHaveLength(1);
-  await leases[0]!.assertOwned();
+  const slow = acquireOwnerLock(lock);
+  await stalled.promise;
+  await expect(acquireOwnerLock(lock)).rejects.toThrow('ownership changed repeatedly during startup; try again');
+  goOn.resolve();
+  await (await slow)!.assertOwned();
+});
+
+test('a start that finds the dead lock retired by another still knows that its owner is dead', async () => {
+  const pid = deadPid();
+  writeFileSync(lock, lockText({ pid }));
+  watchEffects(({ path }) => {
+    if (!path.includes('.retired-')) return;
+    watchEffects();
+    unlinkSync(lock);
+  });
+  expect(await claimOwnerLock(lock)).toMatchObject({ kind: 'acquired', deadOwnerPid: pid });
 });
 
 test('wherever a takeover and release are killed, the next start gets the lock', async () => {
@@ -121,7 +134,7 @@ test('wherever a takeover and release are killed, the next start gets the lock',
     prepare: (folder) => writeFiles(folder, { lock: lockText() }),
     work: takeAndRelease,
     recover: takeAndRelease,
-    outcome: (folder) => readFiles(folder, /\.(claim|retired)-/),
+    outcome: (folder) => readFiles(folder, /\.(claim|retired)-|retiring-/),
     allowed: [{}],
   });
 }, 120_000);

@@ -3,13 +3,14 @@
  * is written whole under another name first, so the lock is never seen half-written.
  */
 import { randomBytes } from 'node:crypto';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { close, createExclusive, flush, link, unlink, write } from '@tarrowind/shared/files/disk.ts';
+import { flush, link, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
 import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { holdsClaim, isStale, type OwnerLockRecord, readOwnerLock } from './lock-record.ts';
 
@@ -48,8 +49,9 @@ export async function claimOwnerLock(lockPath: string): Promise<Claim> {
     const owner = await readSettledLock(lockPath);
     if (!owner) continue;
     if (isProcessAlive(owner.pid) && !isStale(owner)) return { kind: 'occupied', owner };
-    if (await retire(lockPath, owner)) deadOwnerPid = owner.pid;
-    else await sleep(PAUSE_AFTER_FAILED_RETIRE_MS);
+    // Whoever ends up removing its lock, this owner is proven dead.
+    deadOwnerPid = owner.pid;
+    if (!(await retireInTurn(lockPath, owner))) await sleep(PAUSE_AFTER_FAILED_RETIRE_MS);
   }
   throw new Error('Tarrowind ownership changed repeatedly during startup; try again');
 }
@@ -63,14 +65,11 @@ function newRecord(): OwnerLockRecord {
 async function placeClaim(lockPath: string, record: OwnerLockRecord): Promise<boolean> {
   const claimPath = `${lockPath}.claim-${record.pid}-${record.token}`;
   try {
-    const file = await createExclusive(claimPath);
-    try {
+    await fillNewFile(claimPath, 0o600, async (file) => {
       await write(file, JSON.stringify(record));
       // A lock left empty by a power cut would refuse every later start.
       await flush(file);
-    } finally {
-      await close(file);
-    }
+    });
     await link(claimPath, lockPath);
     return true;
   } catch (error) {
@@ -92,9 +91,30 @@ async function readSettledLock(lockPath: string): Promise<OwnerLockRecord | unde
 }
 
 /**
- * Removes the lock if it is still the expected claim. The retired link pins the file that is meant, and stays for
- * good: it tells a latecomer that this claim is already being dealt with.
+ * Checking and removing are two steps: of two who retire a dead owner's lock side by side, the slower could remove the
+ * lock that the faster has just claimed. So they take turns, by a lock of the same kind that is named after the dead
+ * claim. Its holder may stall for any time; only its death hands the turn on.
  */
+async function retireInTurn(lockPath: string, dead: OwnerLockRecord): Promise<boolean> {
+  const turnPath = join(dirname(lockPath), `retiring-${dead.token}`);
+  if ((await claimOwnerLock(turnPath)).kind === 'occupied') {
+    await waitWhileHeld(lockPath, dead);
+    return false;
+  }
+  try {
+    return await retire(lockPath, dead);
+  } finally {
+    await unlink(turnPath).catch(() => {});
+  }
+}
+
+async function waitWhileHeld(lockPath: string, claim: OwnerLockRecord): Promise<void> {
+  for (let waited = 0; waited < SETTLE_MS && (await holdsClaim(lockPath, claim)); waited += SETTLE_STEP_MS) {
+    await sleep(SETTLE_STEP_MS);
+  }
+}
+
+/** Removes the lock if it is still the expected claim. The retired link pins the file that is meant, and stays. */
 async function retire(lockPath: string, expected: OwnerLockRecord): Promise<boolean> {
   const retiredPath = `${lockPath}.retired-${expected.token}`;
   try {
@@ -103,22 +123,11 @@ async function retire(lockPath: string, expected: OwnerLockRecord): Promise<bool
     const code = errorCode(error);
     if (code === 'ENOENT' || code === 'EPERM') return false;
     if (code !== 'EEXIST') throw error;
-    await letOtherRetirerFinish(lockPath, expected);
   }
   const [lock, retired] = await Promise.all([linkStatus(lockPath), linkStatus(retiredPath)]);
   if (!lock?.isFile() || !retired || !isSameFile(lock, retired)) return false;
   if (!(await holdsClaim(retiredPath, expected)) || !(await holdsClaim(lockPath, expected))) return false;
   return removeFile(lockPath);
-}
-
-/**
- * Checking and removing are two steps: of two who retire side by side, the slower could remove the lock that the faster
- * has just claimed. So whoever made the retired link goes first, and is taken for dead only if the lock then stays.
- */
-async function letOtherRetirerFinish(lockPath: string, expected: OwnerLockRecord): Promise<void> {
-  for (let waited = 0; waited < SETTLE_MS && (await holdsClaim(lockPath, expected)); waited += SETTLE_STEP_MS) {
-    await sleep(SETTLE_STEP_MS);
-  }
 }
 
 function leaseOf(lockPath: string, record: OwnerLockRecord): InstanceLease {

@@ -86,6 +86,13 @@ describe.each([
   });
 });
 
+test('recognises an instance whose status lists a thousand workspaces', async () => {
+  const workspaces = Array.from({ length: 1000 }, (_, n) => ({ root: `/work/${n}`.padEnd(250, '/') }));
+  const status = () => ({ daemon_version: '2.0.0', pid: process.pid, workspaces });
+  await runIncumbent('2.0.0', false, { 'status.get': status });
+  expect(await start()).toMatchObject({ kind: 'already-running' });
+});
+
 test('refuses when lock and socket name different processes', async () => {
   await runIncumbent('1.0.0', true, { 'status.get': () => ({ daemon_version: '1.0.0', pid: 1 }) });
   await expect(start()).rejects.toThrow(`pid ${process.pid} does not match socket pid 1; refusing takeover`);

@@ -10,6 +10,10 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { describe, expect, test, vi } from 'vitest';
+import * as tenant from './account/tenant.ts';
+import { madeUpSignIn } from './account/testing/made-up-sign-in.ts';
+import { readTokenFile, type TokenRecord, writeTokenFile } from './account/token-file.ts';
+import { getAccessToken } from './account/token-store.ts';
 import { ControlSocketServer } from './control-socket/server.ts';
 import { callSocket } from './testing/call-socket.ts';
 import { recordingModules } from './testing/recording-modules.ts';
@@ -103,6 +107,37 @@ describe('start and stop', () => {
     expect(before).toHaveLength(2);
     expect(whenClosed).toEqual(before);
     expect(instanceFiles()).toEqual([]);
+  });
+
+  describe('with a refresh of the token under way', () => {
+    const { token } = madeUpSignIn('ada');
+
+    async function stopDuringRefresh() {
+      const { engine } = await startEngine();
+      const answer = Promise.withResolvers<TokenRecord>();
+      const asked = vi.spyOn(tenant, 'refreshWithTenant').mockReturnValue(answer.promise);
+      await writeTokenFile({ access_token: 'old', refresh_token: 'spent', expires_at: 0 });
+      const refreshed = getAccessToken();
+      await expect.poll(() => asked).toHaveBeenCalled();
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+      return { savedAtStop: engine.stop().then(readTokenFile), answer, refreshed };
+    }
+
+    test('the stop waits until the new one is saved', async () => {
+      const { savedAtStop, answer } = await stopDuringRefresh();
+      // Long enough for a stop that does not wait to have ended.
+      for (let turn = 0; turn < 200; turn++) await readTokenFile();
+      answer.resolve(token);
+      expect(await savedAtStop).toEqual(token);
+    });
+
+    test('a silent tenant does not hold the stop', async () => {
+      const { savedAtStop, answer, refreshed } = await stopDuringRefresh();
+      await expect.poll(() => vi.runOnlyPendingTimers() && instanceFiles()).toEqual([]);
+      expect(await savedAtStop).toMatchObject({ access_token: 'old' });
+      answer.resolve(token);
+      await refreshed;
+    });
   });
 
   test('ownership is kept when the socket does not close', async () => {

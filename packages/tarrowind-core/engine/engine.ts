@@ -5,6 +5,7 @@ import { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
 import { probeApiReachable } from './account/account-clients.ts';
 import { TokenKeeper } from './account/token-keeper.ts';
+import { finishRefresh } from './account/token-store.ts';
 import { methodFamilies, socketMethods } from './control-socket/methods.ts';
 import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
@@ -26,6 +27,8 @@ const REMEMBER_DRAIN_MS = 5 * 60_000;
 const FEED_REFRESH_MS = 15 * 60_000;
 /** Time for the reply to a shutdown request to leave before the socket closes. */
 const SHUTDOWN_DELAY_MS = 50;
+/** With the socket's second of grace, still within the five seconds that a newer instance waits for this one. */
+const REFRESH_GRACE_MS = 3000;
 
 export type EngineStartResult =
   { kind: 'running'; engine: Engine } | { kind: 'already-running'; version: string; pid: number };
@@ -133,9 +136,12 @@ export class Engine {
       }
     };
     for (const step of stopSteps(this.#core, this.services)) await attempt(step);
+    const socketClosed = await attempt(['IPC server', () => this.#socket?.close()]);
+    // Only now, since any service and any caller of the socket may have begun one.
+    await finishRefresh(REFRESH_GRACE_MS);
     closeIdleConnections();
     // No other instance may start beside a socket that still answers.
-    if (await attempt(['IPC server', () => this.#socket?.close()])) {
+    if (socketClosed) {
       await attempt(['PID file', () => this.#pidFile && removePidFile(this.#pidFile)]);
       await attempt(['singleton ownership', () => this.#core.lease.release()]);
     } else {

@@ -64,6 +64,21 @@ test("the loser of a race for the refresh token answers the winner's token", asy
   expect(await getAccessToken()).toBe(other.access_token);
 });
 
+test.each([
+  ['at once', 0, 1],
+  ['after the new token has expired too', 2 * 24 * 3_600_000, 2],
+])('a refresh that could not be saved costs no sign-in when tried again %s', async (_, laterMs, refreshes) => {
+  const { standIn } = await withExpiredToken();
+  justBeforeTheLock(() => {
+    throw new Error('disk full');
+  });
+  await expect(getAccessToken()).rejects.toThrow('disk full');
+  watchEffects();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + laterMs });
+  expect(await getAccessToken()).toBe((await readTokenFile())?.access_token);
+  expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(refreshes);
+});
+
 test('a refresh does not undo a sign-out', async () => {
   await withExpiredToken();
   justBeforeTheLock(() => rmSync(tokenFilePath()));

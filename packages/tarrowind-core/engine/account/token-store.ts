@@ -15,6 +15,9 @@ export const ACCOUNT_MISMATCH = 'not signed in — saved Vextal account does not
 /** A refresh token can be spent once only, so all callers in this process share one refresh. */
 const refreshes = new SingleFlight<string>();
 
+/** The tenant's last answer, until it is saved. It holds the only refresh token that the tenant still accepts. */
+let unsaved: { replaces: string; record: TokenRecord } | undefined;
+
 /** An access token that is valid for at least the margin, refreshed when needed. */
 export async function getAccessToken(marginMs = USE_MARGIN_MS): Promise<string> {
   const record = await readTokenFile();
@@ -34,6 +37,14 @@ export async function removeTokenFile(): Promise<void> {
   await withTokenLock(() => removeFile(tokenFilePath()));
 }
 
+/** Lets a refresh under way end, for a limited time: an exit before its answer is saved would lose the sign-in. */
+export async function finishRefresh(limitMs: number): Promise<void> {
+  const over = Promise.withResolvers<void>();
+  const timer = setTimeout(over.resolve, limitMs);
+  await Promise.race([refreshes.current?.catch(() => {}), over.promise]);
+  clearTimeout(timer);
+}
+
 async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
   const latest = await readTokenFile();
   if (latest && isValidBeyond(latest, marginMs)) return latest.access_token;
@@ -44,8 +55,10 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
   if (!base.refresh_token) throw new Error('access token expired and no refresh token saved — run `vextal login`');
   try {
     // The slow call stays outside the lock.
-    const renewed = await refreshWithTenant(base.refresh_token);
-    return await withTokenLock(() => saveUnlessReplaced(base, renewed, marginMs));
+    const renewed = await renew(base.refresh_token, marginMs);
+    const accessToken = await withTokenLock(() => saveUnlessReplaced(base, renewed, marginMs));
+    unsaved = undefined;
+    return accessToken;
   } catch (cause) {
     // Another process may have spent the refresh token first.
     const winner = await readTokenFile();
@@ -54,6 +67,15 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
     }
     throw new Error(`access token refresh failed (${errorMessage(cause)}) — run \`vextal login\``, { cause });
   }
+}
+
+/** After a save that failed, as on a full disk, the saved refresh token is spent: its successor is used instead. */
+async function renew(savedRefreshToken: string, marginMs: number): Promise<TokenRecord> {
+  const successor = unsaved?.replaces === savedRefreshToken ? unsaved.record : undefined;
+  if (successor && isValidBeyond(successor, marginMs)) return successor;
+  const record = await refreshWithTenant(successor?.refresh_token ?? savedRefreshToken);
+  unsaved = { replaces: savedRefreshToken, record };
+  return record;
 }
 
 /** A sign-out, a sign-in or another refresh that came in between wins over this one. */

@@ -27,5 +27,6 @@ test('hides the own home folder wherever it is, unless it is the root', () => {
 test('cuts to exactly the maximum, after redacting', () => {
   expect(redactForLog('x'.repeat(300))).toBe('x'.repeat(300));
   expect(redactForLog('x'.repeat(1_000_000))).toBe(`${'x'.repeat(299)}…`);
+  expect(redactForLog('eyJ-'.repeat(250_000), 5)).toBe('eyJ-…');
   expect(redactForLog('to somebody@example.org today', 12)).toBe('to <email> …');
 });

@@ -6,7 +6,8 @@ const POSIX_HOME = /\/(?:Users|home)\/[^/\s'"]+/g;
 const WINDOWS_HOME = /[A-Za-z]:\\Users\\[^\\\s'"]+/g;
 /** The domain is optional so that a long word without one is passed once, not once for each of its letters. */
 const WORD_OR_EMAIL = /[\w.%+-]+(@(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,})?/g;
-const JSON_WEB_TOKEN = /\beyJ[\w-]{6,}(?:\.[\w-]+){1,2}/g;
+/** So are the later segments, or each "eyJ" in a long word would search the word anew. */
+const JSON_WEB_TOKEN = /\beyJ[\w-]{6,}((?:\.[\w-]+){1,2})?/g;
 const API_KEY = new RegExp(`\\b${buildSettings.apiKeyPrefix}[\\w-]+`, 'g');
 const CREDENTIAL = /\b((?:Bearer|access_token|refresh_token|token|password)(?:\s*[:=]\s*|\s+))[^\s,;]+/gi;
 
@@ -20,7 +21,7 @@ export function redactForLog(value: unknown, maxLength = 300): string {
     .replace(POSIX_HOME, '~')
     .replace(WINDOWS_HOME, '~')
     .replace(WORD_OR_EMAIL, (word, domain) => (domain ? '<email>' : word))
-    .replace(JSON_WEB_TOKEN, '<token>')
+    .replace(JSON_WEB_TOKEN, (word, laterSegments) => (laterSegments ? '<token>' : word))
     .replace(API_KEY, '<token>')
     .replace(CREDENTIAL, '$1<redacted>')
     .replace(/\s+/g, ' ')

@@ -1,6 +1,6 @@
 // Checksums that tell a real card or account number from any other run of digits.
 
-export function passesLuhn(digits: string): boolean {
+function passesLuhn(digits: string): boolean {
   if (!/^\d+$/.test(digits)) return false;
   let sum = 0;
   for (const [position, digit] of [...digits].reverse().entries()) {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, statSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -83,6 +84,14 @@ test.each([
   await expect(writeWorkspaceBinding(folder, { account_id: 'a' })).rejects.toThrow(`Refusing ${onWrite} at ${link}`);
   await expect(clearWorkspaceBinding(folder)).rejects.toThrow(`Refusing ${onClear} at ${link}`);
   expect(readFiles(other)).toEqual(before);
+});
+
+test('passes over a binding file that is a link to a pipe, without reading it', async () => {
+  plant(folder, 'parent');
+  mkdirSync(join(folder, 'clone/.vextal'), { recursive: true });
+  execFileSync('mkfifo', [join(folder, 'pipe')]);
+  symlinkSync(join(folder, 'pipe'), join(folder, 'clone/.vextal/config.json'));
+  expect(await accountOf(join(folder, 'clone'))).toBe('parent');
 });
 
 test('refuses a binding without account, and a root that is no folder', async () => {

@@ -109,7 +109,10 @@ async function findBindingUpward(start: string): Promise<FoundWorkspaceBinding |
 }
 
 async function readBindingIn(folder: string): Promise<WorkspaceBinding | undefined> {
-  const stored = await readJsonFile(workspaceBindingPath(folder));
+  const path = workspaceBindingPath(folder);
+  // A cloned repository can bring a link to a device or a pipe, whose reading would never end.
+  const status = await stat(path).catch(() => undefined);
+  const stored = status?.isFile() && status.size > 0 ? await readJsonFile(path) : undefined;
   if (!isRecord(stored) || !isAccountId(stored.account_id)) return undefined;
   const { project_id = null, account_name } = stored as Partial<WorkspaceBinding>;
   return { account_id: stored.account_id, project_id, ...(account_name !== undefined && { account_name }) };

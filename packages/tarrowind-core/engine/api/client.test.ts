@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ApiClient } from './client.ts';
 import { alreadyStored, SOME_ID, storedFile, uploadNeeded, uploadRequest } from './testing/file-records.ts';
 import { recordingService, reply } from './testing/recording-service.ts';
@@ -215,11 +215,26 @@ const operations: [(api: ApiClient) => Promise<unknown>, string, Exchange?][] = 
   [(api) => api.runPromptCi('s', 'c'), 'POST /prompt-ci', { body: { skill_id: 's', content: 'c' } }],
 ];
 
+/** The operations whose one try may not last the usual 15 seconds. */
+const SECONDS_ALLOWED: [number, RegExp][] = [
+  [1.5, /ferylStatus|recordFerylSync|markDecisionAsked/],
+  [2, /reportResolveV2Delivery/],
+  [5, /ferylReleaseLease|deleteFerylMemory/],
+  [20, /ferylWriteDocument/],
+  [8, /setDocumentStatus|backfillPlanRow|feryl/i],
+  [60, /FileUpload/],
+  [90, /ingestNativeMemory/],
+];
+
 test.each(operations.map(([call, line, exchange = {}]) => ({ call, line, ...exchange })))(
   '$line',
   async ({ call, line, body, member, reply: answer = { [member ?? 'whole']: [record] } }) => {
     const { client, requests } = await recordingService(reply(200, answer));
-    const result = await call(client());
+    const api = client();
+    const timeoutMs = vi.spyOn(api, 'timeoutMs');
+    const result = await call(api);
+    const [seconds = 15] = SECONDS_ALLOWED.find(([, names]) => names.test(`${call}`)) ?? [];
+    expect(timeoutMs).toHaveLastReturnedWith(seconds * 1000);
     expect(requests).toEqual([{ line, body, headers: expect.anything() }]);
     const account = /\bother\b/.test(`${call}`) ? 'other' : 'own';
     expect(requests[0]!.headers['vextal-account-id']).toBe(line === 'GET /me' ? undefined : account);

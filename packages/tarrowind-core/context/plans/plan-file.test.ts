@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { parsePlanFile, planFileName, renderPlanFile, withBinding } from './plan-file.ts';
+
+const binding = { documentId: 'ab-12', projectId: null };
+
+test.each([
+  ['5e1f0c3a-7b42', ' Guest checkout, part 2!', '5e1f0c3a-guest-checkout-part-2.md'],
+  ['5e1f0c3a', '?!', '5e1f0c3a-plan.md'],
+  ['5e1f0c3a', 'a'.repeat(60), `5e1f0c3a-${'a'.repeat(48)}.md`],
+  ['5e1f0c3a', '../../.bashrc', '5e1f0c3a-bashrc.md'],
+  ['../../ab', 'A', undefined],
+  ['..\\..\\ab', 'A', undefined],
+  ['C:ab', 'A', undefined],
+  ['ab\0', 'A', undefined],
+])('the file of %j, %j is %j', (id, title, name) => {
+  expect(planFileName(id, title)).toBe(name);
+});
+
+test('a rendered plan has one heading and reads back', () => {
+  const text = renderPlanFile('Title', '\n# Own heading\n\n## Steps\none \n', 'in_progress', binding);
+  expect(text).toBe(
+    '# Title\n\n<!-- vextal-plan-status: in_progress -->\n<!-- vextal-binding: doc=ab-12 project=none -->\n\n## Steps\none\n',
+  );
+  expect(parsePlanFile(text)).toEqual({ title: 'Title', body: '## Steps\none', status: 'in_progress', binding });
+  expect(withBinding(text, binding)).toBe(text);
+});
+
+test.each([
+  ['#\nbody', { title: '(untitled plan)', body: 'body', status: undefined, binding: undefined }],
+  [
+    '\uFEFF# A\r\n<!--VEXTAL-BINDING:DOC=AB project=p-->\r\nbody\r\n',
+    { title: 'A', body: 'body', binding: { documentId: 'AB', projectId: 'p' } },
+  ],
+  ['# <!-- vextal-binding: doc=ab project=p -->\nbody', { binding: undefined }],
+])('%j is read as an editor left it', (text, plan) => {
+  expect(parsePlanFile(text)).toMatchObject(plan);
+});

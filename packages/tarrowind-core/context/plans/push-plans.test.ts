@@ -1,0 +1,180 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { describe, expect, test } from 'vitest';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { agentHost } from '../../engine/api/agent-host.ts';
+import { updateSyncState } from '../state/sync-state.ts';
+import { pullPlans } from './pull-plans.ts';
+import { pushPlanFile } from './push-plan-file.ts';
+import { type PlanAccount, planSettleMs, pushLocalPlans } from './push-plans.ts';
+import { planPushContext } from './session-feature.ts';
+import { editPlan, planPath, planText, seedPlan, sentEdits } from './testing/plan-files.ts';
+
+const [shop] = demo.projects;
+
+/** The demo account and a team's, each with one project, in that order. */
+async function twoAccounts() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const team = await standIn.seed('accounts', { name: 'Team' });
+  const project = await standIn.seed('projects', { name: 'Secret', account_id: team.id });
+  const account = async (id: string, projectId: string): Promise<PlanAccount> => ({
+    id,
+    api: await createAccountApiClient(id),
+    projectIds: [projectId],
+    takesPart: true,
+  });
+  const [mine, theirs] = [await account(demo.accountId, shop.id), await account(team.id, project.id)];
+  const host = agentHost('claude-code');
+  const missing = new Map();
+  return {
+    standIn,
+    mine,
+    theirs,
+    push: (accounts = [mine, theirs], settleMs = 0) => pushLocalPlans(accounts, { host, settleMs, missing }),
+    async pulledPlan(owner: PlanAccount, projectId: string | null) {
+      const plan = await seedPlan(standIn, { account_id: owner.id, project_id: projectId });
+      await pullPlans(owner.api, { host, projectId, severalAccounts: true });
+      return plan;
+    },
+  };
+}
+
+const bodyAt = async (standIn: StandIn, id: string) => (await standIn.read('documents', { id }))[0]?.body;
+
+test("an edit goes out once, when it has settled; the agent's own files never do", async () => {
+  const { standIn, mine, push, pulledPlan } = await twoAccounts();
+  const plan = await pulledPlan(mine, shop.id);
+  const name = basename(planPath(plan));
+  writeFiles(agentHost('claude-code').plansDir(), { 'own.md': '# Own\n\nText', [`${name}.unsent-1`]: planText(plan) });
+  editPlan(plan, 'My own step\n\n');
+
+  expect(await push(undefined, 90_000)).toMatchObject({ pushed: [], deferred: [name] });
+  expect(await push()).toMatchObject({ pushed: [`${name} (v2)`], failed: [] });
+  expect(await push()).toMatchObject({ pushed: [], failed: [], skipped: expect.arrayContaining([name, 'own.md']) });
+  expect(await bodyAt(standIn, plan.id)).toBe('First step\nMy own step');
+  expect(await standIn.requests({ method: 'POST', path: '/plans' })).toEqual([]);
+});
+
+test.each(['its project', 'no project', 'a project that is linked no more'])(
+  'the text of a plan with %s reaches its own account only',
+  async (kind) => {
+    const { standIn, mine, theirs, push, pulledPlan } = await twoAccounts();
+    const plan = await pulledPlan(theirs, kind === 'no project' ? null : theirs.projectIds[0]!);
+    if (kind === 'a project that is linked no more') theirs.projectIds = [];
+    editPlan(plan);
+
+    expect((await push([mine, { ...theirs, takesPart: false }])).pushed).toEqual([]);
+    expect((await push([mine])).pushed).toEqual([]);
+    expect(await push()).toMatchObject({ pushed: [expect.any(String)], failed: [] });
+    expect(await sentEdits(standIn)).toEqual([{ account: theirs.id, plan: plan.id }]);
+  },
+);
+
+test('a deleted plan fails once for each text, an outage until it is over', async () => {
+  const { standIn, mine, push, pulledPlan } = await twoAccounts();
+  const [deleted, other] = [await pulledPlan(mine, shop.id), await pulledPlan(mine, shop.id)];
+  const failures = async () => (await push()).failed.map(({ text }) => /→ (\d+)/.exec(text)?.[1]).sort();
+  await standIn.remove('documents', deleted.id);
+  await standIn.fault({ method: 'PATCH', status: 500, times: 2 });
+  editPlan(deleted);
+  editPlan(other);
+
+  expect(await failures()).toEqual(['404', '500']);
+  expect(await failures()).toEqual(['500']);
+  editPlan(deleted);
+  expect(await failures()).toEqual(['404']);
+  expect(await bodyAt(standIn, other.id)).toContain('My own step');
+});
+
+test('an edit made while the marker is rewritten survives and is pushed next', async () => {
+  const { standIn, mine, push, pulledPlan } = await twoAccounts();
+  const plan = await pulledPlan(mine, shop.id);
+  editPlan(plan, 'Untidy\n');
+  watchEffects(({ kind }) => {
+    if (kind !== 'flush') return;
+    watchEffects();
+    editPlan(plan, 'Meanwhile');
+  });
+  await push();
+  await push();
+  expect(await bodyAt(standIn, plan.id)).toBe('First step\nUntidy\n\nMeanwhile');
+});
+
+test('an emptied plan is not sent', async () => {
+  const { mine, push, pulledPlan } = await twoAccounts();
+  const plan = await pulledPlan(mine, shop.id);
+  writeFileSync(planPath(plan), planText(plan).replace('First step', ''));
+  expect((await push()).failed).toEqual([
+    { accountId: mine.id, text: `${basename(planPath(plan))}: plan body is empty` },
+  ]);
+});
+
+test.each([
+  ['0', 0],
+  ['250', 250],
+  [' ', 90_000],
+  ['-1', 90_000],
+  ['Infinity', 90_000],
+])('the settle delay for %j is %d ms', (setting, delay) => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = setting;
+  expect(planSettleMs()).toBe(delay);
+});
+
+describe('a new plan', () => {
+  const origin = { accountId: demo.accountId, projectId: shop.id, sessionId: 's1', gitBranch: 'origin/refunds' };
+  const feature_id = randomUUID();
+
+  function recordFeature(changes: object) {
+    const ids = { account_id: demo.accountId, project_id: shop.id, feature_id };
+    const s1 = { ...ids, via: 'branch', git_branch: 'refunds', at: Date.now(), ...changes };
+    return updateSyncState((state) => Object.assign(state, { session_features: { s1 } }));
+  }
+
+  test('is created once, with its session, branch and feature, and gets its marker', async () => {
+    const { standIn, mine } = await twoAccounts();
+    const cwd = temporaryFolder();
+    const path = join(cwd, 'new.md');
+    const git = (line: string) => execFileSync('git', line.split(' '), { cwd, stdio: 'ignore' });
+    git('init -b refunds');
+    git('-c user.name=a -c user.email=a@b.example commit --allow-empty -m a');
+    git(`remote add origin https://${shop.remote}`);
+    writeFileSync(path, '# New\nText');
+    await recordFeature({});
+
+    const options = { accountId: mine.id, sessionId: 's1', cwd, gitRemote: shop.remote };
+    const { document_id, created } = await pushPlanFile(mine.api, path, options);
+    expect(created).toBe(true);
+    expect(readFileSync(path, 'utf8')).toBe(
+      `# New\n\n<!-- vextal-binding: doc=${document_id} project=${shop.id} -->\n\nText\n`,
+    );
+    expect(await pushPlanFile(mine.api, path, options)).toMatchObject({ document_id, unchanged: true });
+    expect(await standIn.requests({ method: 'POST', path: '/plans' })).toMatchObject([
+      { body: { title: 'New', body: 'Text', session_id: 's1', git_branch: 'refunds', feature_id } },
+    ]);
+  });
+
+  test.each([
+    [{ via: 'pin', git_branch: 'other' }, true],
+    [{ git_branch: 'other' }, false],
+    [{ via: 'guess' }, false],
+    [{ at: Date.now() - 15 * 86_400_000 }, false],
+    [{ at: Date.now() + 86_400_000 }, false],
+    [{ project_id: 'other' }, false],
+    [{ feature_id: 'f1' }, false],
+  ])('names the feature recorded with %j: %s', async (changes, named) => {
+    await recordFeature(changes);
+    expect(await planPushContext(origin)).toEqual({
+      session_id: 's1',
+      git_branch: 'refunds',
+      ...(named && { feature_id }),
+    });
+  });
+});

@@ -1,0 +1,31 @@
+import { appendFileSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Row } from '@tarrowind/platform/service/data/tables.ts';
+import type { StandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { agentHost } from '../../../engine/api/agent-host.ts';
+import { planFileName } from '../plan-file.ts';
+
+type Plan = Row<'documents'>;
+
+/** A plan at the stand-in, by default of the demo account and no project. */
+export function seedPlan(standIn: StandIn, fields: Partial<Plan> = {}): Promise<Plan> {
+  return standIn.seed('documents', { kind: 'plan', status: 'draft', title: 'A plan', body: 'First step', ...fields });
+}
+
+export function planPath({ id, title }: Plan): string {
+  return join(agentHost('claude-code').plansDir(), planFileName(id, title)!);
+}
+
+export function planText(plan: Plan): string {
+  return readFileSync(planPath(plan), 'utf8');
+}
+
+export function editPlan(plan: Plan, line = 'My own step'): void {
+  appendFileSync(planPath(plan), `${line}\n`);
+}
+
+/** Every edit that has gone out, accepted or not. */
+export async function sentEdits(standIn: StandIn): Promise<{ account: unknown; plan: string | undefined }[]> {
+  const requests = await standIn.requests({ method: 'PATCH', path: '/plans/*' });
+  return requests.map(({ headers, path }) => ({ account: headers['vextal-account-id'], plan: path.split('/').at(-1) }));
+}

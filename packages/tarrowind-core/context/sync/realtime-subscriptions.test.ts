@@ -1,0 +1,59 @@
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { createAccountApiClient } from '../../engine/account/account-clients.ts';
+import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
+
+const { accountId } = demo;
+
+async function signedIn() {
+  const standIn = await startStandIn();
+  const log = recordingLogger();
+  const realtime = new RealtimeSubscriptions(log, createAccountApiClient, () => {});
+  realtime.setAuth((await standIn.signIn()).token.access_token);
+  onTestFinished(() => realtime.stop());
+  return { standIn, log, realtime };
+}
+
+test('two tokens at once make one subscription, and dropping the account ends it', async () => {
+  const { standIn, log, realtime } = await signedIn();
+  await Promise.all([realtime.setAccounts([accountId]), realtime.setAccounts([accountId])]);
+  expect(log.lines.filter((line) => line.includes('connecting account'))).toHaveLength(1);
+  await expect.poll(() => realtime.modeFor(accountId)).toBe('realtime');
+  expect(await standIn.channels()).toMatchObject([
+    { name: `tarrowind:account:${accountId}:documents`, changes: [{ filter: `account_id=eq.${accountId}` }] },
+    { name: `tarrowind:account:${accountId}:plans` },
+  ]);
+  await realtime.setAccounts([]);
+  await expect.poll(() => standIn.channels()).toEqual([]);
+});
+
+test("a sign-out while the feed's address is fetched leaves no feed", async () => {
+  await signedIn();
+  const api = await createAccountApiClient(accountId);
+  const { getRealtimeConfig } = api;
+  const racing = new RealtimeSubscriptions(
+    recordingLogger(),
+    async () => api,
+    () => {},
+  );
+  api.getRealtimeConfig = () => racing.setAccounts([]).then(() => getRealtimeConfig());
+  racing.setAuth('token');
+  await racing.setAccounts([accountId]);
+  expect(racing.mode()).toBe('off');
+});
+
+test('an account of the memory-sync edition is never subscribed, one that failed is tried again', async () => {
+  const { standIn, realtime } = await signedIn();
+  const feryl = await standIn.seed('accounts', {
+    name: 'F',
+    feryl: { enrolled: true, active: true, project_id: null },
+  });
+  await standIn.fault({ path: '/realtime/config', status: 403, times: 1 });
+  await realtime.setAccounts([accountId, feryl.id]);
+  expect(realtime.mode()).toBe('off');
+  await realtime.setAccounts([accountId, feryl.id]);
+  await expect.poll(() => realtime.mode()).toBe('realtime');
+  expect(realtime.modeFor(feryl.id)).toBe('off');
+});

@@ -1,0 +1,159 @@
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { boundWorkspace } from '../contracts/testing/bound-workspace.ts';
+import { editPlan, planPath, planText, seedPlan, sentEdits } from '../plans/testing/plan-files.ts';
+import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
+import { SyncEngine } from './sync-engine.ts';
+import type { SyncedWorkspaces } from './sync-groups.ts';
+
+const MINUTE = 60_000;
+
+/** A started sync for a user without workspaces, whose one group is the signed-in account's. */
+async function startSync({ feed = false, list = (() => []) as SyncedWorkspaces['list'] } = {}) {
+  const standIn = await startStandIn();
+  await standIn.switches({ tokenLifetimeSeconds: 86_400 });
+  const { token } = await standIn.signIn();
+  if (!feed) await standIn.fault({ path: '/realtime/config', status: 403 });
+  const log = recordingLogger();
+  const sync = new SyncEngine(log, { list, syncGroups: () => [] });
+  sync.start();
+  onTestFinished(() => sync.stop());
+  return {
+    standIn,
+    log,
+    sync,
+    signIn: () => sync.onTokenChanged(token.access_token),
+    reasons: () => log.lines.flatMap((line) => /sync pass \((.*?)\)/.exec(line)?.[1] ?? []),
+  };
+}
+
+test('signed out, a pass does nothing', async () => {
+  const { standIn, sync } = await startSync();
+  expect(await sync.syncNow('tray')).toEqual({ pulled: [], unchanged: [], pushed: [], failed: [], took_ms: 0 });
+  expect(sync.status()).toEqual({ mode: 'off', last_delta_at: null, last_full_at: null, last_push_at: null });
+  expect([existsSync(userConfigPath('daemon-state.json')), await standIn.requests()]).toEqual([false, []]);
+});
+
+test('pulls are full at first and after six hours, and a failed one moves no cursor', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { standIn, sync, signIn } = await startSync();
+  const first = new Date().toISOString();
+  signIn();
+  await sync.syncNow('first');
+  vi.setSystemTime(Date.now() + 360 * MINUTE);
+  await standIn.fault({ path: '/plans', status: 403, times: 1 });
+  expect((await sync.syncNow('failing')).failed).toEqual([expect.stringMatching(`^pull ${demo.accountId}.*403`)]);
+  await sync.syncNow('delta');
+  vi.setSystemTime(Date.now() + 1);
+  await sync.syncNow('full');
+  const listings = await standIn.requests({ path: '/plans' });
+  expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, first, first, undefined]);
+});
+
+test('a first pass of hundreds of plans serves all who ask, and the next one gets what changed meanwhile', async () => {
+  const { standIn, sync, signIn, reasons } = await startSync();
+  const rows = Array.from({ length: 300 }, (_, n) => ({ kind: 'plan' as const, title: `Plan ${n}`, body: 'Text' }));
+  const [first] = await standIn.seedMany('documents', rows);
+  signIn();
+  const pass = sync.syncNow('first');
+  await expect.poll(async () => (await standIn.requests({ path: '/plans/*' })).length).toBeGreaterThan(1);
+  await standIn.update('documents', first!.id, { body: 'Changed during the pass' });
+  expect(await sync.syncNow('joining')).toBe(await pass);
+  expect(await pass).toMatchObject({ pulled: { length: 300 }, pushed: [], failed: [] });
+
+  expect(await sync.syncNow('next')).toMatchObject({ pulled: { length: 1 }, pushed: [], failed: [] });
+  expect(planText(first!)).toContain('Changed during the pass');
+  expect(reasons()).toEqual(['first', 'next']);
+}, 60_000);
+
+test.each([
+  ['poll', 'polling', 1],
+  ['backstop', 'realtime', 5],
+] as const)('at rest, a "%s" pass comes in mode %s after %d min', async (reason, mode, minutes) => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  vi.spyOn(RealtimeSubscriptions.prototype, 'mode').mockReturnValue(mode);
+  const { sync, signIn } = await startSync();
+  signIn();
+  await sync.syncNow('first');
+  const syncNow = vi.spyOn(sync, 'syncNow');
+  vi.advanceTimersByTime(minutes * MINUTE - 1);
+  expect(syncNow).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(syncNow.mock.calls).toEqual([[reason]]);
+});
+
+test('a contract goes out within half a minute, without a pass', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const record = boundWorkspace({ 'CONTRACT.md': 'Rules' });
+  const { sync, signIn, reasons } = await startSync({ list: () => [record] });
+  signIn();
+  vi.advanceTimersByTime(30_000);
+  await expect.poll(() => sync.status().last_push_at).not.toBeNull();
+  expect(reasons()).toEqual([]);
+});
+
+test('a burst of changes makes one pass, for their account', async () => {
+  const { standIn, sync, signIn } = await startSync({ feed: true });
+  signIn();
+  await expect.poll(() => sync.status()).toMatchObject({ mode: 'realtime', last_delta_at: expect.any(String) });
+  const syncNow = vi.spyOn(sync, 'syncNow');
+  await standIn.seedMany('documents', Array(10).fill({ kind: 'memory', title: 'A', body: 'B' }));
+  await expect.poll(() => syncNow.mock.calls).toEqual([['realtime-event', { accountId: demo.accountId }]]);
+});
+
+describe('stopping', () => {
+  async function withSettlingEdit() {
+    const started = await startSync();
+    const [untouched, plan] = [await seedPlan(started.standIn), await seedPlan(started.standIn)];
+    started.signIn();
+    await started.sync.syncNow('first');
+    editPlan(plan);
+    expect((await started.sync.syncNow('too early')).pushed).toEqual([]);
+    return { ...started, untouched, plan };
+  }
+
+  test("pushes the user's settling edit, which the watcher told from the sync's own writes", async () => {
+    const { standIn, sync, log, plan, untouched } = await withSettlingEdit();
+    await standIn.update('documents', untouched.id, { body: 'Pulled again' });
+    await sync.syncNow('own write');
+    const report = `info local plan edits detected: ${basename(planPath(plan))}`;
+    await expect.poll(() => log.lines.filter((line) => line.includes('edits detected'))).toEqual([report]);
+    await sync.stop();
+    expect(await sentEdits(standIn)).toEqual([{ account: demo.accountId, plan: plan.id }]);
+  });
+
+  test('cuts a slow pull short to get to the edit', async () => {
+    const { standIn, sync, plan } = await withSettlingEdit();
+    const slow = await seedPlan(standIn);
+    await standIn.fault({ path: `/plans/${slow.id}`, delayMs: MINUTE });
+    const pass = sync.syncNow('slow');
+    await expect.poll(() => standIn.requests({ path: `/plans/${slow.id}` })).toHaveLength(1);
+    await sync.stop();
+    expect(await sentEdits(standIn)).toMatchObject([{ plan: plan.id }]);
+    expect((await pass).failed).toEqual([]);
+  });
+
+  test('gives a silent service ten seconds', async () => {
+    const { standIn, sync, log } = await withSettlingEdit();
+    await standIn.fault({ method: 'PATCH', delayMs: MINUTE });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const stopping = sync.stop();
+    while ((await sentEdits(standIn)).length === 0) await nextTurn();
+    vi.advanceTimersByTime(10_000);
+    await stopping;
+    expect(log.lines.join()).not.toContain('exit flush');
+  });
+
+  test('sends nothing after a sign-out', async () => {
+    const { standIn, sync } = await withSettlingEdit();
+    sync.onSignedOut();
+    await sync.stop();
+    expect(await sentEdits(standIn)).toEqual([]);
+  });
+});

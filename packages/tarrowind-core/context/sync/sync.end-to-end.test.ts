@@ -1,0 +1,103 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { SyncPassResult } from '../../engine/services/workspaces.ts';
+import { callSocket } from '../../engine/testing/call-socket.ts';
+import { startEngine } from '../../engine/testing/start-engine.ts';
+import { editPlan, planPath, planText, sentEdits } from '../plans/testing/plan-files.ts';
+import { buildWorkspaceServices } from '../services.ts';
+import { SyncEngine } from './sync-engine.ts';
+
+let standIn: StandIn;
+
+beforeEach(async () => {
+  standIn = await startStandIn();
+  await standIn.signIn();
+});
+
+const rootOf = (project: { name: string }) => join(homedir(), 'work', project.name);
+const syncStatus = async () => (await callSocket<DaemonStatus>('status.get')).sync;
+const plansAtService = () => standIn.read('documents', { kind: 'plan' });
+
+/** The engine, once the pass that its live feed starts is over: from then on only the test starts passes. */
+async function startAndSettle() {
+  const passes = vi.spyOn(SyncEngine.prototype, 'syncNow').mockClear();
+  const started = await startEngine({ workspaces: buildWorkspaceServices });
+  await expect.poll(syncStatus).toMatchObject({ mode: 'realtime' });
+  await expect.poll(() => passes.mock.calls.flat()).toContain('realtime-event');
+  await syncNow();
+  return started;
+}
+
+function syncNow(): Promise<SyncPassResult> {
+  return callSocket('sync.now', { reason: 'test' });
+}
+
+async function startWithTwoProjects() {
+  const started = await startAndSettle();
+  for (const project of demo.projects) {
+    mkdirSync(rootOf(project), { recursive: true });
+    await writeWorkspaceBinding(rootOf(project), { account_id: demo.accountId, project_id: project.id });
+    await callSocket('workspace.resolve', { cwd: rootOf(project) });
+  }
+  const plans = await plansAtService();
+  const arePulled = () => syncNow().then(() => plans.map((plan) => existsSync(planPath(plan))));
+  await expect.poll(arePulled).toEqual([true, true, true]);
+  return { ...started, plans };
+}
+
+test('a restart without cursors makes no version of any plan, and one edit makes exactly one', async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { engine, plans } = await startWithTwoProjects();
+  await engine.stop();
+  rmSync(userConfigPath('daemon-state.json'));
+  const restarted = await startAndSettle();
+  expect(await plansAtService()).toEqual(plans);
+
+  const [plan] = plans;
+  editPlan(plan!);
+  await expect
+    .poll(() => restarted.log.lines)
+    .toContainEqual(expect.stringMatching(/^info sync \(.*pushed 1, failed 0/));
+  expect(await syncNow()).toMatchObject({ pushed: [], failed: [] });
+  await restarted.engine.stop();
+  expect(await sentEdits(standIn)).toEqual([{ account: demo.accountId, plan: plan!.id }]);
+  expect((await plansAtService()).find(({ id }) => id === plan!.id)).toMatchObject({
+    version_number: 2,
+    body: `${plan!.body}\nMy own step`,
+  });
+});
+
+test('a file follows its plan through the feed, also after a channel was dropped', async () => {
+  const { plans, log } = await startWithTwoProjects();
+  const plan = plans[0]!;
+  await standIn.update('documents', plan.id, { body: 'Changed on the web' });
+  await expect.poll(() => planText(plan)).toContain('Changed on the web');
+  await expect.poll(() => log.lines).toContainEqual(expect.stringContaining('sync (realtime-event): pulled 1'));
+
+  await standIn.dropChannels({ table: 'plans' });
+  await expect.poll(syncStatus).toMatchObject({ mode: 'polling' });
+  await expect.poll(syncStatus).toMatchObject({ mode: 'realtime' });
+  await standIn.update('documents', plan.id, { body: 'Changed again' });
+  await expect.poll(() => planText(plan)).toContain('Changed again');
+});
+
+test('a key in the heading or the text of a contract never reaches the service', async () => {
+  await startWithTwoProjects();
+  const [inHeading, inText] = [`ghp_${'a1B'.repeat(12)}`, `AKIA${'Q7'.repeat(8)}`];
+  writeFiles(rootOf(demo.projects[0]), { 'CONTRACT.md': `# Use ${inHeading}\n\nDeploy with ${inText}.\n` });
+  await expect.poll(async () => (await syncNow()).pushed).toEqual(['CONTRACT.md']);
+
+  const title = 'Use [REDACTED-github-pat-classic]';
+  expect(await standIn.read('documents', { kind: 'contract' })).toMatchObject([
+    { title, body: `# ${title}\n\nDeploy with [REDACTED-aws-access-key-id].\n` },
+  ]);
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(new RegExp(`${inHeading}|${inText}`));
+});

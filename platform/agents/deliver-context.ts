@@ -18,6 +18,8 @@ import type {
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 
 const TURN_DEADLINE_MS = 8000;
+/** More than the client's own limits, so that a busy computer makes this hook slow rather than wrong. */
+const PATIENT = { timeoutMs: TURN_DEADLINE_MS };
 
 export interface Turn {
   host: string;
@@ -38,10 +40,13 @@ export type Show = (text: string) => void;
 export async function deliverContext(turn: Turn, show: Show): Promise<string | undefined> {
   const startedAt = Date.now();
   const deadline = startedAt + TURN_DEADLINE_MS;
-  const started = await tarrowindResolveStart<ResolveRunSnapshot>({
-    ...turn,
-    deadline_at: new Date(deadline).toISOString(),
-  });
+  const started = await tarrowindResolveStart<ResolveRunSnapshot>(
+    {
+      ...turn,
+      deadline_at: new Date(deadline).toISOString(),
+    },
+    PATIENT,
+  );
   if (!started) return whyNoAnswer();
   if (started.phase?.error) return failureSentence(started.phase);
 
@@ -60,18 +65,24 @@ export async function deliverContext(turn: Turn, show: Show): Promise<string | u
 async function deliverPhase(ref: ResolveRunRef, ready: ResolvePhaseResult, startedAt: number, show: Show) {
   const { type } = ready;
   const asked = { ...ref, phase: type };
-  const reservation = await tarrowindReserveResolveDelivery<ReservationResult>({
-    ...asked,
-    owner: 'hook',
-    request_id: randomUUID(),
-  });
-  const commit = (result: object) =>
-    tarrowindCommitResolveDelivery({
+  const reservation = await tarrowindReserveResolveDelivery<ReservationResult>(
+    {
       ...asked,
-      ...aboutThisHook(startedAt),
-      reservation_token: reservation?.reservation_token,
-      ...result,
-    });
+      owner: 'hook',
+      request_id: randomUUID(),
+    },
+    PATIENT,
+  );
+  const commit = (result: object) =>
+    tarrowindCommitResolveDelivery(
+      {
+        ...asked,
+        ...aboutThisHook(startedAt),
+        reservation_token: reservation?.reservation_token,
+        ...result,
+      },
+      PATIENT,
+    );
 
   if (type === 'failed') {
     await commit({ outcome: 'failed' });

@@ -8,7 +8,7 @@ import type { SystemOpener } from '../desktop-platform.ts';
 import type { BusService, SessionBus } from './session-bus.ts';
 import { type Command, macScript, outputOf, powerShell, windowsProgram } from './system-programs.ts';
 
-/** The web, mail and Cursor's own links. Any other kind of address would let the system start whatever program has claimed it. */
+/** Web, mail and Cursor's own links. Any other kind would let the system start whatever program has claimed it. */
 const OPENED_PROTOCOLS = new Set(['https:', 'http:', 'mailto:', 'cursor:']);
 /** Some openers stay for as long as the program they started; one that has not failed by now has done its work. */
 const FAILURE_WAIT_MS = 1500;

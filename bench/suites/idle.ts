@@ -1,0 +1,77 @@
+/** A signed-in engine with a linked folder that nobody uses, for hours of a fast clock. */
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { Engine } from '@tarrowind/core/engine/engine.ts';
+import { modules } from '@tarrowind/core/modules.ts';
+import { spawnStandIn } from '@tarrowind/platform/service/testing/spawn-stand-in.ts';
+import { speedUpClock } from '../fast-clock.ts';
+import type { Figure } from '../figure.ts';
+
+const SPEED = 300;
+const HOUR_MS = 3_600_000;
+
+/** The periods that the services are meant to keep, in seconds. */
+const PERIODS = {
+  'ping of the change feed': 25,
+  'watch for a wake': 30,
+  'contract pass': 30,
+  'sync tick': 60,
+  'queue of notes': 300,
+  'pruning of runs': 300,
+  'unread updates': 900,
+  'token refresh': 3300,
+};
+/** Around a refresh the token is looked at every five seconds, for half a minute at most. */
+const CHECKS_AROUND_A_REFRESH = 7;
+
+export async function measure(): Promise<Figure[]> {
+  const home = await mkdtemp(join(tmpdir(), 'tw-bench-'));
+  process.env.HOME = home;
+  const { standIn, close } = await spawnStandIn(join(home, 'service'));
+  await standIn.signIn();
+  await mkdir(join(home, 'shop'));
+
+  const timers = speedUpClock(SPEED);
+  const started = await Engine.start({}, modules);
+  if (started.kind !== 'running') throw new Error('Another engine runs in the temporary home.');
+  await started.engine.links.linkWorkspace(join(home, 'shop'), standIn.demo.accountId, standIn.demo.projects[0].id);
+
+  // The first hours load and compile what the later ones only run.
+  await sleep((2 * HOUR_MS) / SPEED);
+  const heapBefore = collectedHeapMb();
+  timers.fired = 0;
+  await sleep(HOUR_MS / SPEED);
+  const wakes = timers.fired;
+  const heapAfter = collectedHeapMb();
+
+  await started.engine.stop();
+  await close();
+  await rm(home, { recursive: true });
+  const asked = Object.values(PERIODS).reduce((sum, s) => sum + Math.ceil(3600 / s), CHECKS_AROUND_A_REFRESH);
+  return [
+    {
+      name: 'timers fired in an idle hour',
+      unit: 'wakes',
+      value: wakes,
+      reference: { name: 'what the periods ask', value: asked },
+      aim: { text: 'no more', met: wakes <= asked },
+    },
+    {
+      name: 'heap after an idle hour',
+      unit: 'MB',
+      value: heapAfter,
+      reference: { name: 'before it', value: heapBefore },
+      aim: { text: 'no growth beyond 1 %', met: heapAfter <= heapBefore * 1.01 },
+    },
+  ];
+}
+
+function collectedHeapMb(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc()');
+  return process.memoryUsage().heapUsed / 2 ** 20;
+}

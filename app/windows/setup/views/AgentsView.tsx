@@ -1,0 +1,111 @@
+import { hostDisplayName, hostIds } from '../../bridge/records/hosts.ts';
+import { AgentInitials } from '../../look/art/AgentInitials.tsx';
+import { EmptyState } from '../../look/feedback/EmptyState.tsx';
+import { Card } from '../../look/layout/Card.tsx';
+import { Disclosure } from '../../look/layout/Disclosure.tsx';
+import { Group } from '../../look/layout/Group.tsx';
+import { List } from '../../look/layout/List.tsx';
+import { ActionButton, BackButton } from '../frame/ActionButton.tsx';
+import { useSetup } from '../frame/use-setup.ts';
+import { View } from '../frame/View.tsx';
+import { isOnComputer } from '../state/agent-status.ts';
+import { FoundAgentRow, MissingAgentRow } from './AgentRow.tsx';
+import './views.css';
+
+export const PLUGINS_UNAVAILABLE = 'Agent plugins are not available in this version of Tarrowind.';
+
+export function AgentsView() {
+  const setup = useSetup();
+  const { pluginsUnavailable } = setup.inventory;
+  return (
+    <View
+      heading="Connect your agents"
+      subtitle={
+        pluginsUnavailable
+          ? 'Nothing to do here yet. Come back to this step after an update.'
+          : 'Add Vextal to the tools you use. You can connect each agent now or come back to it later.'
+      }
+      back={<BackButton does={() => setup.backToSignIn()} />}
+      onward={<OnwardButtons />}
+    >
+      {pluginsUnavailable ? <PluginsUnavailable /> : <Agents />}
+    </View>
+  );
+}
+
+function Agents() {
+  const { inventory } = useSetup();
+  const found = inventory.agents.filter(isOnComputer);
+  const missing = inventory.agents.filter((agent) => !isOnComputer(agent));
+  return (
+    <>
+      <Group
+        title={inventory.ready ? `${found.length} agents found on this computer` : 'Agent check needs attention'}
+        actions={
+          <ActionButton kind="quiet" size="small" icon="refresh" does={() => inventory.refresh()}>
+            Recheck
+          </ActionButton>
+        }
+      >
+        {found.length > 0 ? (
+          <List>
+            {found.map((agent) => (
+              <FoundAgentRow key={agent.hostId} agent={agent} />
+            ))}
+          </List>
+        ) : (
+          <Card>
+            <EmptyState icon="connections">
+              No supported agents found yet. Install an agent, then recheck — or continue and connect it later.
+            </EmptyState>
+          </Card>
+        )}
+      </Group>
+      {missing.length > 0 && (
+        <Disclosure title="Don’t see your agent?">
+          <List>
+            {missing.map(({ hostId }) => (
+              <MissingAgentRow key={hostId} hostId={hostId} />
+            ))}
+          </List>
+        </Disclosure>
+      )}
+      <p class="caption">
+        You’ll review each installation before it runs. Automatic updates and memory imports are separate choices.
+      </p>
+    </>
+  );
+}
+
+function PluginsUnavailable() {
+  const names = new Intl.ListFormat('en', { type: 'disjunction' }).format(hostIds.map(hostDisplayName));
+  return (
+    <Card class="plugins-unavailable">
+      <div class="cluster">
+        {hostIds.map((hostId) => (
+          <AgentInitials key={hostId} hostId={hostId} />
+        ))}
+      </div>
+      <h2>{PLUGINS_UNAVAILABLE}</h2>
+      <p class="muted">Nothing changes in {names}. Continue to link a project and finish setup.</p>
+    </Card>
+  );
+}
+
+function OnwardButtons() {
+  const { inventory, progress } = useSetup();
+  const hasUnresolved = inventory.unresolved.length > 0;
+  const moveOn = () => progress.send({ action: 'agents-done' });
+  return (
+    <>
+      {hasUnresolved && (
+        <ActionButton kind="quiet" disabled={!inventory.ready} does={() => inventory.deferUnresolved().then(moveOn)}>
+          Set up remaining later
+        </ActionButton>
+      )}
+      <ActionButton kind="primary" disabled={!inventory.ready || hasUnresolved} does={moveOn}>
+        Continue →
+      </ActionButton>
+    </>
+  );
+}

@@ -14,11 +14,10 @@ import {
   shownAccount,
   signOut,
 } from './account-state.ts';
-import { CHECKING } from './account-texts.ts';
 import './account.css';
 
 export function Account() {
-  const { name, secondLine, workspace, tone, alarming, title, sentence } = shownAccount.value;
+  const { name, secondLine, workspace, ready, tone, alarming, title, sentence } = shownAccount.value;
   return (
     <>
       <Heading subtitle="One Vextal sign-in is shared securely with every supported agent on this computer.">
@@ -32,6 +31,11 @@ export function Account() {
             <p class="muted">{secondLine}</p>
             {workspace && <p class="caption">{workspace}</p>}
           </div>
+          {ready && (
+            <Button busy={signOut.busy.value} onClick={askToSignOut}>
+              Sign out
+            </Button>
+          )}
         </div>
         <div aria-busy={isChecking.value}>
           <Banner tone={tone} title={title} role={alarming ? 'alert' : 'status'}>
@@ -46,12 +50,11 @@ export function Account() {
 }
 
 function AccountButtons() {
-  const texts = shownAccount.value;
-  const setupIsDue = texts.setupLabel !== CHECKING.setupLabel;
+  const { setupLabel, setupIsDue } = shownAccount.value;
   return (
     <div class="cluster">
       <Button kind={setupIsDue ? 'primary' : 'secondary'} busy={openSetup.busy.value} onClick={openSetup.run}>
-        {texts.setupLabel}
+        {setupLabel}
       </Button>
       <Button busy={openAccount.busy.value} onClick={openAccount.run}>
         Open Vextal account
@@ -59,11 +62,6 @@ function AccountButtons() {
       <Button busy={isChecking.value} onClick={loadAccount}>
         Retry status
       </Button>
-      {texts.ready && (
-        <Button kind="quiet" class="account-sign-out" busy={signOut.busy.value} onClick={askToSignOut}>
-          Sign out
-        </Button>
-      )}
     </div>
   );
 }

@@ -9,6 +9,8 @@ export interface AccountTexts {
   /** There is a usable sign-in, and so one to sign out of. */
   ready?: true;
   setupLabel: string;
+  /** Setup is the way on. */
+  setupIsDue?: true;
 
   tone: Tone;
   /** Interrupts a screen reader. */
@@ -46,6 +48,7 @@ export function accountTexts({ state, accountReady, error, identity }: AccountSt
     return {
       ...NO_DETAILS,
       setupLabel: 'Retry setup',
+      setupIsDue: true,
       tone: 'danger',
       alarming: true,
       title: 'Account setup needs attention',
@@ -58,6 +61,7 @@ export function accountTexts({ state, accountReady, error, identity }: AccountSt
       name: 'Not signed in',
       secondLine: 'Sign in once to use Vextal across supported agents.',
       setupLabel: 'Sign in',
+      setupIsDue: true,
       tone: 'warn',
       title: 'Sign in required',
       sentence: 'Open setup to sign in with your browser before connecting agents or linking projects.',
@@ -66,6 +70,7 @@ export function accountTexts({ state, accountReady, error, identity }: AccountSt
   return {
     ...NO_DETAILS,
     setupLabel: 'Finish setup',
+    setupIsDue: true,
     tone: 'warn',
     title: 'Finish account setup',
     sentence:

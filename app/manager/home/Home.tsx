@@ -1,4 +1,3 @@
-import { Icon } from '../../windows/look/art/Icon.tsx';
 import { IconTile } from '../../windows/look/art/IconTile.tsx';
 import { Button } from '../../windows/look/controls/Button.tsx';
 import { ErrorLine } from '../../windows/look/feedback/ErrorLine.tsx';
@@ -17,12 +16,12 @@ import './home.css';
 
 export function Home() {
   const controls = (
-    <>
+    <div class="home-controls">
       <ModeSegment />
-      <Button icon="refresh" class="home-refresh" busy={refresh.busy.value} onClick={refresh.run}>
-        Refresh
+      <Button icon="refresh" class="home-refresh" title="Refresh" busy={refresh.busy.value} onClick={refresh.run}>
+        <span>Refresh</span>
       </Button>
-    </>
+    </div>
   );
   return (
     <>
@@ -94,10 +93,8 @@ function ThisComputer() {
 function DashboardTile({ label, value, copy, icon, view }: Tile) {
   const lines = (
     <>
-      <span class="home-tile-label">
-        <Icon name={icon} size={16} />
-        {label}
-      </span>
+      <IconTile name={icon} />
+      <span class="home-tile-label">{label}</span>
       <strong>{view === 'projects' && awaitsProjects.value ? 'Checking…' : value}</strong>
       <span class="caption">{copy}</span>
     </>

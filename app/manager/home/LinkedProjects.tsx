@@ -75,9 +75,17 @@ function ProjectRow({ name, accountName, folderCount }: LinkedProject) {
   return (
     <Row
       lead={<IconTile name="folder" tone="accent" />}
-      title={name}
-      detail={accountName}
+      title={<OneLine text={name} />}
+      detail={<OneLine text={accountName} />}
       actions={<span class="caption">{formatCount(folderCount, 'linked folder')}</span>}
     />
+  );
+}
+
+function OneLine({ text }: { text: string }) {
+  return (
+    <p class="truncate" title={text}>
+      {text}
+    </p>
   );
 }

@@ -2,14 +2,17 @@ import { Button } from '../../windows/look/controls/Button.tsx';
 import { StatusDot } from '../../windows/look/feedback/Badge.tsx';
 import { reloadSettings } from './settings-state.ts';
 
-/** Says why a control is inactive, with the way out beside it. */
-export function ReadFailure({ children }: { children: string }) {
+/** Says why a control is inactive, with the way out in the sentence. */
+export function ReadFailure({ of }: { of: string }) {
   return (
-    <p class="cluster">
-      <StatusDot tone="warn">{children}</StatusDot>
-      <Button kind="link" busy={reloadSettings.busy.value} onClick={reloadSettings.run}>
-        Refresh
-      </Button>
-    </p>
+    <StatusDot tone="warn">
+      <span>
+        Could not read {of}. Try{' '}
+        <Button kind="link" busy={reloadSettings.busy.value} onClick={reloadSettings.run}>
+          Refresh
+        </Button>
+        .
+      </span>
+    </StatusDot>
   );
 }

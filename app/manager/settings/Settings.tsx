@@ -81,7 +81,7 @@ function DoneGateRow() {
     >
       {unreadable && (
         <div class="setting-state">
-          <ReadFailure>Could not read this setting.</ReadFailure>
+          <ReadFailure of="this setting" />
         </div>
       )}
     </Row>

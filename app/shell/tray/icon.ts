@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TrayImage } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { CaptureMode } from '../../windows/bridge/records/active-private-mode.ts';
 import {
   type Canvas,
   canvasFromRgba,
@@ -10,7 +11,7 @@ import {
   TRAY_ICON_SPECS,
   type TrayIconSpec,
 } from './painting.ts';
-import type { StatusColor, TrayActivity, TrayMode } from './status.ts';
+import type { StatusColor, TrayActivity } from './status.ts';
 
 const ASSETS = join(import.meta.dirname, '..', '..', 'assets');
 
@@ -29,14 +30,14 @@ export class TrayIcons {
     this.#marks = marks;
   }
 
-  trayIcon(color: StatusColor, mode: TrayMode = 'normal', activity: TrayActivity = 'idle'): TrayImage {
+  trayIcon(color: StatusColor, mode: CaptureMode = 'normal', activity: TrayActivity = 'idle'): TrayImage {
     const key = `${color}:${mode}:${activity}`;
     const image = this.#painted.get(key) ?? this.#paint(color, mode, activity);
     this.#painted.set(key, image);
     return image;
   }
 
-  #paint(color: StatusColor, mode: TrayMode, activity: TrayActivity): TrayImage {
+  #paint(color: StatusColor, mode: CaptureMode, activity: TrayActivity): TrayImage {
     return TRAY_ICON_SPECS.map((spec) => {
       const mark = this.#marks.get(spec);
       const canvas = mark

@@ -1,10 +1,12 @@
 /** The lines of the tray's menu that tell a state. */
+
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus, SyncStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import { isAccountReady } from '../setup/identity.ts';
-import { type AgentActivity, integrationReady, MODE_NAMES, modeShown, type TrayState, updateName } from './status.ts';
+import { type AgentActivity, integrationReady, type TrayState, updateName } from './status.ts';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;

@@ -6,6 +6,7 @@ import type {
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { ManagerView } from '../../windows/bridge/records/navigation.ts';
 import { isAccountReady } from '../setup/identity.ts';
 import {
@@ -21,7 +22,7 @@ import {
   syncLine,
   updatesLine,
 } from './menu-texts.ts';
-import { agentsLine, MODE_NAMES, modeShown, STATUS_UNAVAILABLE, type TrayMode, type TrayState } from './status.ts';
+import { agentsLine, STATUS_UNAVAILABLE, type TrayState } from './status.ts';
 
 /** What the tray asks of the shell. Each reports its own failure. */
 export interface TrayActions {
@@ -106,12 +107,12 @@ function workRows(state: TrayState, status: DaemonStatus, actions: MenuActions, 
 function modeItems(privacy: PrivateModeState, actions: MenuActions): MenuItem[] {
   const { allowed } = privacy;
   const current = modeShown(privacy);
-  const switchTo = (mode: TrayMode) => {
+  const switchTo = (mode: CaptureMode) => {
     if (mode === current) return;
     if (mode !== 'normal') actions.setPrivateMode('forever', mode);
     else if (current !== 'normal') actions.setPrivateMode('off', current);
   };
-  const radio = (mode: TrayMode, label = MODE_NAMES[mode], enabled = true): MenuItem => ({
+  const radio = (mode: CaptureMode, label = MODE_NAMES[mode], enabled = true): MenuItem => ({
     type: 'radio',
     label,
     checked: mode === current,

@@ -1,5 +1,6 @@
 /** Draws the tray icon's pixels: the mark, a status dot, a ring for the mode and a badge for the agents' work. */
-import type { StatusColor, TrayActivity, TrayMode } from './status.ts';
+import type { CaptureMode } from '../../windows/bridge/records/active-private-mode.ts';
+import type { StatusColor, TrayActivity } from './status.ts';
 
 export type Rgb = readonly [red: number, green: number, blue: number];
 
@@ -49,7 +50,7 @@ export function renderTrayBitmap(
   { width, height, scale, dot }: TrayIconSpec,
   mark: Canvas,
   color: StatusColor,
-  mode: TrayMode,
+  mode: CaptureMode,
   activity: TrayActivity,
 ): Canvas {
   const canvas = emptyCanvas(width, height);

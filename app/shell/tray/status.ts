@@ -1,13 +1,14 @@
 /** What the icon, its tooltip and the text beside it say about the app. */
+
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
-import type { PrivateModeLevel, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { isAccountReady } from '../setup/identity.ts';
 
 export type StatusColor = 'green' | 'yellow' | 'red' | 'gray';
-export type TrayMode = 'normal' | PrivateModeLevel;
 export type TrayActivity = 'idle' | 'working' | 'waiting';
 
 /** How many tasks of the local agent run, and how many wait for the user's approval. */
@@ -35,7 +36,7 @@ export interface TrayState {
 
 export interface TrayAppearance {
   color: StatusColor;
-  mode: TrayMode;
+  mode: CaptureMode;
   activity: TrayActivity;
   toolTip: string;
   /** The text beside the icon on macOS. */
@@ -43,8 +44,6 @@ export interface TrayAppearance {
 }
 
 export const STATUS_UNAVAILABLE = 'Status unavailable';
-
-export const MODE_NAMES: Record<TrayMode, string> = { normal: 'Normal', private: 'Private', read_only: 'Read-only' };
 
 const COLOR_LABELS: Record<StatusColor, string> = {
   green: 'Ready',
@@ -89,10 +88,6 @@ export function integrationReady(found: IntegrationInspection): boolean {
     found.codexLegacyMigrationAvailable ||
     found.codexLegacyInspectionPending;
   return found.vextalInstalled === true && found.vextalEnabled !== false && !hasTrouble;
-}
-
-export function modeShown(privacy: PrivateModeState | undefined): TrayMode {
-  return privacy?.signedIn && privacy.until ? (privacy.level ?? 'private') : 'normal';
 }
 
 export function agentsLine(activity: AgentActivity): string {

@@ -1,12 +1,13 @@
+import { modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Notice } from '../../frame/notices/Notice.tsx';
 import { MODE_LOOKS } from './mode-look.ts';
 import { bannerErrors, privateMode, turnOff } from './mode-state.ts';
-import { bannerText, modeOf } from './mode-texts.ts';
+import { bannerText } from './mode-texts.ts';
 
 export function ModeBanner() {
   const { state } = privateMode.value;
-  const mode = state && modeOf(state);
+  const mode = state && modeShown(state);
   const failure = bannerErrors.text.value;
   const button = (
     <Button size="small" busy={turnOff.busy.value} onClick={turnOff.run}>

@@ -1,5 +1,6 @@
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { useId } from 'preact/hooks';
+import { MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 import { IconTile } from '../../../windows/look/art/IconTile.tsx';
 import { Select } from '../../../windows/look/controls/Select.tsx';
 import { StatusDot } from '../../../windows/look/feedback/Badge.tsx';
@@ -7,14 +8,14 @@ import { Row } from '../../../windows/look/layout/List.tsx';
 import { ReadFailure } from '../ReadFailure.tsx';
 import { MODE_LOOKS } from './mode-look.ts';
 import { chooseInSettings, privateMode } from './mode-state.ts';
-import { choicesOf, copyLine, MODE_NAMES, type ModeChoice, modeOf, offersPrivate, shownChoice } from './mode-texts.ts';
+import { choicesOf, copyLine, type ModeChoice, offersPrivate, shownChoice } from './mode-texts.ts';
 
 const TITLE = 'Private and read-only mode — default login account';
 
 export function ModeRow() {
   const lineId = useId();
   const { state, chosen, unreadable } = privateMode.value;
-  const mode = state ? modeOf(state) : 'normal';
+  const mode = modeShown(state);
   const look = mode === 'normal' ? undefined : MODE_LOOKS[mode];
   const line = state && copyLine(state);
   return (
@@ -26,11 +27,13 @@ export function ModeRow() {
         <Select
           aria-label={TITLE}
           aria-describedby={lineId}
-          value={state ? shownChoice(state, chosen) : 'off'}
+          value={state ? shownChoice(state, chosen) : ''}
           disabled={!state?.signedIn}
           busy={chooseInSettings.busy.value}
           onChange={(choice) => chooseInSettings.run(choice as ModeChoice)}
         >
+          {/* "Off" would claim what is not known. */}
+          {!state && <option value="">{unreadable ? 'Not confirmed' : 'Checking…'}</option>}
           <option value="off">Off</option>
           <Choices level="read_only" offered />
           <Choices level="private" offered={!state || offersPrivate(state)} />
@@ -38,7 +41,7 @@ export function ModeRow() {
       }
     >
       <div id={lineId} class="setting-state muted" aria-live="polite">
-        {unreadable && <ReadFailure>Could not read private mode. Try Refresh.</ReadFailure>}
+        {unreadable && <ReadFailure of="private mode" />}
         {look ? <StatusDot tone={look.tone}>{line}</StatusDot> : line}
       </div>
     </Row>

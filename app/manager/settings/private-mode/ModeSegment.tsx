@@ -1,7 +1,8 @@
+import { type CaptureMode, MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 import { type Segment, Segmented } from '../../../windows/look/controls/Segmented.tsx';
 import { MODE_LOOKS } from './mode-look.ts';
 import { chooseOnHome, privateMode } from './mode-state.ts';
-import { type CaptureMode, MODE_NAMES, modeOf, offersPrivate } from './mode-texts.ts';
+import { offersPrivate } from './mode-texts.ts';
 
 /** The quick way to change the mode, in Home's header. Timed choices are in Settings and the tray. */
 export function ModeSegment() {
@@ -13,7 +14,7 @@ export function ModeSegment() {
       <Segmented
         label="Capture mode for your default login account"
         options={segments(offersPrivate(state))}
-        value={modeOf(state)}
+        value={modeShown(state)}
         busy={chooseOnHome.busy.value}
         onChange={chooseOnHome.run}
       />

@@ -1,13 +1,13 @@
 /** The service is the authority on the mode: the window asks for a change, and then shows what it reads back. */
 import { signal } from '@preact/signals';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
-import { activePrivateModeState } from '../../../windows/bridge/records/active-private-mode.ts';
+import { activePrivateModeState, type CaptureMode } from '../../../windows/bridge/records/active-private-mode.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Generation } from '../../../windows/kit/generation.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { pageErrors } from '../../frame/page-state.ts';
-import { type CaptureMode, type ModeChoice, requestOf, timedEnd } from './mode-texts.ts';
+import { type ModeChoice, requestOf, timedEnd } from './mode-texts.ts';
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 

@@ -1,17 +1,15 @@
 /** How private and read-only mode read in the window. Every state given here is in its active form. */
+
 import type {
   PrivateModeDuration,
   PrivateModeLevel,
   PrivateModeState,
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-
-export type CaptureMode = 'normal' | PrivateModeLevel;
+import { MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 
 /** A value of the list in Settings. */
 export type ModeChoice = 'off' | `${PrivateModeLevel}:${Exclude<PrivateModeDuration, 'off'>}`;
-
-export const MODE_NAMES: Record<CaptureMode, string> = { normal: 'Normal', read_only: 'Read-only', private: 'Private' };
 
 const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
   read_only: 'Nothing changes team memory.',
@@ -20,13 +18,9 @@ const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
 
 const TIME_OF_DAY = { hour: 'numeric', minute: '2-digit' } as const;
 
-export function modeOf({ until, level }: PrivateModeState): CaptureMode {
-  return until ? (level ?? 'private') : 'normal';
-}
-
 /** Private mode that is on stays on offer whatever the workspace allows, so that it can be ended. */
 export function offersPrivate(state: PrivateModeState): boolean {
-  return state.allowed || modeOf(state) === 'private';
+  return state.allowed || modeShown(state) === 'private';
 }
 
 export function timedEnd({ until }: PrivateModeState): Date | undefined {
@@ -49,14 +43,14 @@ export function requestOf(choice: ModeChoice): [PrivateModeDuration, PrivateMode
 
 /** The service keeps the end, not the duration: a timed mode shows as what was just chosen, else as "end of day". */
 export function shownChoice(state: PrivateModeState, chosen?: ModeChoice): ModeChoice {
-  const mode = modeOf(state);
+  const mode = modeShown(state);
   if (mode === 'normal') return 'off';
   if (!timedEnd(state)) return `${mode}:forever`;
   return chosen?.startsWith(`${mode}:`) ? chosen : `${mode}:end_of_day`;
 }
 
 export function copyLine(state: PrivateModeState): string {
-  const mode = modeOf(state);
+  const mode = modeShown(state);
   if (mode === 'normal') return offLine(state);
   const end = timedEnd(state)?.toLocaleString(undefined, { weekday: 'short', ...TIME_OF_DAY }) ?? 'you turn it off';
   return `Default login account: ${MODE_NAMES[mode]} until ${end}. ${MODE_SENTENCES[mode]}`;
@@ -72,5 +66,5 @@ function offLine({ signedIn, allowed }: PrivateModeState): string {
 export function bannerText(state: PrivateModeState): string {
   const end = timedEnd(state)?.toLocaleTimeString(undefined, TIME_OF_DAY);
   const until = end ? ` until ${end}` : '';
-  return `Default login account: ${MODE_NAMES[modeOf(state)]} mode is on${until}. Project account settings still apply.`;
+  return `Default login account: ${MODE_NAMES[modeShown(state)]} mode is on${until}. Project account settings still apply.`;
 }

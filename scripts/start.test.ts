@@ -1,0 +1,68 @@
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+
+const script = (name: string) => join(import.meta.dirname, name);
+
+function run(name: string, args: string[], cwd?: string) {
+  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
+    execFile(process.execPath, [script(name), ...args], { cwd }, (error, stdout, stderr) =>
+      resolve({ code: error?.code ?? 0, stdout, stderr }),
+    );
+  });
+}
+
+beforeEach(() => {
+  // So deep that the usual place is too long for a socket.
+  process.env.VEXTAL_TRIAL_FOLDER = join(temporaryFolder(), 'a-deep-checkout'.repeat(6));
+  process.env.XDG_RUNTIME_DIR = temporaryFolder();
+  process.env.XDG_CONFIG_HOME = join(homedir(), 'own-settings');
+  delete process.env.INIT_CWD;
+});
+
+test("a newcomer without a display signs in and gets context, and nothing of the person's own is touched", async () => {
+  const start = spawn(process.execPath, [script('start.ts')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const exited = once(start, 'exit');
+  onTestFinished(async () => {
+    start.kill();
+    await exited;
+  });
+  let said = '';
+  start.stdout.on('data', (chunk) => {
+    said += chunk;
+  });
+  await expect.poll(() => said, { timeout: 90_000 }).toContain('npm run hook');
+  expect(said).toContain('the windows run headless');
+
+  const approval = /curl -X POST (\S+)/.exec(said)![1]!;
+  expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
+  const checkout = /cd "(.+)" &&/.exec(said)![1]!;
+  await expect
+    .poll(async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout, { timeout: 30_000 })
+    .toContain('Money is whole cents');
+
+  const second = await run('start.ts', []);
+  expect([second.code, second.stdout]).toEqual([0, expect.stringContaining('already running')]);
+
+  start.kill('SIGINT');
+  expect(await exited).toEqual([0, null]);
+  expect((await run('hook.ts', ['Anybody there?'], checkout)).stderr).toContain('Tarrowind is not running');
+  expect(readdirSync(homedir())).toEqual([]);
+}, 180_000);
+
+test('a wrong option or a home that cannot be written gets one sentence', async () => {
+  const file = join(temporaryFolder(), 'file');
+  writeFileSync(file, '');
+  expect(await run('start.ts', ['--hom'])).toMatchObject({
+    code: 1,
+    stderr: "Unknown option '--hom'. Usage: npm start [-- --home <folder>]\n",
+  });
+  expect(await run('start.ts', ['--home', file])).toMatchObject({
+    code: 1,
+    stderr: `The folder ${file} can't be written (ENOTDIR). Name another with --home.\n`,
+  });
+});

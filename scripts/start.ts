@@ -1,0 +1,124 @@
+/** `npm start [-- --home <folder>]`: the app, with the stand-in of the service unless `VEXTAL_API_URL` names a real one. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+import { isHeadless } from '@tarrowind/platform/desktop/create-desktop.ts';
+import type { StandInAddress } from '@tarrowind/platform/service/stand-in.ts';
+import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
+import { resetTarrowindClientCache, tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
+import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-path.ts';
+import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { buildPages } from './build-pages.ts';
+import { packRuntime } from './pack-runtime.ts';
+import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
+import { environmentWithHome } from './trial/home-environment.ts';
+import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
+import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
+
+const APP_ARGUMENTS = [
+  `--import=${new URL('../app/compile-cache.js', import.meta.url)}`,
+  join(import.meta.dirname, '..', 'app', 'main.ts'),
+];
+const USAGE = 'Usage: npm start [-- --home <folder>]';
+
+try {
+  process.exit(await start(chosenHome()));
+} catch (error) {
+  console.error(errorMessage(error));
+  process.exit(1);
+}
+
+/** Runs the app to its end, and answers its exit code. */
+async function start(chosen: string | undefined): Promise<number> {
+  const realService = Boolean(process.env.VEXTAL_API_URL?.trim());
+  const home = chosen ?? (realService ? homedir() : trialPath('home'));
+  await ensureWritable(home);
+  const [standIn, checkouts] = await Promise.all([
+    realService ? undefined : ensureStandIn(),
+    home === trialPath('home') ? ensureDemoCheckouts(home) : [],
+    buildPages(),
+    packRuntime(),
+  ]);
+  const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
+  await replaceFile(SOCKET_NOTE, tarrowindSocketPath(env));
+
+  const app = spawn(process.execPath, APP_ARGUMENTS, { env, stdio: 'inherit' });
+  // The stand-in lives in this process, which therefore stays until the app has sent its last and gone.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal));
+  const exited = once(app, 'exit');
+
+  const status = await firstStatus(env, () => app.exitCode !== null || app.signalCode !== null);
+  if (status && status.pid === app.pid) await welcome({ home, env, status, standIn, checkout: checkouts[0] });
+  else if (status) console.log(`Tarrowind is already running (process ${status.pid}); it shows its window.`);
+  const [code] = await exited;
+  return code ?? 1;
+}
+
+function chosenHome(): string | undefined {
+  try {
+    const { home } = parseArgs({ options: { home: { type: 'string' } } }).values;
+    if (home === '') throw new Error('--home needs a folder');
+    // npm runs scripts in the checkout's root and tells where the person stands.
+    return home && resolve(process.env.INIT_CWD ?? '.', home);
+  } catch (cause) {
+    throw new Error(`${errorMessage(cause).split(/\.\s/)[0]}. ${USAGE}`, { cause });
+  }
+}
+
+async function ensureWritable(home: string): Promise<void> {
+  try {
+    await ensureFolder(join(home, '.config'));
+    await access(join(home, '.config'), constants.W_OK);
+  } catch (cause) {
+    throw new Error(`The folder ${home} can't be written (${errorCode(cause)}). Name another with --home.`, { cause });
+  }
+}
+
+/** The status of whichever app serves the socket, or nothing when ours ends before any does. */
+async function firstStatus(env: NodeJS.ProcessEnv, hasEnded: () => boolean): Promise<DaemonStatus | undefined> {
+  for (;;) {
+    const isLastTry = hasEnded();
+    resetTarrowindClientCache();
+    const status = await tarrowindStatus({ env });
+    if (status || isLastTry) return status;
+    await sleep(100);
+  }
+}
+
+interface Running {
+  home: string;
+  env: NodeJS.ProcessEnv;
+  status: DaemonStatus;
+  standIn: StandInAddress | undefined;
+  checkout: string | undefined;
+}
+
+async function welcome(running: Running): Promise<void> {
+  const { home, status, standIn, checkout } = running;
+  const lines = [`Tarrowind ${status.daemon_version} is running. Ctrl+C ends it.`, `  Home folder  ${home}`];
+  if (standIn) lines.push(`  Service      a stand-in with a demo account; its control interface is ${standIn.control}`);
+  if (isHeadless()) lines.push('', 'There is no display, so the windows run headless.', ...(await signInHint(running)));
+  if (checkout) {
+    lines.push('', 'Once signed in, see what a coding agent would read:');
+    lines.push(`  cd "${checkout}" && npm run hook -- "How do we handle refunds?"`);
+  }
+  console.log(lines.join('\n'));
+}
+
+async function signInHint({ env, status, standIn }: Running): Promise<string[]> {
+  if (status.auth.account_ready) return ['You are signed in.'];
+  const login = await tarrowindRequest<LoginStart>('login.start', {}, { env });
+  if (!login) return ['The service did not start a sign-in. Check its address and start again.'];
+  return standIn
+    ? ['Sign in from another terminal:', `  curl -X POST ${standIn.control}/codes/${login.user_code}/approve`]
+    : [`Sign in with the code ${login.user_code} in any browser:`, `  ${login.verification_uri_complete}`];
+}

@@ -8,7 +8,7 @@ import type {
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { VextalApiError } from '../../engine/api/errors.ts';
+import { isFinalRefusal } from '../../engine/api/errors.ts';
 
 const MAX_MESSAGE_LENGTH = 240;
 
@@ -59,12 +59,7 @@ export function workspaceError(failure: unknown): ResolveError | undefined {
 
 export function toResolveError(failure: unknown): ResolveError {
   const message = firstUnits(errorMessage(failure).replace(/\s+/g, ' '), MAX_MESSAGE_LENGTH);
-  return { code: 'RESOLVE_FAILED', message: message || 'Vextal resolve failed', retryable: !isRefusal(failure) };
-}
-
-/** Whether the service said no in a way that asking again will not change. */
-export function isRefusal(failure: unknown): failure is VextalApiError {
-  return failure instanceof VextalApiError && failure.status < 500 && failure.status !== 408 && failure.status !== 429;
+  return { code: 'RESOLVE_FAILED', message: message || 'Vextal resolve failed', retryable: !isFinalRefusal(failure) };
 }
 
 export function failurePhase({ resolve_id, turn_id }: Turn, traceId: string, error: ResolveError): ResolvePhaseResult {

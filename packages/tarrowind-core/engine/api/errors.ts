@@ -32,6 +32,16 @@ export function progressiveResolveUnavailable(): VextalApiError {
   return refusedRequest('POST', '/resolve/v2', 404, 'progressive resolve unavailable');
 }
 
+/** Whether the service has no progressive resolver, so that the one-shot resolve is to be used. */
+export function offersNoStream(failure: unknown): boolean {
+  return failure instanceof VextalApiError && [404, 405, 501].includes(failure.status);
+}
+
+/** Whether the service said no in a way that asking again will not change. */
+export function isFinalRefusal(failure: unknown): failure is VextalApiError {
+  return failure instanceof VextalApiError && failure.status < 500 && failure.status !== 408 && failure.status !== 429;
+}
+
 /** The error of a request that got no reply. It is a plain error: the service said nothing. */
 export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Error {
   const host = URL.parse(url)?.host ?? url;

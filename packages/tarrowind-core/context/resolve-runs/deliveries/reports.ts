@@ -1,5 +1,6 @@
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { isRefusal, toResolveError } from '../failures.ts';
+import { isFinalRefusal } from '../../../engine/api/errors.ts';
+import { toResolveError } from '../failures.ts';
 import { callerOf, hasEnded, type ResolveRun } from '../run.ts';
 import type { RunStorage } from '../storage/run-storage.ts';
 import type { DeliveryReport } from './records.ts';
@@ -64,7 +65,7 @@ export class DeliveryReports {
       return true;
     } catch (failure) {
       const { code } = toResolveError(failure);
-      if (isRefusal(failure) && failure.status >= 400 && !(failure.status === 409 && mayBeEarly)) {
+      if (isFinalRefusal(failure) && failure.status >= 400 && !(failure.status === 409 && mayBeEarly)) {
         this.#log.debug(`resolve delivery telemetry rejected permanently: ${code}`);
         return true;
       }

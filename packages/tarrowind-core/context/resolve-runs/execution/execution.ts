@@ -1,5 +1,5 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { VextalApiError } from '../../../engine/api/errors.ts';
+import { offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
 import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
 import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';
@@ -15,7 +15,6 @@ import { addFailure, addPhase, checkBoundary } from './phases.ts';
 
 const MAX_TOKENS = 2200;
 const MAX_SERVICE_TIMEOUT_MS = 8000;
-const NO_PROGRESSIVE_RESOLVER = new Set([404, 405, 501]);
 
 /** Fetches one run's phases: from the service's stream, or from its one-shot resolve where it offers no stream. */
 export class Execution {
@@ -151,8 +150,4 @@ export class Execution {
       requestTimeoutMs: Math.min(Math.max(1, timeLeft), MAX_SERVICE_TIMEOUT_MS),
     };
   }
-}
-
-function offersNoStream(failure: unknown): boolean {
-  return failure instanceof VextalApiError && NO_PROGRESSIVE_RESOLVER.has(failure.status);
 }

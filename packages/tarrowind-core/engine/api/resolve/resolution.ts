@@ -1,6 +1,6 @@
 /** Follows one resolution to its end, picking it up again whenever its stream is lost. */
 import { pause } from '../attempt.ts';
-import { progressiveResolveUnavailable, VextalApiError } from '../errors.ts';
+import { isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
 import { route } from '../operations/route.ts';
 import type { ApiRequests } from '../requests.ts';
 import type { ResolveV2Event } from './events.ts';
@@ -37,7 +37,6 @@ export type ResolveTurn = Pick<ResolveV2Request, 'turn_id' | 'session_id'>;
 
 const REPLAY_DELAYS_MS = [50, 100, 200, 350];
 const LATER_REPLAY_DELAY_MS = 500;
-const NO_PROGRESSIVE_RESOLVER = new Set([404, 405, 501]);
 
 /**
  * At most one hot event, then the full or the failed one. A `VextalApiError` with status 404, 405 or 501 means that
@@ -63,7 +62,7 @@ export async function* resolveV2(
   }
   if (phases.terminal) return;
   if (options.signal?.aborted) throw firstFailure ?? options.signal.reason;
-  if (firstFailure instanceof VextalApiError && NO_PROGRESSIVE_RESOLVER.has(firstFailure.status)) throw firstFailure;
+  if (offersNoStream(firstFailure)) throw firstFailure;
   yield* replayUntilDeadline(api, request, options, phases, firstFailure);
 }
 
@@ -141,8 +140,4 @@ function belongsTo(event: ResolveV2Event, resolveId: string, turn: ResolveTurn):
 
 function failureCode(event: ResolveV2Event): string | undefined {
   return event.type === 'failed' ? event.error.code : undefined;
-}
-
-function isFinalRefusal(failure: unknown): boolean {
-  return failure instanceof VextalApiError && failure.status < 500 && failure.status !== 408 && failure.status !== 429;
 }

@@ -1,0 +1,59 @@
+/** The engine with all its modules as a child process, which a benchmark can ask what only it can see or do. */
+import { stat } from 'node:fs/promises';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { pruneExpiredStorage } from '@tarrowind/core/context/resolve-runs/storage/prune.ts';
+import { Engine } from '@tarrowind/core/engine/engine.ts';
+import { modules } from '@tarrowind/core/modules.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+
+export type Probe = keyof typeof probes;
+
+const started = await Engine.start({ notifySink: () => {} }, modules);
+if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
+const { registry, sync } = started.engine.services.workspaces!;
+const runFolder = userConfigPath('resolve-runs');
+const delays = monitorEventLoopDelay({ resolution: 1 });
+let writtenBytes = 0;
+
+async function forever(work: () => Promise<unknown>): Promise<never> {
+  for (;;) await work();
+}
+
+const probes = {
+  /** Waits out the work that follows a start. */
+  settle: () => Promise.all([sync.syncNow('bench'), pruneExpiredStorage(runFolder)]),
+
+  keepBusy() {
+    void forever(() => sync.syncNow('bench'));
+    void forever(() => registry.proactiveCycle());
+    void forever(() => pruneExpiredStorage(runFolder));
+  },
+
+  /** In milliseconds, since the last time that it was asked. */
+  longestStall() {
+    const longest = delays.max / 1e6;
+    delays.reset();
+    delays.enable();
+    return longest;
+  },
+
+  /** Into run files and markers, since the last time that it was asked. */
+  writtenBytes() {
+    const temporaryOf = new Map<string, string>();
+    watchEffects(async ({ kind, path }) => {
+      if (!path.startsWith(runFolder)) return;
+      if (kind === 'create') temporaryOf.set(path.replace(/\.json\..*/, '.json'), path);
+      if (kind !== 'rename') return;
+      const { size } = await stat(temporaryOf.get(path)!);
+      writtenBytes += size;
+    });
+    const written = writtenBytes;
+    writtenBytes = 0;
+    return written;
+  },
+};
+
+process.on('message', async (probe: Probe) => process.send!({ answer: await probes[probe]() }));
+process.on('disconnect', () => process.exit());
+process.send!('ready');

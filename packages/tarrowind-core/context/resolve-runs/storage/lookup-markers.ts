@@ -26,19 +26,23 @@ export function markerOf({ identity, created_at, expires_at, lookup }: RunRecord
 export class LookupMarkers {
   readonly #log: Logger;
   readonly #storageFolder: string;
+  readonly #written = new WeakMap<RunRecord, string>();
 
   constructor(log: Logger, storageFolder: string) {
     this.#log = log;
     this.#storageFolder = storageFolder;
   }
 
+  /** Most writes of a run are about its deliveries and leave its marker as it is; those are skipped. */
   async write(run: RunRecord): Promise<void> {
     const marker = markerOf(run);
-    if (!marker) return;
+    const text = JSON.stringify(marker);
+    if (!marker || this.#written.get(run) === text) return;
     const { parents, bucket } = this.#foldersOf(marker.lookup);
     try {
       await protectFolders(...parents, bucket);
-      await replaceFile(join(bucket, `${marker.resolve_id}.json`), JSON.stringify(marker));
+      await replaceFile(join(bucket, `${marker.resolve_id}.json`), text);
+      this.#written.set(run, text);
     } catch (failure) {
       this.#log.debug(`resolve lookup persistence unavailable: ${toResolveError(failure).message}`);
     }

@@ -17,8 +17,13 @@ const readJson = async (path: string) => JSON.parse(await readFile(path, 'utf8')
 /** One finished run on disk, and a storage that has had its first pruning. */
 async function stored() {
   const runs = await scriptedRuns();
-  const { ref } = await runs.finished();
+  const { ref, hot, full } = await runs.begin();
+  await hot();
+  // Each phase moves the expiry on, and the marker has to follow.
+  vi.setSystemTime(Date.now() + 1000);
+  await full();
   await runs.coordinator.stop();
+  vi.useRealTimers();
   const hash = sha256Hex(JSON.stringify(['own', 'codex', 's1', 'shop', '/shop', sha256Hex('[]')]));
   const markerFile = userConfigPath('resolve-runs', 'lookup', hash.slice(0, 2), hash, `${ref.resolve_id}.json`);
   const storage = new RunStorage(runs.log);

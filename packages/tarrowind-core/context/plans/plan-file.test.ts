@@ -25,6 +25,11 @@ test('a rendered plan has one heading and reads back', () => {
   expect(withBinding(text, binding)).toBe(text);
 });
 
+test('a text full of unclosed markers reads as it stands, and in time', () => {
+  const body = '<!--vextal-binding:'.repeat(400_000);
+  expect(parsePlanFile(`# A\n${body}`).body.length).toBe(body.length);
+});
+
 test.each([
   ['#\nbody', { title: '(untitled plan)', body: 'body', status: undefined, binding: undefined }],
   [

@@ -21,7 +21,8 @@ const UNFIT_FOR_A_NAME = /[\\/:*?"<>|\p{Cc}]/u;
 const OWN_HEADING = /^\s*#[ \t][^\n]*\n*/;
 const STATUS_MARKER = /<!--\s*vextal-plan-status:\s*([a-z_]+)\s*-->/;
 const BINDING_MARKER = /<!--\s*vextal-binding:\s*doc=([0-9a-f-]+)\s+project=(\S+)\s*-->/i;
-const ANY_MARKER = /<!--\s*vextal-(?:plan-status|binding):[^>]*-->\s*/gi;
+/** It stops at a "<" too, or a text full of unclosed markers would take minutes to read. */
+const ANY_MARKER = /<!--\s*vextal-(?:plan-status|binding):[^<>]*-->\s*/gi;
 
 /**
  * A plain file name, or undefined when the id would make it a path.
@@ -40,9 +41,20 @@ export function planKey(fileName: string): string {
   return PLAN_KEY_PREFIX + fileName;
 }
 
-/** The file for a plan of the service. A heading that opens the body gives way to the title. */
-export function renderPlanFile(title: string, body: string, status: string, binding: PlanBinding): string {
-  return planText(title, body.replace(OWN_HEADING, '').trimEnd(), status, binding);
+/**
+ * The file for a plan of the service. A heading that opens the body gives way to the title, unless one of the texts
+ * that the plan has on this computer opens with it too: then the user put it there.
+ */
+export function renderPlanFile(
+  title: string,
+  body: string,
+  status: string,
+  binding: PlanBinding,
+  localTexts: string[] = [],
+): string {
+  const heading = openingHeading(body);
+  const isUsers = heading && localTexts.some((text) => openingHeading(parsePlanFile(text).body) === heading);
+  return planText(title, isUsers ? body.trim() : body.replace(OWN_HEADING, '').trimEnd(), status, binding);
 }
 
 export function parsePlanFile(text: string): PlanFile {
@@ -61,6 +73,10 @@ export function parsePlanFile(text: string): PlanFile {
 export function withBinding(text: string, binding: PlanBinding): string {
   const { title, body, status } = parsePlanFile(text);
   return planText(title, body, status, binding);
+}
+
+function openingHeading(body: string): string | undefined {
+  return OWN_HEADING.exec(body)?.[0].trim();
 }
 
 function planText(title: string, body: string, status: string | undefined, binding: PlanBinding): string {

@@ -72,6 +72,7 @@ test('a kill at any moment of such a pull loses no edit and leaves no half file'
   const synced = { text: planText(plan), state: readFileSync(userConfigPath('state.json'), 'utf8') };
   const edited = `${synced.text}My own step\n`;
   const theirs = synced.text.replace('First', 'Their');
+  await standIn.update('documents', plan.id, { body: 'Their step' });
   // Answered from memory, since the harness pulls dozens of times, each in a home without a sign-in.
   const listing = await api.listPlans({ project_id: null });
   const service = {
@@ -146,10 +147,14 @@ test('a listing with paths for ids and with broken records yields its sound plan
   expect(Object.keys(readFiles(process.env.HOME!, /^\.config/))).toEqual([`.claude/plans/${basename(planPath(plan))}`]);
 });
 
-test('a plan that was out of reach makes the pull incomplete', async () => {
+test.each([
+  [{ drop: true }, false],
+  [{ status: 429 }, false],
+  [{ status: 404 }, true],
+])('after %j for one plan the pull is complete: %s', async (fault, complete) => {
   const [lost, fetched] = [await seedPlan(standIn), await seedPlan(standIn)];
-  await standIn.fault({ path: `/plans/${lost.id}`, drop: true });
-  expect((await pull()).complete).toBe(false);
+  await standIn.fault({ path: `/plans/${lost.id}`, ...fault });
+  expect((await pull()).complete).toBe(complete);
   expect(await syncedIds()).toEqual([fetched.id]);
 });
 

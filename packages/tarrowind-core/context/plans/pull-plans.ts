@@ -8,7 +8,8 @@ import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import type { ListedPlan } from '../../engine/api/operations/plans.ts';
 import { readSyncState, type SyncedDocumentEntry, type SyncState, updateSyncState } from '../state/sync-state.ts';
-import { PLAN_KEY_PREFIX, parsePlanFile, planFileName, planKey, renderPlanFile } from './plan-file.ts';
+import { type PlanCopy, planFilesByDocument, readPlanCopies } from './plan-copies.ts';
+import { PLAN_KEY_PREFIX, parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
 import { overwritePlan, readIfPresent } from './write-plan.ts';
 
 export interface PullOptions {
@@ -33,8 +34,11 @@ export interface PullResult {
 interface FetchedPlan {
   listed: ListedPlan;
   fileName: string;
-  text: string;
+  body: string;
 }
+
+/** Replies that say nothing about the plan that was asked for, only that now is a bad time. */
+const PASSING_STATUSES = [401, 408, 429, 502, 503, 504];
 
 /** Writes the plans of one account and project into the host's plans folder. It never deletes a file. */
 export async function pullPlans(api: ApiClient, options: PullOptions): Promise<PullResult> {
@@ -44,22 +48,24 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
 
   await ensureFolder(options.host.plansDir());
   const state = await readSyncState();
-  const vanished = options.since ? [] : await vanishedKeys(state, listing, options);
+  const vanished = options.since ? [] : await vanishedKeys(api, state, listing, options);
+  const files = await planFilesByDocument(options.host, state);
   const written: SyncState['documents'] = {};
   const unchanged: string[] = [];
   const kept: string[] = [];
   try {
-    for (const { listed, fileName, text } of plans) {
-      const key = planKey(fileName);
-      const path = join(options.host.plansDir(), fileName);
-      const syncedHash = state.documents[key]?.content_hash;
-      const entry = pulledEntry(listed, text);
-      if (syncedHash === entry.content_hash || Object.hasOwn(state.plan_push_queue ?? {}, path)) {
-        unchanged.push(key);
-        continue;
+    for (const plan of plans) {
+      // Every copy follows, or an edit of one that was left behind would be pushed over newer text.
+      const copies = await readPlanCopies(options.host, state, plan.fileName, files.get(plan.listed.document_id) ?? []);
+      const text = textOf(plan, copies);
+      const entry = pulledEntry(plan.listed, text);
+      for (const copy of copies) {
+        if (isUpToDate(copy, entry) || Object.hasOwn(state.plan_push_queue ?? {}, copy.path)) unchanged.push(copy.key);
+        else {
+          kept.push(...(await overwritePlan(copy.path, text, copy.synced?.content_hash)));
+          written[copy.key] = entry;
+        }
       }
-      kept.push(...(await overwritePlan(path, text, syncedHash)));
-      written[key] = entry;
     }
   } finally {
     // Also after a failure: a written file without its entry would count as an edit and be pushed.
@@ -87,34 +93,61 @@ async function fetchPlans(api: ApiClient, listing: ListedPlan[], signal: AbortSi
   const plans: FetchedPlan[] = [];
   let complete = true;
   for (const listed of listing) {
-    const { document_id: documentId, project_id: projectId, title, status } = listed;
+    const { document_id: documentId, title } = listed;
     const fileName = typeof title === 'string' && planFileName(documentId, title);
     if (!fileName) continue;
     const detail = await api.getPlan(documentId, { signal }).catch((error) => {
-      if (apiErrorStatus(error) === undefined) complete = false;
+      const status = apiErrorStatus(error);
+      if (status === undefined || PASSING_STATUSES.includes(status)) complete = false;
     });
     signal?.throwIfAborted();
     if (typeof detail?.body !== 'string') continue;
-    plans.push({ listed, fileName, text: renderPlanFile(title, detail.body, status, { documentId, projectId }) });
+    plans.push({ listed, fileName, body: detail.body });
   }
   return { plans, complete };
 }
 
+function textOf({ listed, body }: FetchedPlan, copies: PlanCopy[]): string {
+  const binding = { documentId: listed.document_id, projectId: listed.project_id };
+  const localTexts = copies.flatMap(({ text }) => text ?? []);
+  return renderPlanFile(listed.title, body, listed.status, binding, localTexts);
+}
+
+/**
+ * A version that the file already had differs at most in form, as when the agent wrote it without markers. That is
+ * not worth displacing an edit, nor touching a file under a former name.
+ */
+function isUpToDate({ synced, text, isFormer }: PlanCopy, pulled: SyncedDocumentEntry): boolean {
+  if (synced?.content_hash === pulled.content_hash) return true;
+  if (!synced || synced.version_number !== pulled.version_number) return false;
+  return isFormer || (text !== undefined && sha256Hex(text) !== synced.content_hash);
+}
+
 /** The entries that a full pull may drop. Those of other projects and accounts share the state, and must stay. */
-async function vanishedKeys(state: SyncState, listing: ListedPlan[], options: PullOptions): Promise<string[]> {
-  const { host, projectId, severalAccounts } = options;
+async function vanishedKeys(api: ApiClient, state: SyncState, listing: ListedPlan[], options: PullOptions) {
+  const { host, projectId, severalAccounts, signal } = options;
   const listedIds = new Set(listing.map((plan) => plan.document_id));
   const speaksForProject = projectId !== null || !severalAccounts;
   const keys: string[] = [];
   for (const [key, entry] of Object.entries(state.documents)) {
     if (!key.startsWith(PLAN_KEY_PREFIX) || listedIds.has(entry.document_id)) continue;
+    const isOurs = (found: Buffer) =>
+      speaksForProject && parsePlanFile(found.toString()).binding?.projectId === projectId;
     const isVanished = await readIfPresent(join(host.homeDir(), key)).then(
-      (found) => !found || (speaksForProject && parsePlanFile(found.toString()).binding?.projectId === projectId),
+      (found) => !found || (isOurs(found) && isDeleted(api, entry.document_id, signal)),
       () => false,
     );
     if (isVanished) keys.push(key);
   }
   return keys;
+}
+
+/** A plan that was only moved is missing from the listing too. Without its entry, its old text would be pushed. */
+function isDeleted(api: ApiClient, documentId: string, signal: AbortSignal | undefined): Promise<boolean> {
+  return api.getPlan(documentId, { signal }).then(
+    () => false,
+    (error) => apiErrorStatus(error) === 404,
+  );
 }
 
 function pulledEntry({ document_id, version_number, scope }: ListedPlan, text: string): SyncedDocumentEntry {

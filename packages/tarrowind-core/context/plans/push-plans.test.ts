@@ -108,6 +108,74 @@ test('an edit made while the marker is rewritten survives and is pushed next', a
   expect(await bodyAt(standIn, plan.id)).toBe('First step\nUntidy\n\nMeanwhile');
 });
 
+describe('pulls and pushes in turn', () => {
+  async function withPulledPlan() {
+    const { standIn, mine, push, pulledPlan } = await twoAccounts();
+    const plan = await pulledPlan(mine, shop.id);
+    const pull = () =>
+      pullPlans(mine.api, { host: agentHost('claude-code'), projectId: shop.id, severalAccounts: true });
+    const rewrite = (from: string | RegExp, to: string) =>
+      writeFileSync(planPath(plan), planText(plan).replace(from, to));
+    return { standIn, plan, push, pull, rewrite };
+  }
+
+  test('the old file of a retitled plan follows too, so that its edit undoes nothing', async () => {
+    const { standIn, plan, push, pull } = await withPulledPlan();
+    const retitled = await standIn.update('documents', plan.id, { title: 'Renamed', body: 'Their step' });
+    await pull();
+    editPlan(plan);
+    await push();
+    await pull();
+    expect(await standIn.read('documents', { id: plan.id })).toMatchObject([
+      { title: 'Renamed', body: 'Their step\nMy own step' },
+    ]);
+    expect(planText(retitled)).toBe(planText(plan));
+
+    editPlan(plan, 'In the old file');
+    editPlan(retitled, 'In the new file');
+    expect(await push()).toMatchObject({ pushed: { length: 1 }, deferred: { length: 1 } });
+    const [kept] = (await pull()).kept;
+    const left = [await bodyAt(standIn, plan.id), readFileSync(kept!, 'utf8')];
+    expect(
+      left
+        .join()
+        .match(/In the \w+/g)
+        ?.sort(),
+    ).toEqual(['In the new', 'In the old']);
+  });
+
+  test('a heading with which the user opened the body stays', async () => {
+    const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
+    rewrite('First step', '# Goals\nFirst step');
+    await push();
+    await standIn.update('documents', plan.id, { body: '# Goals\nTheir step' });
+    await pull();
+    editPlan(plan);
+    await push();
+    expect(await bodyAt(standIn, plan.id)).toBe('# Goals\nTheir step\nMy own step');
+  });
+
+  test("the echo of a push brings the markers back, but does not displace the agent's next edit", async () => {
+    const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
+    rewrite(/<!--.*-->\n/g, '');
+    await push();
+    editPlan(plan);
+    expect(await pull()).toMatchObject({ pulled: [], kept: [] });
+    await push();
+    await pull();
+    expect(await bodyAt(standIn, plan.id)).toBe('First step\nMy own step');
+    expect(planText(plan)).toContain(`project=${shop.id}`);
+  });
+
+  test('the untouched file of a plan that moved to an unlinked project is not pushed', async () => {
+    const { standIn, plan, push, pull } = await withPulledPlan();
+    await standIn.update('documents', plan.id, { project_id: demo.projects[1].id, body: 'Their step' });
+    await pull();
+    await push();
+    expect(await bodyAt(standIn, plan.id)).toBe('Their step');
+  });
+});
+
 test('an emptied plan is not sent', async () => {
   const { mine, push, pulledPlan } = await twoAccounts();
   const plan = await pulledPlan(mine, shop.id);

@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -7,6 +7,7 @@ import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import { readSyncState, type SyncState } from '../state/sync-state.ts';
+import { planFileNames } from './plan-copies.ts';
 import { parsePlanFile, planKey } from './plan-file.ts';
 import { pushPlanFile } from './push-plan-file.ts';
 
@@ -56,26 +57,24 @@ export function planSettleMs(): number {
   return Number.isFinite(setting) && setting >= 0 ? setting : DEFAULT_SETTLE_MS;
 }
 
-export async function planFileNames(host: AgentHost): Promise<string[]> {
-  const names = await readdir(host.plansDir()).catch(() => []);
-  return names.filter((name) => name.endsWith('.md'));
-}
-
 /** Sends each edited and settled plan file to the account that owns its plan. An agent's own files stay here. */
 export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassOptions): Promise<PushPassResult> {
   const { host, settleMs, missing, signal } = options;
   const result: PushPassResult = { pushed: [], skipped: [], deferred: [], failed: [] };
   const state = await readSyncState();
+  // A second file of one plan would wipe out the first one's edit. It waits for the pull, which keeps its edit beside it.
+  const sent = new Set<string>();
   let passedOver: Set<PlanAccount> | undefined;
   for (const name of await planFileNames(host)) {
     if (signal?.aborted) break;
     const plan = await readEdit(host, name, state);
     if (plan === 'unreadable') continue;
     if (plan === 'none') result.skipped.push(name);
-    else if (settleMs > 0 && Date.now() - plan.modifiedAt < settleMs) result.deferred.push(name);
+    else if (sent.has(plan.documentId) || isSettling(plan, settleMs)) result.deferred.push(name);
     else {
       passedOver ??= await passedOverAmong(accounts);
-      await pushToOwner(plan, [...possibleOwners(plan, accounts).difference(passedOver)], missing, result);
+      const owners = [...possibleOwners(plan, accounts).difference(passedOver)];
+      if (await pushToOwner(plan, owners, missing, result)) sent.add(plan.documentId);
     }
   }
   return result;
@@ -95,6 +94,10 @@ async function readEdit(host: AgentHost, name: string, state: SyncState): Promis
   return { name, path, hash, modifiedAt: status.mtimeMs, documentId, projectId: binding?.projectId ?? null };
 }
 
+function isSettling({ modifiedAt }: EditedPlan, settleMs: number): boolean {
+  return settleMs > 0 && Date.now() - modifiedAt < settleMs;
+}
+
 /** The accounts that are not part of this pass, and those whose edition has no plan sync. */
 async function passedOverAmong(accounts: PlanAccount[]): Promise<Set<PlanAccount>> {
   const answers = await Promise.all(accounts.map(({ api, takesPart }) => !takesPart || isSyncTierAccount(api)));
@@ -107,7 +110,7 @@ function possibleOwners({ projectId }: EditedPlan, accounts: PlanAccount[]): Set
   return new Set(owners.length > 0 ? owners : accounts);
 }
 
-/** Tries the accounts in turn. Their refusals are failures only when none of them took the plan. */
+/** Tries the accounts in turn, and tells whether one took the plan. Only when none did are their refusals failures. */
 async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: MissingPlans, result: PushPassResult) {
   const failures: PushPassResult['failed'] = [];
   for (const { id, api } of accounts) {
@@ -119,7 +122,7 @@ async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: M
       const { unchanged, version_number } = await pushPlanFile(api, plan.path);
       if (unchanged) result.skipped.push(plan.name);
       else result.pushed.push(`${plan.name} (v${version_number})`);
-      return;
+      return !unchanged;
     } catch (error) {
       if (apiErrorStatus(error) === 404) missing.set(asked, plan.hash);
       failures.push({ accountId: id, text: `${plan.name}: ${errorMessage(error)}` });
@@ -127,4 +130,5 @@ async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: M
   }
   if (failures.length === 0) result.skipped.push(plan.name);
   result.failed.push(...failures);
+  return false;
 }

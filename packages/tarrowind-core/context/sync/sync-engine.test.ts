@@ -56,6 +56,34 @@ test('pulls are full at first and after six hours, and a failed one moves no cur
   expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, first, first, undefined]);
 });
 
+test('a clock that was set back behind the cursor makes the next pull full', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { standIn, sync, signIn } = await startSync();
+  signIn();
+  for (const minutes of [0, 60, -30]) {
+    vi.setSystemTime(Date.now() + minutes * MINUTE);
+    await sync.syncNow('test');
+  }
+  const listings = await standIn.requests({ path: '/plans' });
+  expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, expect.any(String), undefined]);
+});
+
+test('a feed that was out of reach at the sign-in comes with the next poll, and anew after a sleep', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const { standIn, sync, log, signIn, reasons } = await startSync();
+  signIn();
+  await expect.poll(() => log.lines.join()).toContain('polling only');
+  await standIn.clearFaults();
+  vi.advanceTimersByTime(MINUTE);
+  await expect.poll(() => sync.status().mode).toBe('realtime');
+
+  await expect.poll(reasons).toContain('realtime-event');
+  await sync.syncNow('to be idle');
+  sync.onWake();
+  await expect.poll(reasons).toContain('wake');
+  await expect.poll(() => log.lines.filter((line) => line.includes('realtime: subscribed'))).toHaveLength(4);
+});
+
 test('a first pass of hundreds of plans serves all who ask, and the next one gets what changed meanwhile', async () => {
   const { standIn, sync, signIn, reasons } = await startSync();
   const rows = Array.from({ length: 300 }, (_, n) => ({ kind: 'plan' as const, title: `Plan ${n}`, body: 'Text' }));
@@ -137,6 +165,34 @@ describe('stopping', () => {
     await sync.stop();
     expect(await sentEdits(standIn)).toMatchObject([{ plan: plan.id }]);
     expect((await pass).failed).toEqual([]);
+  });
+
+  test('pushes an edit that the watcher has seen but not reported yet', async () => {
+    const { standIn, sync, signIn } = await startSync();
+    const plan = await seedPlan(standIn);
+    signIn();
+    await sync.syncNow('first');
+    editPlan(plan);
+    // A round trip, in which the file system's event arrives.
+    await standIn.requests();
+    await sync.stop();
+    expect(await sentEdits(standIn)).toMatchObject([{ plan: plan.id }]);
+  });
+
+  test('pushes the edit that the pass it cuts short had yet to get to', async () => {
+    const earlier = await startSync();
+    const { standIn } = earlier;
+    const plan = await seedPlan(standIn);
+    earlier.signIn();
+    await earlier.sync.syncNow('first');
+    await earlier.sync.stop();
+    editPlan(plan);
+
+    const sync = new SyncEngine(recordingLogger(), { list: () => [], syncGroups: () => [] });
+    sync.onTokenChanged('token');
+    void sync.syncNow('cut short');
+    await sync.stop();
+    expect(await sentEdits(standIn)).toMatchObject([{ plan: plan.id }]);
   });
 
   test('gives a silent service ten seconds', async () => {

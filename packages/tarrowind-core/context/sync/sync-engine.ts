@@ -51,7 +51,8 @@ export class SyncEngine implements Sync {
 
   /** Pushes the edits that were still settling, but gives that no more than ten seconds. */
   async stop(): Promise<void> {
-    const mustFlush = this.#session !== undefined && this.#edits.pending;
+    // A running pass is cut short below, and may be the one that an edit has been waiting for.
+    const mustFlush = this.#session !== undefined && (this.#edits.pending || this.#pass.current !== undefined);
     this.#stopped = true;
     for (const interval of this.#intervals) clearInterval(interval);
     this.#edits.stop();
@@ -116,11 +117,15 @@ export class SyncEngine implements Sync {
   }
 
   #pollTick(): void {
+    if (!this.#session) return;
     const { mode, last_delta_at } = this.status();
     const [reason, periodMs] = mode === 'realtime' ? ['backstop', BACKSTOP_MS] : ['poll', POLL_MS];
     const restedMs = last_delta_at ? Date.now() - Date.parse(last_delta_at) : Number.POSITIVE_INFINITY;
     // Less than none when the clock was set back.
-    if (restedMs >= periodMs || restedMs < 0) this.#inBackground(this.syncNow(reason));
+    if (restedMs < periodMs && restedMs >= 0) return;
+    this.#inBackground(this.syncNow(reason));
+    // For an account that was out of reach when the token came, or has been linked since.
+    this.#inBackground(this.#reconcileAccounts());
   }
 
   #syncContractsOnly(): void {

@@ -6,14 +6,9 @@ import { createAccountApiClient } from '../../engine/account/account-clients.ts'
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
+import { planFileNames } from '../plans/plan-copies.ts';
 import { pullPlans } from '../plans/pull-plans.ts';
-import {
-  type MissingPlans,
-  type PushPassResult,
-  planFileNames,
-  planSettleMs,
-  pushLocalPlans,
-} from '../plans/push-plans.ts';
+import { type MissingPlans, type PushPassResult, planSettleMs, pushLocalPlans } from '../plans/push-plans.ts';
 import { type DaemonState, readDaemonState, writeDaemonState } from '../state/daemon-state.ts';
 import type { SyncGroup } from '../workspaces/registry.ts';
 import type { LocalEdits } from './local-edits.ts';
@@ -104,7 +99,7 @@ export class SyncPasses {
   async #pull({ allGroups, state, result, signal }: Pass, group: SyncGroup): Promise<void> {
     signal.throwIfAborted();
     const key = groupKey(group);
-    const since = isFullPullDue(state.full_pulls[key]) ? undefined : state.plan_cursors[key];
+    const since = usableCursor(state, key);
     // Before the listing, or a plan that changes during the pull would be missed until the next full one.
     const cursor = new Date().toISOString();
     const { pulled, unchanged, kept, complete } = await pullPlans(await createAccountApiClient(group.account_id), {
@@ -155,8 +150,9 @@ export class SyncPasses {
   }
 }
 
-/** Also when the last one lies ahead: the clock was set back, and a cursor of that time would hide every change. */
-function isFullPullDue(lastFullPull: string | undefined): boolean {
-  const age = lastFullPull ? Date.now() - Date.parse(lastFullPull) : Number.POSITIVE_INFINITY;
-  return age < 0 || age > FULL_PULL_MS;
+/** None when a full pull is due, or when it lies ahead: the clock was set back, and it would hide every change. */
+function usableCursor({ plan_cursors, full_pulls }: DaemonState, key: string): string | undefined {
+  const [cursor, lastFullPull] = [plan_cursors[key], full_pulls[key]];
+  if (!cursor || !lastFullPull || Date.parse(cursor) > Date.now()) return undefined;
+  return Date.now() - Date.parse(lastFullPull) > FULL_PULL_MS ? undefined : cursor;
 }

@@ -1,0 +1,37 @@
+/** The files that hold a plan on this computer. A new title makes a new file, and whoever had the old one may go on there. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AgentHost } from '../../engine/api/agent-host.ts';
+import type { SyncedDocumentEntry, SyncState } from '../state/sync-state.ts';
+import { planKey } from './plan-file.ts';
+
+export interface PlanCopy {
+  key: string;
+  path: string;
+  /** Undefined when the file cannot be read. */
+  text: string | undefined;
+  synced: SyncedDocumentEntry | undefined;
+  /** Its name is not the one that the plan's title gives now. */
+  isFormer: boolean;
+}
+
+export async function planFileNames(host: AgentHost): Promise<string[]> {
+  const names = await readdir(host.plansDir()).catch(() => []);
+  return names.filter((name) => name.endsWith('.md'));
+}
+
+/** The names in the plans folder, by the document that each was last synced with. */
+export async function planFilesByDocument(host: AgentHost, state: SyncState): Promise<Map<unknown, string[]>> {
+  return Map.groupBy(await planFileNames(host), (name) => state.documents[planKey(name)]?.document_id);
+}
+
+/** The file of the plan's present name, be it there or not, and then the others that are. */
+export function readPlanCopies(host: AgentHost, state: SyncState, name: string, others: string[]): Promise<PlanCopy[]> {
+  return Promise.all(
+    [...new Set([name, ...others])].map(async (each) => {
+      const [key, path] = [planKey(each), join(host.plansDir(), each)];
+      const text = await readFile(path, 'utf8').catch(() => undefined);
+      return { key, path, text, synced: state.documents[key], isFormer: each !== name };
+    }),
+  );
+}

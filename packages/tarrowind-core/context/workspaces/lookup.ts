@@ -3,7 +3,12 @@ import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspac
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import { accountMismatchAllowed, accountMismatchPolicy, askForFolderProject } from './project-resolution.ts';
+import {
+  accountMismatchAllowed,
+  accountMismatchPolicy,
+  askForFolderProject,
+  type QuestionOutcome,
+} from './project-resolution.ts';
 import { findLocalBinding, type LocalBinding } from './topology.ts';
 
 /** All that the disk and the service said about a root at one time. */
@@ -14,8 +19,7 @@ export interface WorkspaceLookup {
   binding: LocalBinding | undefined;
   bindingTime: number | null;
   resolution: WorkspaceResolution;
-  /** The service refused the user the account that was asked. */
-  refused: boolean;
+  outcome: QuestionOutcome;
   api: ApiClient;
 }
 
@@ -26,10 +30,10 @@ export async function lookUpWorkspace(root: string): Promise<WorkspaceLookup | n
   if (!context) return null;
   const bindingTime = binding ? await modifiedAt(binding.root) : null;
   const { api, config } = context;
-  const { resolution: project, refused } = await askForFolderProject(api, root, config.project_id);
+  const { resolution: project, outcome } = await askForFolderProject(api, root, config.project_id);
   const hazard = accountMismatchPolicy(project, accountMismatchAllowed());
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
-  return { root, startedAt, binding, bindingTime, resolution, refused, api };
+  return { root, startedAt, binding, bindingTime, resolution, outcome, api };
 }
 
 /** When the binding file that applies to a root was last written; null without one. */

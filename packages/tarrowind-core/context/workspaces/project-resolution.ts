@@ -8,6 +8,9 @@ import { collectGitRemotes } from './git-origin.ts';
 
 type ProjectMatcher = Pick<ApiClient, 'resolveProject'>;
 
+/** "refused": the user has no right to the client's account. "unanswered": any other failure, be it only a rate limit. */
+export type QuestionOutcome = 'answered' | 'refused' | 'unanswered';
+
 /**
  * Asks the service which project a folder belongs to. When it names none or cannot answer, the fallback project
  * serves, provided that the folder's binding names it. Never fails.
@@ -20,12 +23,12 @@ export async function resolveFolderProject(
   return (await askForFolderProject(api, folder, fallbackProjectId)).resolution;
 }
 
-/** As `resolveFolderProject`, and tells whether the service refused the user the client's account. */
+/** As `resolveFolderProject`, and tells what came of the question. */
 export async function askForFolderProject(
   api: ProjectMatcher,
   folder: string,
   fallbackProjectId: string | null,
-): Promise<{ resolution: ProjectResolution; refused: boolean }> {
+): Promise<{ resolution: ProjectResolution; outcome: QuestionOutcome }> {
   const cwd = resolve(folder);
   const remotes = await collectGitRemotes(cwd);
   const hasGitRemote = remotes.length > 0;
@@ -34,13 +37,13 @@ export async function askForFolderProject(
     const resolution = match.project_id
       ? matchedByService(match, hasGitRemote)
       : await matchedByBinding(cwd, fallbackProjectId, hasGitRemote);
-    return { resolution, refused: false };
+    return { resolution, outcome: 'answered' };
   } catch (error) {
     const server_failure = classifyApiFailure(error);
     const resolution = await matchedByBinding(cwd, fallbackProjectId, hasGitRemote);
     return {
       resolution: { ...resolution, ...(server_failure && { server_failure }) },
-      refused: apiErrorStatus(error) === 403,
+      outcome: apiErrorStatus(error) === 403 ? 'refused' : 'unanswered',
     };
   }
 }

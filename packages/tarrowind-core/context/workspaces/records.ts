@@ -41,9 +41,9 @@ function withBindingRemoved(record: WorkspaceRecord): WorkspaceRecord {
  * the binding file says, and a bound folder that the service does not recognise keeps the account it is bound to.
  */
 export function withLookup(record: WorkspaceRecord, lookup: WorkspaceLookup): WorkspaceRecord {
-  const { resolution, binding, refused } = lookup;
-  if (resolution.server_failure) return bindingChanged(record, lookup) ? withBinding(record, binding) : record;
-  const matchedByBindingAlone = binding && !resolution.account_id && !refused;
+  const { resolution, binding, outcome } = lookup;
+  if (outcome === 'unanswered') return bindingChanged(record, lookup) ? withBinding(record, binding) : record;
+  const matchedByBindingAlone = binding && !resolution.account_id && outcome === 'answered';
   const known = matchedByBindingAlone ? withBinding(record, binding) : resolution;
   return {
     ...record,

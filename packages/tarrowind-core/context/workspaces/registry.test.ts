@@ -234,6 +234,43 @@ describe('the cycle', () => {
     expect(await noticesAfterRestart([root])).toHaveLength(1);
   });
 
+  test('a rate limit clears no project and raises no alarm', async () => {
+    const { registry, standIn, notices } = await signedIn();
+    const [automatic, bound] = [checkoutAtHome('automatic', shop.remote), checkoutAtHome('bound', shop.remote)];
+    await bind(bound, shop.id);
+    for (const root of [automatic, bound]) await registry.resolveWorkspace(root);
+    const before = registry.list();
+    await standIn.fault({ ...RESOLVE, status: 429 });
+    await registry.proactiveCycle();
+    expect([registry.list(), notices]).toEqual([before, []]);
+  });
+
+  test('a repair does not undo a link that was made while the service was asked', async () => {
+    const { registry, standIn } = await signedIn();
+    const root = checkoutAtHome('stale', shop.remote);
+    await bind(root, 'deleted');
+    store({ [root]: {} });
+    const listing = { method: 'GET', path: '/projects' };
+    await standIn.fault({ ...listing, delayMs: 1000 });
+    const cycle = registry.proactiveCycle();
+    await expect.poll(() => standIn.requests(listing)).toHaveLength(1);
+    await bind(root, tides.id);
+    await cycle;
+    expect((await findWorkspaceBinding(root))?.binding.project_id).toBe(tides.id);
+  });
+
+  test('the stop ends a running one, which records nothing more', async () => {
+    const { registry, standIn } = await signedIn();
+    store({ [checkoutAtHome('a', shop.remote)]: {}, [checkoutAtHome('b', shop.remote)]: {} });
+    await standIn.fault({ ...RESOLVE, delayMs: 1000 });
+    const cycle = registry.proactiveCycle();
+    await expect.poll(() => standIn.requests(RESOLVE)).toHaveLength(1);
+    await registry.stop();
+    await cycle;
+    expect(await standIn.requests(RESOLVE)).toHaveLength(1);
+    expect(registry.syncGroups()).toEqual([]);
+  });
+
   test('in an outage it raises no alarm, and changes a record only as its binding file did', async () => {
     const { registry, standIn, notices } = await signedIn();
     const checkout = (name: string) => checkoutAtHome(name, shop.remote);

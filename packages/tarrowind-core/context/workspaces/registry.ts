@@ -203,7 +203,7 @@ export class WorkspaceRegistry implements Registry {
     const { root, resolution } = lookup;
     const record = this.#records.get(root);
     // In an outage every bound checkout looks as if its remote were unknown.
-    if (!record || resolution.server_failure || !this.#isCurrent(lookup)) return;
+    if (!record || lookup.outcome === 'unanswered' || !this.#isCurrent(lookup)) return;
     const notice = hazardNotice(root, resolution);
     const signature = notice?.signature ?? '';
     if (signature === (record.notified_hazard ?? '')) return;

@@ -6,6 +6,8 @@ test.each([
   [' https://github.com/Acme/App.git\n', 'github.com/Acme/App'],
   ['ssh://git@GITHUB.COM/Acme/App/', 'github.com/Acme/App'],
   ['https://ada:secret@gitlab.com/group/sub/app', 'gitlab.com/group/sub/app'],
+  ['https://ada:se@cret@gitlab.com/app', 'gitlab.com/app'],
+  ['git+https://ada:secret@code.example/app', 'git+https://code.example/app'],
   ['git.sr.ht-home:~ada/app', 'git.sr.ht/~ada/app'],
   ['git@code.example-work:team/app', 'code.example-work/team/app'],
   ['ssh://git@code.example:2222/team/app.git', 'code.example:2222/team/app'],

@@ -1,6 +1,8 @@
 import { knownGitHosts } from '../build-settings.ts';
 
 const SHORT_SSH_FORM = /^(?:[^@/\s]+@)?([^:/\s]+):([^/].*)$/;
+/** For the schemes that stay in the text, such as "git+https". */
+const PASSWORD_AFTER_SCHEME = /^([\w+.-]+:\/\/)[^/:]*:[^/]*@/;
 const MAIN_LINES = new Set(['main', 'master', 'develop', 'trunk', 'head']);
 
 /**
@@ -13,7 +15,8 @@ export function normaliseGitRemote(remote: string | null | undefined): string | 
   const address = text.includes('://') ? text : text.replace(SHORT_SSH_FORM, 'https://$1/$2');
   const bare = address
     .replace(/^(?:ssh|git|https?):\/\//, '')
-    .replace(/^[^/@]+@/, '')
+    .replace(/^[^/]+@/, '')
+    .replace(PASSWORD_AFTER_SCHEME, '$1')
     .replace(/\.git$/, '')
     .replace(/\/$/, '');
   const slash = bare.indexOf('/');

@@ -26,6 +26,9 @@ export const buildSettings = {
   installGuideUrl: `https://${siteHost}/docs/install`,
   downloadPageUrl: `https://${siteHost}/download`,
   supportAddress: `support@${siteHost}`,
+  supportMailUrl: `mailto:support@${siteHost}?subject=Vextal%20Tarrowind%20support`,
+  /** Makes Cursor show its plugins. */
+  cursorPluginsUrl: 'cursor://command/workbench.action.customize.openPlugins',
   productId: 'example.vextal.tarrowind',
   betaProductId: 'example.vextal.tarrowind.beta',
   /** How the service's API keys begin; the log redactor masks them by it. */

@@ -1,8 +1,7 @@
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import { account } from '../../windows/bridge/areas/account.ts';
-import type { AccountStatus } from '../../windows/bridge/records/account.ts';
+import { type AccountStatus, isAccountReady } from '../../windows/bridge/records/account.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
-import { isAccountReady } from '../setup/identity.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 import { openOnboardingWindow } from '../surfaces/open-surface.ts';
 
@@ -15,6 +14,7 @@ export function answerAccount(shell: Shell): Route[] {
       from: 'setupOrManager',
       async run() {
         await requireEngine(shell).account.signOut();
+        shell.tray?.refreshInBackground();
         await openOnboardingWindow(shell);
         return DONE;
       },

@@ -4,17 +4,14 @@ import type { Done } from '../../windows/bridge/define.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
 import type { Shell } from '../shell.ts';
 
-const SUPPORT_MAIL = `mailto:${buildSettings.supportAddress}?subject=Vextal%20Tarrowind%20support`;
-const CURSOR_PLUGINS = 'cursor://command/workbench.action.customize.openPlugins';
-
 /** A page names the link it wants and never gives an address. */
 export function answerLinks(shell: Shell): Route[] {
   return routes(links, {
     openAccount: { from: 'managerOrSignIn', run: () => openLink(shell, buildSettings.webAppUrl) },
-    emailSupport: { from: 'managerOrSignIn', run: () => openLink(shell, SUPPORT_MAIL) },
+    emailSupport: { from: 'managerOrSignIn', run: () => openLink(shell, buildSettings.supportMailUrl) },
     openWebsite: { from: 'manager', run: () => openLink(shell, buildSettings.siteUrl) },
     openHelp: { from: 'manager', run: () => openLink(shell, buildSettings.installGuideUrl) },
-    openCursorPlugins: { from: 'manager', run: () => openLink(shell, CURSOR_PLUGINS) },
+    openCursorPlugins: { from: 'manager', run: () => openLink(shell, buildSettings.cursorPluginsUrl) },
     openLogs: {
       from: 'manager',
       async run() {

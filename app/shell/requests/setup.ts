@@ -1,8 +1,9 @@
 import { setup } from '../../windows/bridge/areas/setup.ts';
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';
 import { requireObject } from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
-import { confirmSetupIdentity, isAccountReady, setupIdentity } from '../setup/identity.ts';
+import { confirmSetupIdentity, setupIdentity } from '../setup/identity.ts';
 import { linkedFolderProblem } from '../setup/linked-folder.ts';
 import { hasUnresolvedAgent, needsRevalidation } from '../setup/progress.ts';
 import { requireEngine, type Shell } from '../shell.ts';

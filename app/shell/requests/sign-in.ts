@@ -1,10 +1,10 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { signIn } from '../../windows/bridge/areas/account.ts';
-import type { SignInStatus } from '../../windows/bridge/records/account.ts';
+import { isAccountReady, type SignInStatus } from '../../windows/bridge/records/account.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
 import { assertSignInUrl } from '../gate/sign-in-address.ts';
-import { isAccountReady, setupIdentity } from '../setup/identity.ts';
+import { setupIdentity } from '../setup/identity.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 import { openManagerWindow, openSetupWindow } from '../surfaces/open-surface.ts';
 import { openLink } from './links.ts';
@@ -19,6 +19,7 @@ export function answerSignIn(shell: Shell): Route[] {
       async run() {
         shell.slots.invalidateNativeSession();
         await requireEngine(shell).account.signOut();
+        shell.tray?.refreshInBackground();
         return DONE;
       },
     },

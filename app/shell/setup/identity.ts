@@ -1,10 +1,6 @@
 import { readAccountConfig } from '@tarrowind/core/engine/account/account-config.ts';
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
-import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
-
-export function isAccountReady({ auth }: DaemonStatus): boolean {
-  return auth.state === 'ok' && auth.account_ready;
-}
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
 
 /** Who is signed in, within which account: the key of the shell's files for one user. */
 export async function setupIdentity(engine: Engine): Promise<string> {

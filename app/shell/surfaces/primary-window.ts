@@ -1,4 +1,5 @@
-import { isAccountReady, setupIdentity } from '../setup/identity.ts';
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
+import { setupIdentity } from '../setup/identity.ts';
 import type { Shell } from '../shell.ts';
 import { openManagerWindow, openOnboardingWindow, openSetupWindow } from './open-surface.ts';
 

@@ -4,8 +4,8 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus, SyncStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
-import { isAccountReady } from '../setup/identity.ts';
 import { type AgentActivity, integrationReady, type TrayState, updateName } from './status.ts';
 
 const MINUTE_MS = 60_000;

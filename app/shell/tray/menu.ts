@@ -6,9 +6,9 @@ import type {
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { ManagerView } from '../../windows/bridge/records/navigation.ts';
-import { isAccountReady } from '../setup/identity.ts';
 import {
   accountLine,
   activeTaskLine,
@@ -42,8 +42,7 @@ export interface MenuActions extends TrayActions {
 /** An item, or nothing where its condition does not hold. */
 type Row = MenuItem | false | undefined;
 
-const { webAppUrl, siteName, supportAddress } = buildSettings;
-const SUPPORT_MAIL = `mailto:${supportAddress}?subject=${encodeURIComponent('Vextal Tarrowind support')}`;
+const { webAppUrl, siteName, supportAddress, supportMailUrl } = buildSettings;
 const SEPARATOR: MenuItem = { type: 'separator' };
 
 /** The tray's menu. As long as no status could be read, it only opens the app and quits it. */
@@ -60,7 +59,7 @@ export function buildMenu(state: TrayState, actions: MenuActions, now = Date.now
     ...workRows(state, status, actions, now),
     SEPARATOR,
     viewItem('Help and support…', 'help', actions),
-    item(`Email ${supportAddress}…`, () => actions.openAddress(SUPPORT_MAIL)),
+    item(`Email ${supportAddress}…`, () => actions.openAddress(supportMailUrl)),
     SEPARATOR,
     quit,
   );

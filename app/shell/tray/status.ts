@@ -4,9 +4,9 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
-import { isAccountReady } from '../setup/identity.ts';
 
 export type StatusColor = 'green' | 'yellow' | 'red' | 'gray';
 export type TrayActivity = 'idle' | 'working' | 'waiting';

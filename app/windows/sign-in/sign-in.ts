@@ -1,10 +1,11 @@
 import { signal } from '@preact/signals';
 import type { OnboardingBridge } from '../bridge/contracts.ts';
+import { isAccountReady } from '../bridge/records/account.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
 import { action } from '../kit/action.ts';
 import { errorPlace } from '../kit/error-place.ts';
 import { Generation } from '../kit/generation.ts';
-import { isAccountReady, waitForSignIn } from './wait-for-sign-in.ts';
+import { waitForSignIn } from './wait-for-sign-in.ts';
 
 /** What the sign-in window shows and does. It holds no sign-in of its own: every state comes from the shell. */
 export class SignIn {

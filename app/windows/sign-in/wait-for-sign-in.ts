@@ -1,12 +1,8 @@
-import type { SignInStatus } from '../bridge/records/account.ts';
+import { isAccountReady, type SignInStatus } from '../bridge/records/account.ts';
 
 const POLL_INTERVAL_MS = 1500;
 const DEFAULT_SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 const LONGEST_SIGN_IN_TIMEOUT_MS = 30 * 60_000;
-
-export function isAccountReady({ auth }: SignInStatus): boolean {
-  return auth.state === 'ok' && auth.account_ready === true;
-}
 
 /**
  * Asks for the sign-in state, one request at a time, until the account is ready or `isWanted` no longer holds. Fails

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { joinBus, lacksPrograms, startKeyring, startSessionBus, startSystem } from '../testing/private-session.ts';
@@ -95,12 +96,14 @@ describe('the opener', () => {
   test("opens web and mail addresses only, the service's through the stand-in", async () => {
     const opened = standInProgram('xdg-open');
     const { opener } = startSystem().system;
-    for (const address of ['file:///etc/passwd', 'ssh://host', '--help']) {
+    for (const address of ['file:///etc/passwd', 'ssh://host', '--help', 'cursor://command/another']) {
       await expect(opener.openAddress(address)).rejects.toThrow('Only web and mail addresses');
     }
     expect(opened()).toBeUndefined();
     await opener.openAddress('mailto:support@vextal.example');
     await expect.poll(opened).toEqual(['mailto:support@vextal.example']);
+    await opener.openAddress(buildSettings.cursorPluginsUrl);
+    await expect.poll(opened).toEqual([buildSettings.cursorPluginsUrl]);
 
     writeFiles(homedir(), { ca: '', line: JSON.stringify({ port: 4123, ca: join(homedir(), 'ca') }) });
     process.env.VEXTAL_STAND_IN = join(homedir(), 'line');

@@ -2,14 +2,15 @@ import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
 import type { SystemOpener } from '../desktop-platform.ts';
 import type { BusService, SessionBus } from './session-bus.ts';
 import { type Command, macScript, outputOf, powerShell, windowsProgram } from './system-programs.ts';
 
-/** Web, mail and Cursor's own links. Any other kind would let the system start whatever program has claimed it. */
-const OPENED_PROTOCOLS = new Set(['https:', 'http:', 'mailto:', 'cursor:']);
+/** Web and mail. Any other kind would let the system start whatever program has claimed it. */
+const OPENED_PROTOCOLS = new Set(['https:', 'http:', 'mailto:']);
 /** Some openers stay for as long as the program they started; one that has not failed by now has done its work. */
 const FAILURE_WAIT_MS = 1500;
 
@@ -33,7 +34,7 @@ export function createOpener(bus: SessionBus): SystemOpener {
   return {
     async openAddress(address) {
       const url = URL.parse(address);
-      if (!url || !OPENED_PROTOCOLS.has(url.protocol)) throw new Error('Only web and mail addresses can be opened.');
+      if (!url || !mayOpen(url)) throw new Error('Only web and mail addresses can be opened.');
       await open(browserAddress(url.href));
     },
     openFile: (path) =>
@@ -47,6 +48,11 @@ export function createOpener(bus: SessionBus): SystemOpener {
       });
     },
   };
+}
+
+/** Of Cursor's links, which can run any of its commands, only the one that the app needs. */
+function mayOpen({ protocol, href }: URL): boolean {
+  return OPENED_PROTOCOLS.has(protocol) || href === buildSettings.cursorPluginsUrl;
 }
 
 function open(target: string): Promise<void> {

@@ -13,3 +13,8 @@ export interface AccountStatus {
   /** Only `ready: false` while the account is not ready or the service cannot be asked. */
   identity: AccountSummary;
 }
+
+/** Takes the engine's whole status as well. */
+export function isAccountReady({ auth }: SignInStatus): boolean {
+  return auth.state === 'ok' && auth.account_ready;
+}

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { Engine, EngineStartResult } from '@tarrowind/core/engine/engine.ts';
 import type { DesktopPlatform, DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -23,6 +23,8 @@ export interface Shell {
   readonly log: Logger;
   /** Read it at each use: there is none before it has started, and none from the moment that shutdown begins. */
   engine?: Engine | undefined;
+  /** There once the engine has begun to start. */
+  engineStart?: Promise<EngineStartResult>;
   tray?: TrayController | undefined;
   /** There once shutdown has begun. */
   shutdown?: Promise<void>;

@@ -6,6 +6,7 @@ import { setup } from '../../windows/bridge/areas/setup.ts';
 import { membersOf } from '../../windows/bridge/wiring.ts';
 import type { Shell } from '../shell.ts';
 import { WINDOW_KINDS, type WindowKind } from '../surfaces/surface.ts';
+import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
 
 const NOT_MANAGER = 'Integration operations are only available from the management window.';
@@ -55,14 +56,14 @@ test('every request is refused to each window that does not have it, and with an
 });
 
 test('a refusal names the window that the request is for, whatever is wrong with its arguments', async () => {
-  const { shell, open } = await startShell();
-  await open('onboarding');
-  await open('capture');
+  const { shell } = await startShell();
+  pretendWindow(shell, 'onboarding');
+  pretendWindow(shell, 'capture');
   const plan = integrations.planIntegration.channel;
   expect(await forge(shell, 'onboarding', plan, { args: ['codex', 'install'] })).toBe(NOT_MANAGER);
   expect(await forge(shell, 'onboarding', plan, { args: ['windsurf'] })).toBe(NOT_MANAGER);
   expect(await forge(shell, 'capture', links.openAccount.channel)).toBe(NOT_SIGN_IN);
-  await open('manager');
+  pretendWindow(shell, 'manager');
   expect(await forge(shell, 'manager', setup.finishSetup.channel)).toBe(NOT_SETUP);
 });
 
@@ -76,14 +77,14 @@ test('the right window is refused at another address', async () => {
 });
 
 test('during a removal changes are refused before their arguments are looked at, and the rest is served', async () => {
-  const { shell, open } = await startShell();
-  const page = await open('manager');
+  const { shell } = await startShell();
+  const send = pretendWindow(shell, 'manager');
   shell.uninstalling = true;
   for (const member of ['setAutostart', 'setRemoteControlWorkspace', 'repairRuntime', 'feryl.syncNow']) {
-    expect(await ask(page, member, 'nonsense'), member).toEqual({ refused: REMOVING });
+    expect(await send(member, 'nonsense'), member).toEqual({ refused: REMOVING });
   }
-  expect(await ask(page, 'getAutostart')).toBe(false);
-  expect(await ask(page, 'unlinkProject', 'nonsense')).toEqual({ refused: 'Invalid workspace root.' });
+  expect(await send('getAutostart')).toBe(false);
+  expect(await send('unlinkProject', 'nonsense')).toEqual({ refused: 'Invalid workspace root.' });
 });
 
 test('bad arguments get their fixed sentence, in the order of the checks, and reach nothing', async () => {

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { readTokenFile } from '@tarrowind/core/engine/account/token-file.ts';
 import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';
 import { launchedByUser } from './launched-by-user.ts';
@@ -13,6 +14,13 @@ const AT_LOGIN = { args: ['--tarrowind-autostart'] };
 const QUIT = 'Quit Vextal Tarrowind';
 
 vi.setConfig({ testTimeout: 60_000 });
+
+// Each test has a new home, in which the app would be compiled all over again.
+const compileCache = mkdtempSync(join(tmpdir(), 'tw-compiled-'));
+beforeEach(() => {
+  process.env.NODE_COMPILE_CACHE = compileCache;
+});
+afterAll(() => rmSync(compileCache, { recursive: true, force: true }));
 
 function launch({ installation, ...options }: Partial<LaunchOptions> = {}): LaunchedApp {
   const app = launchApp({
@@ -105,6 +113,18 @@ test('a service that does not answer does not hold the window back', async () =>
   await standIn.signIn();
   await standIn.fault({ path: '/*', delayMs: 50_000 });
   await launch().desktop.page('onboarding.html');
+});
+
+test('a quit while the engine starts keeps the sign-in that is being renewed, and leaves no socket', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn({ expired: true });
+  await standIn.fault({ path: '/oauth/token', delayMs: 1000 });
+  const app = launch(AT_LOGIN);
+  await expect.poll(() => app.status(), { timeout: 25_000 }).toBeDefined();
+  app.process.kill();
+  expect(await app.exited).toBe(0);
+  expect((await readTokenFile())?.expires_at).toBeGreaterThan(Date.now());
+  expect(existsSync(join(homedir(), '.config/vextal/run/tarrowind.sock'))).toBe(false);
 });
 
 test('without a browser that works the app runs, serves and says why a window did not open', async () => {

@@ -20,11 +20,13 @@ export function shutdownApp(shell: Shell): Promise<void> {
 }
 
 async function stopEverything(shell: Shell): Promise<void> {
-  const { tray, engine, windowStates } = shell;
+  const { tray, engineStart, windowStates } = shell;
   shell.tray = undefined;
   shell.engine = undefined;
   tray?.stop();
   // Before the engine lets the next instance in, which would read where the windows stood.
   await windowStates.settled();
-  await engine?.stop();
+  // An engine that is still starting holds the socket already, and may be in the middle of renewing the sign-in.
+  const started = await engineStart?.catch(() => undefined);
+  if (started?.kind === 'running') await started.engine.stop();
 }

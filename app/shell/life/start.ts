@@ -26,9 +26,11 @@ export async function startApp(shell: Shell): Promise<void> {
   if (shell.shutdown) return;
 
   const options = engineOptions(shell, () => primaryWindow.request());
-  const started = await Engine.start(options, modules);
+  shell.engineStart = Engine.start(options, modules);
+  const started = await shell.engineStart;
   if (started.kind === 'already-running') return desktop.application.quit();
-  if (shell.shutdown) return started.engine.stop();
+  // A newer instance may have had the engine stopped already; the quit follows by itself.
+  if (shell.shutdown || started.engine.stopped) return;
   shell.engine = started.engine;
   registerIpcHandlers(shell);
 

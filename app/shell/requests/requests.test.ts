@@ -4,6 +4,7 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
 import { setupIdentity } from '../setup/identity.ts';
+import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
 
 test('a new user signs in, puts the project off and reaches the manager', async () => {
@@ -38,41 +39,41 @@ test('a new user signs in, puts the project off and reaches the manager', async 
 });
 
 test('a sign-in address on another host is not opened', async () => {
-  const { engine, driver, open } = await startShell({ signedIn: false });
+  const { shell, engine, driver } = await startShell({ signedIn: false });
   const login = { verification_uri_complete: 'https://evil.test/activate', user_code: 'A', expires_in: 60 };
   vi.spyOn(engine.account, 'loginStart').mockResolvedValue(login);
-  expect(await ask(await open('onboarding'), 'startLogin')).toEqual({
+  expect(await pretendWindow(shell, 'onboarding')('startLogin')).toEqual({
     refused: 'Vextal browser sign-in returned an unexpected secure address.',
   });
   expect(driver.asked()).toEqual([]);
 });
 
 test('setup believes in a linked folder only while the service offers its project', async () => {
-  const { driver, standIn, open } = await startShell();
-  const page = await open('setup');
+  const { shell, driver, standIn } = await startShell();
+  const send = pretendWindow(shell, 'setup');
   const root = temporaryFolder();
-  const linked = () => ask(page, 'updateSetupProgress', { action: 'project-linked', root });
-  expect(await ask(page, 'chooseWorkspace')).toBeNull();
+  const linked = () => send('updateSetupProgress', { action: 'project-linked', root });
+  expect(await send('chooseWorkspace')).toBeNull();
   driver.queuePick(root);
-  expect(await ask(page, 'chooseWorkspace')).toBe(root);
+  expect(await send('chooseWorkspace')).toBe(root);
   expect(await linked()).toEqual({ refused: 'Choose and link a folder, or select Set up later.' });
 
   const { accountId } = standIn.demo;
-  const { id } = (await ask(page, 'createSetupProject', accountId, 'Lighthouse')) as { id: string };
-  expect(await ask(page, 'linkProject', root, accountId, id)).toMatchObject({ root, project_id: id });
+  const { id } = (await send('createSetupProject', accountId, 'Lighthouse')) as { id: string };
+  expect(await send('linkProject', root, accountId, id)).toMatchObject({ root, project_id: id });
   expect(await linked()).toMatchObject({ step: 'review', linkedRoot: root });
-  expect(await ask(page, 'getSetupProgress')).toMatchObject({ step: 'review' });
+  expect(await send('getSetupProgress')).toMatchObject({ step: 'review' });
 
   await standIn.remove('projects', id);
-  expect(await ask(page, 'updateSetupProgress', { action: 'complete' })).toEqual({
+  expect(await send('updateSetupProgress', { action: 'complete' })).toEqual({
     refused: 'This project is no longer available to your account. Choose another project.',
   });
-  expect(await ask(page, 'getSetupProgress')).toMatchObject({ step: 'projects', linkedRoot: null });
+  expect(await send('getSetupProgress')).toMatchObject({ step: 'projects', linkedRoot: null });
 });
 
 test('setup saves nothing when another account signs in during a request', async () => {
-  const { shell, engine, standIn, open } = await startShell();
-  const page = await open('setup');
+  const { shell, engine, standIn } = await startShell();
+  const send = pretendWindow(shell, 'setup');
   const identity = await setupIdentity(engine);
   await shell.setupProgress.update(identity, { action: 'project-linked', root: '/gone' });
   const team = await standIn.seed('accounts', { name: 'Team' });
@@ -80,7 +81,7 @@ test('setup saves nothing when another account signs in during a request', async
     await standIn.signIn({ accountId: team.id });
     return [];
   });
-  expect(await ask(page, 'getSetupProgress')).toEqual({ refused: 'The signed-in account changed. Reopen setup.' });
+  expect(await send('getSetupProgress')).toEqual({ refused: 'The signed-in account changed. Reopen setup.' });
   expect(await shell.setupProgress.read(identity)).toMatchObject({ step: 'review' });
 });
 
@@ -105,18 +106,18 @@ test('quick capture offers the accounts that take notes, saves to the default on
 });
 
 test('settings answer what holds afterwards, and links lead to fixed places', async () => {
-  const { shell, driver, open } = await startShell();
-  const page = await open('manager');
-  expect(await ask(page, 'setPrivateMode', 'forever')).toEqual({ until: 'infinity', level: 'private' });
-  expect(await ask(page, 'getPrivateMode')).toMatchObject({ signedIn: true, until: 'infinity' });
-  expect(await ask(page, 'setDoneGate', true)).toEqual({ enabled: true });
-  expect(await ask(page, 'setAutostart', true)).toBe(true);
-  expect(await ask(page, 'getAutostartRegression')).toBeNull();
+  const { shell, driver } = await startShell();
+  const send = pretendWindow(shell, 'manager');
+  expect(await send('setPrivateMode', 'forever')).toEqual({ until: 'infinity', level: 'private' });
+  expect(await send('getPrivateMode')).toMatchObject({ signedIn: true, until: 'infinity' });
+  expect(await send('setDoneGate', true)).toEqual({ enabled: true });
+  expect(await send('setAutostart', true)).toBe(true);
+  expect(await send('getAutostartRegression')).toBeNull();
 
-  await ask(page, 'emailSupport');
-  await ask(page, 'openLogs');
-  await ask(page, 'openAgentInstall', 'cursor', 'cli');
-  await ask(page, 'openAgentInstall', 'antigravity', 'cli');
+  await send('emailSupport');
+  await send('openLogs');
+  await send('openAgentInstall', 'cursor', 'cli');
+  await send('openAgentInstall', 'antigravity', 'cli');
   expect(driver.asked()).toEqual([
     { kind: 'openAddress', target: 'mailto:support@vextal.example?subject=Vextal%20Tarrowind%20support' },
     { kind: 'showFile', target: shell.log.file },

@@ -31,7 +31,8 @@ export async function startShell({ signedIn = true, silent = [] as WindowKind[] 
   const log = recordingLogger();
   const shell = createShell(desktop, log, temporaryFolder());
   const options = engineOptions(shell, () => {});
-  const started = await Engine.start(options, modules);
+  shell.engineStart = Engine.start(options, modules);
+  const started = await shell.engineStart;
   if (started.kind !== 'running') throw new Error('Another engine runs in the home folder of this test.');
   shell.engine = started.engine;
   registerIpcHandlers(shell);

@@ -70,6 +70,22 @@ describe('keeping the token fresh', () => {
     await expect.poll(() => events.tokens).toHaveLength(2);
   });
 
+  test('a renewal that takes long does not hold the start back, and signs in when it ends', async () => {
+    await publishSignIn(ada.config, ada.token);
+    const renewal = Promise.withResolvers<string>();
+    const asked = vi.spyOn(tokenStore, 'getAccessToken').mockReturnValue(renewal.promise);
+    useTestClock();
+    const starting = startKeeper();
+    await vi.waitUntil(() => asked.mock.calls.length > 0, 10_000);
+    vi.advanceTimersByTime(3 * SECOND);
+    const { keeper, events } = await starting;
+    expect([keeper.state, (await keeper.accountStatus()).ready]).toEqual(['signed-out', true]);
+
+    renewal.resolve(ada.token.access_token);
+    await expect.poll(() => events.tokens).toEqual([ada.token.access_token]);
+    expect(keeper.state).toBe('ok');
+  });
+
   test('a token that lasts for months does not overflow the timer', async () => {
     await publishSignIn(ada.config, { ...ada.token, expires_at: Date.now() + 90 * DAY });
     const { log } = await startKeeper();

@@ -1,5 +1,6 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { AuthState } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -17,6 +18,8 @@ const REFRESH_MARGIN_MS = 5 * 60_000;
 const JITTER_MS = 30_000;
 const SHORTEST_DELAY_MS = 5000;
 const FAILURES_BEFORE_REAUTH = 2;
+/** A network that is still silent after a login would keep the tray and the windows away for half a minute. */
+const FIRST_CHECK_PATIENCE_MS = 3000;
 
 export interface TokenKeeperEvents {
   /** A check found another access token than the last one reported, or the first. */
@@ -75,9 +78,10 @@ export class TokenKeeper {
     return this.#login.failureText;
   }
 
+  /** Resolves after the first check. One that takes long goes on behind, with the state of an offline start. */
   async start(): Promise<void> {
     await this.#fileWatch.start([tokenFilePath(), accountConfigPath()]);
-    await this.checkNow('startup');
+    await waitAtMost(FIRST_CHECK_PATIENCE_MS, this.checkNow('startup'));
     if (!this.#stopped) this.#stopWakeWatch = watchForWake((lateMs) => this.#wake(lateMs));
   }
 

@@ -1,4 +1,5 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { tarrowindGetToken } from '@tarrowind/shared/control-socket/calls.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
@@ -39,10 +40,7 @@ export async function removeTokenFile(): Promise<void> {
 
 /** Lets a refresh under way end, for a limited time: an exit before its answer is saved would lose the sign-in. */
 export async function finishRefresh(limitMs: number): Promise<void> {
-  const over = Promise.withResolvers<void>();
-  const timer = setTimeout(over.resolve, limitMs);
-  await Promise.race([refreshes.current?.catch(() => {}), over.promise]);
-  clearTimeout(timer);
+  await waitAtMost(limitMs, refreshes.current).catch(() => {});
 }
 
 async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {

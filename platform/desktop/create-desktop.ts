@@ -2,6 +2,7 @@ import { type ApplicationFacts, NodeApplication } from './application.ts';
 import type { DesktopLog, DesktopPlatform } from './desktop-platform.ts';
 import { createDialogs } from './dialogs/create-dialogs.ts';
 import { filePicker } from './dialogs/file-picker.ts';
+import { raiseMessageBoxes } from './dialogs/message-box.ts';
 import { createSystem } from './system/create-system.ts';
 import { TEST_MODE_VARIABLE, TestMode } from './test-mode.ts';
 import { BrowserHost } from './windows/browser-host.ts';
@@ -41,6 +42,7 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
     application.dispose();
   };
   const application = new NodeApplication(options, { closeWindows: () => host.closeWindows(), dispose });
+  application.onQuitRequested(raiseMessageBoxes);
 
   return {
     ...system,

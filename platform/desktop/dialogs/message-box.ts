@@ -9,6 +9,14 @@ const BRIDGE = { name: 'messageBox', members: { question: 'call', show: 'call', 
 const WIDTH = 480;
 const MAX_HEIGHT = 640;
 
+/** The boxes that wait for an answer. */
+const shownBoxes = new Set<DesktopWindow>();
+
+/** A box is not modal and can get behind other windows, where the close or quit that it holds up would seem to hang. */
+export function raiseMessageBoxes(): void {
+  for (const box of shownBoxes) void box.show();
+}
+
 /** Asks in a small window of its own over the owner, and resolves to the index of the chosen button. */
 export async function showMessageBox(
   host: BrowserHost,
@@ -26,17 +34,19 @@ export async function showMessageBox(
       if (member === 'question') return { ...question, defaultButton, cancelButton };
       if (member === 'answer') return answer.resolve(Number(value));
       await box.setBounds(placeOver(owner, Number(value), host));
+      if (box.isAlive()) shownBoxes.add(box);
       return box.show();
     },
   });
+  box.on('closed', () => shownBoxes.delete(box));
   box.on('closed', cancel).on('page-gone', () => answer.reject(new Error('The question could not be shown.')));
   box.load().catch(answer.reject);
-  owner?.on('closed', cancel);
+  owner?.on('closed', cancel).on('close-requested', raiseMessageBoxes);
   if (owner?.isDestroyed()) cancel();
   try {
     return await answer.promise;
   } finally {
-    owner?.off('closed', cancel);
+    owner?.off('closed', cancel).off('close-requested', raiseMessageBoxes);
     box.destroy();
   }
 }

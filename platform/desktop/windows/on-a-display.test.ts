@@ -43,3 +43,22 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
   xdotool('key', 'alt+F4');
   await expect.poll(() => driver.openFiles()).toEqual([]);
 });
+
+test.runIf(hasTools)('a question that has got behind its window comes forward at the next close or quit', async () => {
+  await startDisplay();
+  const { desktop } = drivenDesktop();
+  const expectInFront = (title: string) => expect.poll(() => xdotool('getactivewindow', 'getwindowname')).toBe(title);
+  const window = await openSample(desktop, 'one.html');
+  window.on('close-requested', (event) => event.preventDefault());
+  desktop.application.onQuitRequested((event) => event.preventDefault());
+  await window.show();
+  void desktop.dialogs.ask(window, { type: 'warning', title: 'Keep it?', message: 'Unsaved.', buttons: ['Keep'] });
+  await expectInFront('Keep it?');
+
+  for (const tryAgain of [() => xdotool('key', 'alt+F4'), () => desktop.application.quit()]) {
+    // Again and again, since the box may still be on its way to the front.
+    await expect.poll(() => window.show().then(() => xdotool('getactivewindow', 'getwindowname'))).toBe('Window one');
+    tryAgain();
+    await expectInFront('Keep it?');
+  }
+});

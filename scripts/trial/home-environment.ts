@@ -5,8 +5,13 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 /** Systems allow a socket's path 104 to 108 bytes. */
 const LONGEST_SOCKET_PATH = 103;
 
-/** Variables that would lead the app back into the person's own folders. */
-const OWN_FOLDERS = ['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_STATE_HOME', 'XDG_CACHE_HOME', 'APPDATA', 'LOCALAPPDATA'];
+/** Variables that would lead the app back to the person's own files, their agents' files or their running app. */
+const OWN_PLACES = [
+  /^XDG_\w+_HOME$/,
+  /^(LOCAL)?APPDATA$/,
+  /^VEXTAL_\w+_(FILE|DIR|SOCKET)$/,
+  /^(CLAUDE_CONFIG_DIR|CODEX_HOME)$/,
+];
 
 /** The environment in which the app takes another folder for the user's home, and meets no app that runs for theirs. */
 export function environmentWithHome(env: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv {
@@ -15,7 +20,7 @@ export function environmentWithHome(env: NodeJS.ProcessEnv, home: string): NodeJ
     // The display's cookie is looked for in the home folder unless it is named.
     XAUTHORITY: join(homedir(), '.Xauthority'),
     VEXTAL_TARROWIND_SOCKET: socketPathFor(home),
-    ...Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_FOLDERS.includes(name))),
+    ...Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_PLACES.some((own) => own.test(name)))),
     HOME: home,
     ...(process.platform === 'win32' && {
       USERPROFILE: home,

@@ -1,5 +1,5 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { homedir, userInfo } from 'node:os';
+import { join, relative } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
@@ -20,9 +20,13 @@ interface Registration {
   remove(): Promise<void>;
 }
 
-/** The login item of macOS and Windows. Linux has none: there the app writes an autostart entry itself. */
-export function createLoginItem(executable: string): LoginItem {
-  const registration = registrations[process.platform];
+/**
+ * The login item of macOS and Windows. Linux has none: there the app writes an autostart entry itself. Nor has an app
+ * that runs in a trial home folder, since the system's one item belongs to the app of the person's own.
+ */
+export function createLoginItem(executable: string, platform = process.platform): LoginItem {
+  const ofSystem = registrations[platform];
+  const registration = ofSystem && relative(homedir(), userInfo().homedir) === '' ? ofSystem : undefined;
   return {
     async read(args) {
       const item = await registration?.find();
@@ -34,7 +38,8 @@ export function createLoginItem(executable: string): LoginItem {
       };
     },
     async set(openAtLogin, args) {
-      if (!registration) throw new Error('This system has no login items.');
+      if (!registration)
+        throw new Error('Start at login can be changed only when the app runs in your own home folder.');
       await (openAtLogin ? registration.add(executable, args) : registration.remove());
     },
   };

@@ -33,12 +33,8 @@ export function greedyFill(
 
   for (const lane of lanesByPriority) {
     for (const document of [payload.bundle[lane] ?? []].flat()) {
-      if (!filling.addWhole(lane, document)) {
-        visibleDocumentIds.delete(document.id);
-        firstRejected ??= [lane, document];
-      } else if (document.id) {
-        visibleDocumentIds.add(document.id);
-      }
+      if (!filling.addWhole(lane, document)) firstRejected ??= [lane, document];
+      else if (document.id) visibleDocumentIds.add(document.id);
     }
   }
   if (allowTruncation && firstRejected) filling.addBeginning(...firstRejected);

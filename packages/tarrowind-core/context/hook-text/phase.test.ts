@@ -59,6 +59,15 @@ describe('a phase', () => {
     expect(payload).toEqual(before);
   });
 
+  it('counts a pin as shown, and shows it once, although it did not fit a second time as a match', () => {
+    const pin = sized('pin', 700);
+    const payload = payloadOf({ pinned: [pin], memory: [pin], required_core_status: completeReceipt() });
+    const hot = fit(payload, { phase: 'hot' });
+    expect(hot).toMatchObject({ visibleDocumentIds: ['pin'], payload: { bundle: { memory: [] } } });
+    const full = fit(payload, { hotPayload: hot.payload, hotCommitted: true, hotDocumentIds: hot.visibleDocumentIds });
+    expect(full.body).not.toContain(pin.body);
+  });
+
   it('falls back on the mandatory block, and then drops its warnings, to keep a long core whole', () => {
     const withWarning = (length: number) => {
       const required_core = [{ ...sized('core', length), source_currency: { status: 'changed' } }];

@@ -72,13 +72,16 @@ test('the project of an unbound folder is asked for on demand, and each answer h
   expect(await standIn.requests({ path: '/projects/resolve' })).toHaveLength(3);
 });
 
-test('without a sign-in it fails', async () => {
+test('without a sign-in it fails, but not a moment longer', async () => {
   const { keeper, provide } = await setUp();
   keeper.ready = false;
   await expect(provide()).rejects.toThrow(/^not signed in$/);
   process.env.VEXTAL_CONFIG_FILE = join(homedir(), 'none.json');
   later(30_000);
   await expect(provide()).rejects.toThrow('not signed in — Vextal configuration is unavailable');
+  delete process.env.VEXTAL_CONFIG_FILE;
+  keeper.ready = true;
+  await expect(provide()).resolves.toMatchObject({ projectId: null });
 });
 
 test('signals have one form, which a second pass leaves alone', () => {

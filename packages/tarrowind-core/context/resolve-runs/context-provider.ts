@@ -38,6 +38,13 @@ export function createResolveContextProvider(
   const clients = new ExpiringCache<ApiClient>(Number.POSITIVE_INFINITY);
   const getAccessToken = async () => (await tokens.getToken()).access_token;
 
+  /** That there is none is not remembered: the first prompt after a sign-in must not be refused for it. */
+  async function configuration() {
+    const config = await configurations.get('', readAccountConfig);
+    if (!config) configurations.forget('');
+    return config;
+  }
+
   function clientOf(baseUrl: string, accountId: string): ApiClient {
     return clients.get(`${baseUrl}\0${accountId}`, () => new ApiClient({ baseUrl, accountId, getAccessToken }));
   }
@@ -63,7 +70,7 @@ export function createResolveContextProvider(
   return async (request) => {
     const { cwd, project_id } = request;
     const [config, found, status, workspaceSignals] = await Promise.all([
-      configurations.get('', readAccountConfig),
+      configuration(),
       bindings.get(cwd, () => findWorkspaceBinding(cwd)),
       tokens.accountStatus(),
       signalsOf(request),

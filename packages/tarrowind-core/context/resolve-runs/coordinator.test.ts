@@ -121,6 +121,7 @@ describe('the stream', () => {
 
   test.each([
     ['failed', { error }, error],
+    ['failed', { error: 'boom' }, failed('Vextal resolve failed')],
     ['full', { payload: fullPayload, account_id: 'x' }, failed('progressive resolver event account boundary mismatch')],
     ['full', { payload: fullPayload, project_id: 'x' }, failed('progressive resolver event project boundary mismatch')],
     ['full', { payload: { bundle: 7 } }, failed('progressive full payload is unavailable')],

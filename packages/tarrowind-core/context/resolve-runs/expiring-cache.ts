@@ -19,4 +19,8 @@ export class ExpiringCache<Value> {
     this.#entries.set(key, entry);
     return entry.value;
   }
+
+  forget(key: string): void {
+    this.#entries.delete(key);
+  }
 }

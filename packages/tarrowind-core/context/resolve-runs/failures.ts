@@ -9,8 +9,10 @@ import type {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { isFinalRefusal } from '../../engine/api/errors.ts';
+import { fieldsOf, textOf } from './requests/fields.ts';
 
 const MAX_MESSAGE_LENGTH = 240;
+const UNEXPLAINED: ResolveError = { code: 'RESOLVE_FAILED', message: 'Vextal resolve failed', retryable: true };
 
 type Turn = Pick<ResolveRunRef, 'resolve_id' | 'turn_id'>;
 
@@ -59,7 +61,18 @@ export function workspaceError(failure: unknown): ResolveError | undefined {
 
 export function toResolveError(failure: unknown): ResolveError {
   const message = firstUnits(errorMessage(failure).replace(/\s+/g, ' '), MAX_MESSAGE_LENGTH);
-  return { code: 'RESOLVE_FAILED', message: message || 'Vextal resolve failed', retryable: !isFinalRefusal(failure) };
+  return { ...UNEXPLAINED, message: message || UNEXPLAINED.message, retryable: !isFinalRefusal(failure) };
+}
+
+/** The error of a failed event as the service gave it, but for a member that a hook could not read. */
+export function serviceError(given: unknown): ResolveError {
+  const error = fieldsOf(given);
+  return {
+    ...error,
+    code: textOf(error.code) || UNEXPLAINED.code,
+    message: textOf(error.message) || UNEXPLAINED.message,
+    retryable: typeof error.retryable === 'boolean' ? error.retryable : UNEXPLAINED.retryable,
+  };
 }
 
 export function failurePhase({ resolve_id, turn_id }: Turn, traceId: string, error: ResolveError): ResolvePhaseResult {

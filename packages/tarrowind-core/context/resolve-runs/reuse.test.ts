@@ -1,6 +1,9 @@
+import { readdir } from 'node:fs/promises';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { describe, expect, test, vi } from 'vitest';
-import type { ResolveContext } from './context-provider.ts';
-import { type ScriptedRuns, scriptedRuns } from './testing/scripted-runs.ts';
+import { reply } from '../../engine/api/testing/recording-service.ts';
+import type { ResolveContext, ServiceAccess } from './context-provider.ts';
+import { fullPayload, type ScriptedRuns, scriptedRuns } from './testing/scripted-runs.ts';
 
 const asked = {
   account_id: 'own',
@@ -90,6 +93,20 @@ test('a stored run stays on disk when its folder has gone to another account', a
   await runs.restart();
   context.accountId = 'team';
   expect((await reuse(runs)).status).toBe('mismatch');
+});
+
+test('a run that has moved to another account is not given to the one it began in', async () => {
+  const match = Promise.withResolvers<ServiceAccess>();
+  const runs = await scriptedRuns({ resolveLegacyContext: () => match.promise });
+  runs.answers.stream = reply(404);
+  runs.answers.oneShot = reply(200, fullPayload);
+  const { waiting } = await runs.start();
+  const markers = () => readdir(userConfigPath('resolve-runs', 'lookup'), { recursive: true });
+  await expect.poll(markers).toContainEqual(expect.stringMatching(/\.json$/));
+  match.resolve({ accountId: 'team', projectId: 'tides', api: runs.service.client() });
+  await runs.coordinator.join(waiting);
+  expect((await reuse(runs)).status).toBe('mismatch');
+  expect((await reuse(runs, { account_id: 'team', project_id: 'tides' })).status).toBe('reused');
 });
 
 test("a run that came back for reuse is resumed by its hook alone, and with the hook's request", async () => {

@@ -68,7 +68,8 @@ export class Reuse {
     const run = await this.#earlier.find(match.resolve_id, (stored) =>
       stored.created_at && isSameKey(stored.lookup, request.wanted) ? this.#revive(stored, request) : undefined,
     );
-    return run ?? 'mismatch';
+    // A run whose folder the service gave to another account has left its first marker behind.
+    return run?.context.accountId === request.wanted.account_id ? run : 'mismatch';
   }
 
   /** A stored run comes back only while its folder still belongs to the same account. */

@@ -3,11 +3,11 @@
 /** Written in their order; an undefined value leaves its attribute out. */
 export type Attributes = Record<string, string | number | boolean | undefined>;
 
-export function openingLine(indent: number, name: string, attributes: Attributes = {}): string {
+function openingLine(indent: number, name: string, attributes: Attributes = {}): string {
   return `${tagStart(indent, name, attributes)}>`;
 }
 
-export function closingLine(indent: number, name: string): string {
+function closingLine(indent: number, name: string): string {
   return `${' '.repeat(indent)}</${name}>`;
 }
 

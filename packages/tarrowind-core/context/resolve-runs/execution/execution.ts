@@ -4,7 +4,7 @@ import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
 import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';
 import type { ResolveContext, ServiceAccess } from '../context-provider.ts';
-import { toResolveError, workspaceError } from '../failures.ts';
+import { serviceError, toResolveError, workspaceError } from '../failures.ts';
 import type { LiveRuns } from '../live-runs.ts';
 import { countOf } from '../requests/fields.ts';
 import { lookupKeyOf } from '../requests/lookup-key.ts';
@@ -128,7 +128,7 @@ export class Execution {
       }
     }
     run.trace_id = event.trace_id || run.trace_id;
-    if (event.type === 'failed' ? addFailure(run, event.error) : addPhase(run, event)) this.#announce();
+    if (event.type === 'failed' ? addFailure(run, serviceError(event.error)) : addPhase(run, event)) this.#announce();
   }
 
   #workFor(access: ServiceAccess): void {

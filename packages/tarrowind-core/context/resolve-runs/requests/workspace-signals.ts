@@ -3,6 +3,9 @@ import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
 import { fieldsOf, textOf, textsOf } from './fields.ts';
 
+/** More than any real address needs. Going on until nothing changes would take a pass for each of a row of slashes. */
+const SETTLING_PASSES = 4;
+
 /** What the service is told about a folder. The order of the keys enters digests that are kept on disk. */
 export interface WorkspaceSignals {
   cwd: string;
@@ -32,9 +35,6 @@ export function sortedUniqueTexts(texts: readonly string[]): string[] {
 /** One pass leaves "host:22/app" or "host/app.git", which a caller who had normalised already would not match. */
 function settledRemote(remote: string): string {
   let settled = remote;
-  for (let before: string | undefined; before !== settled; ) {
-    before = settled;
-    settled = normaliseGitRemote(before) ?? '';
-  }
+  for (let pass = 0; pass < SETTLING_PASSES; pass++) settled = normaliseGitRemote(settled) ?? '';
   return settled;
 }

@@ -133,6 +133,21 @@ test('pruning comes every five minutes, and takes only records that have expired
   expect((await readdir(dirname(file))).sort()).toEqual(['lookup', ...strangers].sort());
 });
 
+test("a session's empty marker folder and a crash's temporary files go after a day", async () => {
+  const { file, markerFile } = await stored();
+  const leftovers = [file, markerFile].map((path) => `${path}.77.${randomUUID()}.tmp`);
+  const stranger = join(dirname(file), 'notes.tmp');
+  for (const path of [...leftovers, stranger]) await writeFile(path, '{');
+  const leftAfter = async (hours: number) => {
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
+    await new RunStorage(recordingLogger()).stop();
+    return [...leftovers, dirname(markerFile), stranger].map(existsSync);
+  };
+  expect(await leftAfter(23)).toEqual([true, true, true, true]);
+  expect(await leftAfter(2)).toEqual([false, false, true, true]);
+  expect(await leftAfter(24)).toEqual([false, false, false, true]);
+});
+
 test('one pass of pruning looks at 1,024 files, and minds none that vanishes', async () => {
   const folder = temporaryFolder();
   process.env.VEXTAL_RESOLVE_RUN_DIR = folder;

@@ -54,10 +54,17 @@ export interface ShownPage<Name extends PageName> {
   picture(path: string, appearance?: Appearance): Promise<void>;
 }
 
+const BROWSER_SWITCHES = [
+  '--disable-lcd-text',
+  // Each page gets a window, and each window would start two more renderers for an address bar that nobody sees.
+  // This list replaces the driver's own, hence the rest of it.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess,PaintHolding,Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled',
+];
+
 export async function launchBrowser(): Promise<Browser> {
   // The browser outlives the test that starts it, and with it that test's home folder.
   const env = { ...process.env, HOME: tmpdir() };
-  return chromium.launch({ executablePath: await findBrowserProgram(), env, args: ['--disable-lcd-text'] });
+  return chromium.launch({ executablePath: await findBrowserProgram(), env, args: BROWSER_SWITCHES });
 }
 
 export async function showPage<Name extends PageName>(
@@ -71,6 +78,8 @@ export async function showPage<Name extends PageName>(
     viewport: options.size ?? size,
     colorScheme: options.scheme ?? 'light',
     deviceScaleFactor: options.scale ?? 1,
+    // A click waits until its target has stopped moving.
+    reducedMotion: 'reduce',
     locale: 'en-US',
     timezoneId: 'UTC',
   });

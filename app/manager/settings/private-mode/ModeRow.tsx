@@ -14,7 +14,7 @@ const TITLE = 'Private and read-only mode — default login account';
 
 export function ModeRow() {
   const lineId = useId();
-  const { state, chosen, unreadable } = privateMode.value;
+  const { state, unreadable } = privateMode.value;
   const mode = modeShown(state);
   const look = mode === 'normal' ? undefined : MODE_LOOKS[mode];
   const line = state && copyLine(state);
@@ -27,7 +27,7 @@ export function ModeRow() {
         <Select
           aria-label={TITLE}
           aria-describedby={lineId}
-          value={state ? shownChoice(state, chosen) : ''}
+          value={state ? shownChoice(state) : ''}
           disabled={!state?.signedIn}
           busy={chooseInSettings.busy.value}
           onChange={(choice) => chooseInSettings.run(choice as ModeChoice)}

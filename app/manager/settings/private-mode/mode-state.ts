@@ -14,8 +14,6 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 interface ModeReading {
   /** In its active form. There is none before the first read and after one that failed. */
   state?: PrivateModeState;
-  /** The choice in Settings that led to this state. */
-  chosen?: ModeChoice | undefined;
   unreadable?: true;
 }
 
@@ -26,15 +24,15 @@ export const bannerErrors = errorPlace();
 const reads = new Generation();
 let expiry: ReturnType<typeof setTimeout> | undefined;
 
-export async function loadPrivateMode(chosen?: ModeChoice): Promise<void> {
+export async function loadPrivateMode(): Promise<void> {
   const isCurrent = reads.next();
   const state = await bridge.getPrivateMode().catch(() => null);
   if (!isCurrent()) return;
-  if (state) showState(state, chosen);
+  if (state) showState(state);
   else privateMode.value = { unreadable: true };
 }
 
-export const chooseInSettings = action((choice: ModeChoice) => change(choice), pageErrors);
+export const chooseInSettings = action(change, pageErrors);
 
 export const chooseOnHome = action(
   (mode: CaptureMode) => change(mode === 'normal' ? 'off' : `${mode}:forever`),
@@ -47,16 +45,14 @@ export const turnOff = action(() => change('off'), bannerErrors);
 async function change(choice: ModeChoice): Promise<void> {
   try {
     await bridge.setPrivateMode(...requestOf(choice));
-  } catch (failure) {
+  } finally {
     await loadPrivateMode();
-    throw failure;
   }
-  await loadPrivateMode(choice);
 }
 
-function showState(read: PrivateModeState, chosen: ModeChoice | undefined): void {
+function showState(read: PrivateModeState): void {
   const state = activePrivateModeState(read);
-  privateMode.value = { state, chosen };
+  privateMode.value = { state };
   segmentErrors.clear();
   bannerErrors.clear();
 
@@ -65,8 +61,8 @@ function showState(read: PrivateModeState, chosen: ModeChoice | undefined): void
   if (!end) return;
   const onEnd = () => {
     // The mode ends on time even when the service cannot be asked.
-    showState(state, chosen);
-    void loadPrivateMode(chosen);
+    showState(state);
+    void loadPrivateMode();
   };
   expiry = setTimeout(onEnd, Math.min(end.getTime() - Date.now(), LONGEST_TIMER_MS));
 }

@@ -16,6 +16,7 @@ const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
   private: 'Nothing from your sessions is saved.',
 };
 
+const HOUR_MS = 3_600_000;
 const TIME_OF_DAY = { hour: 'numeric', minute: '2-digit' } as const;
 
 /** Private mode that is on stays on offer whatever the workspace allows, so that it can be ended. */
@@ -41,12 +42,14 @@ export function requestOf(choice: ModeChoice): [PrivateModeDuration, PrivateMode
   return [duration, level];
 }
 
-/** The service keeps the end, not the duration: a timed mode shows as what was just chosen, else as "end of day". */
-export function shownChoice(state: PrivateModeState, chosen?: ModeChoice): ModeChoice {
+/** The service keeps the end, not the duration. A mode that ends within the hour must not claim to last the day. */
+export function shownChoice(state: PrivateModeState): ModeChoice {
   const mode = modeShown(state);
   if (mode === 'normal') return 'off';
-  if (!timedEnd(state)) return `${mode}:forever`;
-  return chosen?.startsWith(`${mode}:`) ? chosen : `${mode}:end_of_day`;
+  const end = timedEnd(state);
+  if (!end) return `${mode}:forever`;
+  const endsAtMidnight = end.getHours() === 0 && end.getMinutes() === 0;
+  return !endsAtMidnight && end.getTime() - Date.now() <= HOUR_MS ? `${mode}:1h` : `${mode}:end_of_day`;
 }
 
 export function copyLine(state: PrivateModeState): string {

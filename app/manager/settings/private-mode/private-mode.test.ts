@@ -95,14 +95,20 @@ test('each of the three controls asks for its change, and keeps the keyboard in 
   ]);
 });
 
-test('what is read back is shown, and a timed choice is kept only for its own level', async () => {
-  const { answers, select, show, seen } = await openModes();
+test('what is read back is shown, and an hour is never taken for the rest of the day', async () => {
+  const { page, answers, select, show, seen, signal } = await openModes();
   await show('settings');
   await expect.poll(seen).toMatchObject({ choice: 'Off' });
   answers.getPrivateMode = () => ({ ...PRIVATE, until: '2027-03-01T19:00:00Z' });
   await select.selectOption('private:1h');
   await expect.poll(seen).toMatchObject({ choice: 'Private for 1 hour' });
+  answers.getPrivateMode = () => ({ ...PRIVATE, until: '2027-03-01T18:20:00Z' });
   await select.selectOption('read_only:1h');
+  await expect.poll(seen).toMatchObject({ choice: 'Private for 1 hour', line: expect.stringContaining('6:20 PM') });
+
+  await page.clock.setSystemTime('2027-03-01T23:30:00Z');
+  answers.getPrivateMode = () => ({ ...PRIVATE, until: '2027-03-02T00:00:00Z' });
+  await signal('focus');
   await expect.poll(seen).toMatchObject({ choice: 'Private until end of day', segment: 'Private' });
 });
 

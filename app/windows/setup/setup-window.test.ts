@@ -59,6 +59,12 @@ test('a version without plugins says so, and can be set up by keyboard alone', a
   await tabToAndPress('Set up later →', 4);
   await sees(REVIEW);
   await shows('No agents connected');
+  expect(await page.getByRole('complementary').getByRole('listitem').allTextContents()).toEqual([
+    '✓AccountYour account',
+    '✓Connect agentsSet up later',
+    '✓Link a projectSet up later',
+    '4Review setupKnow what’s ready',
+  ]);
   await tabToAndPress('Open Tarrowind', 3);
   await asked('finishSetup', 1);
   expect(sent()).toEqual(['agents-done', 'defer-project', 'complete']);

@@ -1,8 +1,8 @@
 import { useId } from 'preact/hooks';
 import { moveFocusByArrows } from '../../../windows/look/arrow-keys.ts';
+import { Brand } from '../../../windows/look/art/Brand.tsx';
 import { Icon } from '../../../windows/look/art/Icon.tsx';
 import type { IconName } from '../../../windows/look/art/icon-paths.ts';
-import { Mark } from '../../../windows/look/art/Mark.tsx';
 import { classes } from '../../../windows/look/classes.ts';
 import { showView, visit } from '../navigation.ts';
 import type { ViewKey } from '../section.ts';
@@ -35,12 +35,7 @@ const APP_ITEMS: Item[] = [
 export function Sidebar() {
   return (
     <aside class="sidebar">
-      <div class="sidebar-brand">
-        <Mark size={32} />
-        <p>
-          <strong>Vextal</strong> <span class="caption">Tarrowind</span>
-        </p>
-      </div>
+      <Brand />
       <nav class="sidebar-sections" aria-label="Sections" onKeyDown={moveFocusByArrows}>
         <ItemGroup label="Workspace" items={WORKSPACE_ITEMS} />
         <ItemGroup label="Tarrowind" items={APP_ITEMS} />

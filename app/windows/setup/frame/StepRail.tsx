@@ -1,4 +1,4 @@
-import { Mark } from '../../look/art/Mark.tsx';
+import { Brand } from '../../look/art/Brand.tsx';
 import { Spinner } from '../../look/feedback/Progress.tsx';
 import { useSetup } from './use-setup.ts';
 import './step-rail.css';
@@ -12,12 +12,10 @@ export const STEPS = [
 
 /** @param current the number of the step that is shown; 0 while there is none */
 export function StepRail({ current }: { current: number }) {
+  const putOff = useStepsPutOff();
   return (
     <aside class="step-rail">
-      <p class="step-rail-brand">
-        <Mark />
-        Vextal Tarrowind
-      </p>
+      <Brand />
       <p class="eyebrow" id="step-rail-title">
         GET STARTED
       </p>
@@ -25,11 +23,17 @@ export function StepRail({ current }: { current: number }) {
         {STEPS.map(({ key, title, hint }, index) => {
           const number = index + 1;
           const done = number < current;
+          const later = done && putOff[key];
           return (
-            <li key={key} aria-current={number === current ? 'step' : undefined} data-done={done || undefined}>
+            <li
+              key={key}
+              aria-current={number === current ? 'step' : undefined}
+              data-done={done || undefined}
+              data-later={later || undefined}
+            >
               <span class="step-number">{done ? '✓' : number}</span>
               <span class="step-title">{title}</span>
-              <span class="caption">{hint}</span>
+              <span class="caption">{later ? 'Set up later' : hint}</span>
             </li>
           );
         })}
@@ -37,6 +41,15 @@ export function StepRail({ current }: { current: number }) {
       <SaveStatus />
     </aside>
   );
+}
+
+/** A step can be left behind with nothing connected or linked, and its tick alone would claim otherwise. */
+function useStepsPutOff(): Record<string, boolean> {
+  const { inventory, progress } = useSetup();
+  return {
+    agents: inventory.ready && !inventory.agents.some((agent) => agent.vextalInstalled),
+    projects: progress.state.value?.projectDeferred === true,
+  };
 }
 
 function SaveStatus() {

@@ -19,9 +19,14 @@ export interface Attempt extends PlanRequest {
   phase: 'preparing' | 'reviewing' | 'installing';
   /** Missing in review when it could not be prepared, or has been spent. */
   plan?: IntegrationPlanPreview;
+  /** How far the spent plan got. */
+  outcome?: string;
   /** The runtime was just repaired: prepare once more when the window next gains the focus. */
   awaitingRuntime?: true;
 }
+
+const UNFINISHED = 'Installation did not finish. Try again or set up this agent later.';
+const UNCONFIRMED = 'Installation ran, but we could not confirm it. Recheck before continuing.';
 
 /** Connects one agent at a time: prepares a plan, lets the user review it, and applies it once. */
 export class Installer {
@@ -66,11 +71,14 @@ export class Installer {
     const { hostId, action, plan } = attempt;
     // The plan is forgotten before it is sent, so that not even a failure lets it be applied twice.
     this.attempt.value = { hostId, action, phase: 'installing' };
+    let outcome = UNFINISHED;
     try {
       await this.#apply({ ...plan, hostId, action });
+      outcome = UNCONFIRMED;
+      await this.#confirm(hostId);
       this.attempt.value = undefined;
     } catch (failure) {
-      this.attempt.value = { hostId, action, phase: 'reviewing' };
+      this.attempt.value = { hostId, action, phase: 'reviewing', outcome };
       throw failure;
     }
   }
@@ -88,23 +96,21 @@ export class Installer {
   async #apply(plan: IntegrationPlanPreview): Promise<void> {
     const result = await this.#bridge.applyIntegration(plan.planId);
     if (!result.ok) throw new Error(reasonOf(result));
-    const host = plan.hostId;
     this.#activation.set(
-      host,
+      plan.hostId,
       TarrowindCopy.activation(plan) || 'Start a new task in this agent. It may ask you to trust or enable Vextal.',
     );
+  }
+
+  async #confirm(host: IntegrationHostId): Promise<void> {
     await this.#inventory.refresh();
     if (!this.#inventory.agents.some((agent) => agent.hostId === host && hasWorkingPlugin(agent))) {
-      throw new Error('Installation ran, but we could not confirm it. Recheck before continuing.');
+      throw new Error(UNCONFIRMED);
     }
     await this.#progress.send({ action: 'include-host', host });
   }
 }
 
 function reasonOf({ error, stepResults }: IntegrationApplyResult): string {
-  return (
-    error ||
-    stepResults.find((step) => !step.success)?.stderr ||
-    'Installation did not finish. Try again or set up this agent later.'
-  );
+  return error || stepResults.find((step) => !step.success)?.stderr || UNFINISHED;
 }

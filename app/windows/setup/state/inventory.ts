@@ -4,6 +4,8 @@ import type { SetupBridge } from '../../bridge/contracts.ts';
 import { type Agent, isUnresolved } from './agent-status.ts';
 import type { SavedProgress } from './saved-progress.ts';
 
+export const AGENTS_UNREADABLE = 'Could not read your agents. Choose Recheck to try again.';
+
 /** The coding agents as they were last inspected. */
 export class Inventory {
   readonly #last = signal<{ inspected: IntegrationInspection[]; ready: boolean }>({ inspected: [], ready: false });
@@ -46,7 +48,7 @@ export class Inventory {
 
   async read(): Promise<IntegrationInspection[]> {
     const agents = await this.#bridge.getIntegrations();
-    if (!Array.isArray(agents)) throw new Error('Could not read your agents. Choose Recheck to try again.');
+    if (!Array.isArray(agents)) throw new Error(AGENTS_UNREADABLE);
     const evidence = await this.#bridge.getIntegrationRuntime().catch(() => []);
     return agents.map(withoutRuntime).map((agent) => {
       const own = evidence.find((seen) => seen.hostId === agent.hostId && seen.vextalVersion === agent.vextalVersion);

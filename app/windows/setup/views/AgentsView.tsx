@@ -1,4 +1,5 @@
 import { hostDisplayName, hostIds } from '../../bridge/records/hosts.ts';
+import { formatCount } from '../../copy/format-count.ts';
 import { AgentInitials } from '../../look/art/AgentInitials.tsx';
 import { EmptyState } from '../../look/feedback/EmptyState.tsx';
 import { Card } from '../../look/layout/Card.tsx';
@@ -9,6 +10,7 @@ import { ActionButton, BackButton } from '../frame/ActionButton.tsx';
 import { useSetup } from '../frame/use-setup.ts';
 import { View } from '../frame/View.tsx';
 import { isOnComputer } from '../state/agent-status.ts';
+import { AGENTS_UNREADABLE } from '../state/inventory.ts';
 import { FoundAgentRow, MissingAgentRow } from './AgentRow.tsx';
 import './views.css';
 
@@ -40,7 +42,11 @@ function Agents() {
   return (
     <>
       <Group
-        title={inventory.ready ? `${found.length} agents found on this computer` : 'Agent check needs attention'}
+        title={
+          inventory.ready
+            ? `${formatCount(found.length, 'agent')} found on this computer`
+            : 'Agent check needs attention'
+        }
         actions={
           <ActionButton kind="quiet" size="small" icon="refresh" does={() => inventory.refresh()}>
             Recheck
@@ -56,7 +62,9 @@ function Agents() {
         ) : (
           <Card>
             <EmptyState icon="connections">
-              No supported agents found yet. Install an agent, then recheck — or continue and connect it later.
+              {inventory.ready
+                ? 'No supported agents found yet. Install an agent, then recheck — or continue and connect it later.'
+                : AGENTS_UNREADABLE}
             </EmptyState>
           </Card>
         )}

@@ -74,7 +74,7 @@ function PlanReview({ attempt }: { attempt: Attempt }) {
       {!plan && (
         <Card>
           <EmptyState icon="connections">
-            The installation preview could not be prepared. Check your connection and try again.
+            {attempt.outcome ?? 'The installation preview could not be prepared. Check your connection and try again.'}
           </EmptyState>
         </Card>
       )}

@@ -1,3 +1,4 @@
+import type { ComponentChildren } from 'preact';
 import type { SetupProgress } from '../../bridge/records/setup.ts';
 import { IconTile } from '../../look/art/IconTile.tsx';
 import type { IconName } from '../../look/art/icon-paths.ts';
@@ -85,29 +86,38 @@ function ModeChoice({ mode, icon, title, hint }: { mode: ProjectMode; icon: Icon
 
 function NoCatalogView({ mode }: { mode: ProjectMode }) {
   const { projectLink } = useSetup();
+  const retry = (
+    <ActionButton kind="primary" does={() => projectLink.chooseMode(mode)}>
+      Retry
+    </ActionButton>
+  );
   return (
-    <View
-      {...HEAD}
-      back={<BackButton does={() => projectLink.close()} />}
-      onward={
-        <>
-          <SkipButton />
-          <ActionButton kind="primary" does={() => projectLink.chooseMode(mode)}>
-            Retry
-          </ActionButton>
-        </>
-      }
-    >
+    <ModeView mainButton={retry}>
       <Card>
         <EmptyState icon="globe">
           Project choices are unavailable. Retry when you’re online, or continue without linking.
         </EmptyState>
       </Card>
-    </View>
+    </ModeView>
   );
 }
 
 function FormView() {
+  const { projectLink } = useSetup();
+  const review = (
+    <ActionButton kind="primary" disabled={!projectLink.canReview} does={() => projectLink.review()}>
+      Review link →
+    </ActionButton>
+  );
+  return (
+    <ModeView mainButton={review}>
+      <ProjectForm />
+    </ModeView>
+  );
+}
+
+/** What follows the choice of a mode: it can be taken back, or the whole step put off. */
+function ModeView({ mainButton, children }: { mainButton: ComponentChildren; children: ComponentChildren }) {
   const { projectLink } = useSetup();
   return (
     <View
@@ -115,23 +125,14 @@ function FormView() {
       back={<BackButton does={() => projectLink.close()} />}
       onward={
         <>
-          <SkipButton />
-          <ActionButton kind="primary" disabled={!projectLink.canReview} does={() => projectLink.review()}>
-            Review link →
+          <ActionButton kind="quiet" does={() => projectLink.skip()}>
+            Set up later
           </ActionButton>
+          {mainButton}
         </>
       }
     >
-      <ProjectForm />
+      {children}
     </View>
-  );
-}
-
-function SkipButton() {
-  const { projectLink } = useSetup();
-  return (
-    <ActionButton kind="quiet" does={() => projectLink.skip()}>
-      Set up later
-    </ActionButton>
   );
 }

@@ -32,12 +32,19 @@ describe('the list', () => {
   });
 
   test('helps to find a missing agent, and keeps the keyboard’s place when its row moves', async () => {
-    const { page, shows, sees, callsOf, button } = await openSetup({}, { getIntegrationRuntime: failing('down') });
+    const { page, shows, sees, callsOf, button, click, answers, shell } = await openSetup(
+      {},
+      { getIntegrations: failing('down'), getIntegrationRuntime: failing('down') },
+    );
+    await shows('Could not read your agents.');
+    answers.getIntegrations = shell.getIntegrations;
+    await click('Recheck');
     await shows('No supported agents found yet.');
     await page.getByText('Don’t see your agent?').click();
     await button('Get app').nth(2).click();
     await button('Choose app').nth(1).click();
     await shows('Ready to connect');
+    await shows('1 agent found on this computer');
     await sees(AGENTS);
     expect([callsOf('openAgentInstall'), callsOf('chooseIntegrationLocation')]).toEqual([[['cursor']], [['codex']]]);
   });
@@ -123,17 +130,24 @@ describe('a plan', () => {
     { ...step, success: false, stderr: 'EBUSY /home/ada' },
   ];
   test.each([
-    ['the request fails', failing('fetch failed'), 'Check your internet connection, then try again.'],
-    ['a step fails', () => ({ ...result, ok: false, stepResults }), 'Codex is busy. Wait a moment, then try again.'],
+    ['the request fails', failing('fetch failed'), 'Check your internet connection, then try again.', 'did not finish'],
+    [
+      'a step fails',
+      () => ({ ...result, ok: false, stepResults }),
+      'Codex is busy. Wait a moment, then try again.',
+      'did not finish',
+    ],
     [
       'no plugin is there after it',
       () => ({ ...result, ok: true, stepResults: [] }),
       'Setup couldn’t finish this step. Try again.',
+      'ran, but we could not confirm it',
     ],
-  ])('is spent when %s', async (_when, applyIntegration, sentence) => {
-    const { click, alert, footer, callsOf, sent, asked } = await openPlan({ applyIntegration });
+  ])('is spent when %s', async (_when, applyIntegration, sentence, outcome) => {
+    const { shows, click, alert, footer, callsOf, sent, asked } = await openPlan({ applyIntegration });
     await click('Install Vextal');
     expect(await alert()).toBe(sentence);
+    await shows(`Installation ${outcome}.`);
     expect(await footer()).toEqual(['Back', 'Recheck and retry']);
     await click('Recheck and retry');
     await click('Install Vextal');

@@ -1,7 +1,7 @@
 /** One measured value beside its reference from the same run. */
 export interface Figure {
   name: string;
-  unit: 'ms' | 'MB' | 'KB' | 'ms/MB' | 'wakes';
+  unit: 'ms' | 'MB' | 'KB' | 'ms/MB' | 'wakes' | 'requests';
   value: number;
   reference: { name: string; value: number };
   /** What the value should meet, in words ("at most 1.3 times"), and whether it did. */

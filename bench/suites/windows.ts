@@ -6,34 +6,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SAMPLE_BOUNDS, sampleDesktop } from '@tarrowind/platform/desktop/testing/sample-desktop.ts';
-import { BrowserProcess } from '@tarrowind/platform/desktop/windows/browser-process.ts';
 import { type Figure, median } from '../figure.ts';
+import { type Opener, PAGE_FILES, type Timings, throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
 
 const RUNS = 5;
-const CALLS = 1000;
 /** Longer than the browser is kept after the last window. */
 const SETTLE_MS = 13_000;
 const IDLE_MS = 5000;
-
-/** The page calls as often as it is answered "again". Its first call says that it is ready. */
-const PAGE_FILES: Record<string, string> = {
-  'page.html': '<!doctype html><script type="module" src="page.js"></script>',
-  'page.js': 'while (await bench.call());',
-};
-
-const BARE_BRIDGE = `globalThis.bench = { call: () => new Promise((resolve) => { globalThis.answer = resolve; send(''); }) }`;
-
-/** Opens the page in a window, and answers each of its calls with what `onCall` says. */
-interface Opener {
-  open(onCall: () => boolean): Promise<void>;
-  end(): Promise<void>;
-}
-
-interface Timings {
-  first: number;
-  next: number;
-  call: number;
-}
 
 export async function measure(): Promise<Figure[]> {
   for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) delete process.env[name];
@@ -50,8 +29,8 @@ async function speedFigures(pages: string): Promise<Figure[]> {
   const ours: Timings[] = [];
   const bare: Timings[] = [];
   for (let run = 0; run < RUNS; run++) {
-    ours.push(await time(() => throughDesktop(pages)));
-    bare.push(await time(throughBareCalls));
+    ours.push(await timeWindows(() => throughDesktop(pages)));
+    bare.push(await timeWindows(throughBareCalls));
   }
   const figure = (name: string, step: keyof Timings): Figure => ({
     name,
@@ -66,31 +45,6 @@ async function speedFigures(pages: string): Promise<Figure[]> {
   ];
 }
 
-async function time(start: () => Opener | Promise<Opener>): Promise<Timings> {
-  const started = performance.now();
-  const opener = await start();
-  const [first] = await callTimes(opener, 1);
-  // A second window follows the first by seconds, not while the browser is still starting.
-  await sleep(1000);
-  const asked = performance.now();
-  const calls = await callTimes(opener, CALLS);
-  await opener.end();
-  const trips = calls.slice(1).map((at, index) => at - calls[index]!);
-  return { first: first! - started, next: calls[0]! - asked, call: median(trips) };
-}
-
-/** Opens a window and resolves to the times at which its page's calls arrived. */
-function callTimes(opener: Opener, count: number): Promise<number[]> {
-  const times: number[] = [];
-  return new Promise((resolve, reject) => {
-    const onCall = () => {
-      if (times.push(performance.now()) === count) resolve(times);
-      return times.length < count;
-    };
-    opener.open(onCall).catch(reject);
-  });
-}
-
 function throughDesktop(pages: string): Opener {
   const desktop = sampleDesktop({ pages });
   const bridge = { name: 'bench', members: { call: 'call' } } as const;
@@ -99,36 +53,6 @@ function throughDesktop(pages: string): Opener {
       await (await desktop.windows.open({ page: 'page.html', bounds: SAMPLE_BOUNDS, bridge, onRequest })).load();
     },
     end: () => desktop.dispose(),
-  };
-}
-
-async function throughBareCalls(): Promise<Opener> {
-  const running = await BrowserProcess.start({ headless: true, debuggingPort: false });
-  const { browser } = running.pipe;
-  browser.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
-    const name = new URL(request.url).pathname.slice(1);
-    const responseHeaders = [{ name: 'Content-Type', value: name.endsWith('.js') ? 'text/javascript' : 'text/html' }];
-    const body = btoa(PAGE_FILES[name] ?? '');
-    browser.post('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body });
-  });
-  let onCall = () => false;
-  browser.on<{ sessionId: string }>('Target.attachedToTarget', ({ sessionId }) => {
-    const page = running.pipe.openSession(sessionId);
-    page.on('Runtime.bindingCalled', () => page.post('Runtime.evaluate', { expression: `answer(${onCall()})` }));
-    page.post('Page.enable');
-    page.post('Runtime.enable');
-    page.post('Runtime.addBinding', { name: 'send' });
-    page.post('Page.addScriptToEvaluateOnNewDocument', { source: BARE_BRIDGE });
-    page.post('Runtime.runIfWaitingForDebugger');
-  });
-  const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
-  await Promise.all([browser.send('Fetch.enable'), browser.send('Target.setAutoAttach', attach)]);
-  return {
-    open(handler) {
-      onCall = handler;
-      return browser.send('Target.createTarget', { url: 'https://bench.invalid/page.html', newWindow: true });
-    },
-    end: () => running.end(),
   };
 }
 

@@ -48,10 +48,12 @@ export function answerProjects(shell: Shell): Route[] {
     linkProject: {
       from: 'setupOrManager',
       takes: 3,
-      run([root, account, project]) {
+      async run([root, account, project]) {
         const accountId = requireAccountId(account);
         const projectId = requireProjectId(project);
-        return engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId);
+        const linked = await engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId);
+        shell.tray?.refreshInBackground();
+        return linked;
       },
     },
     unlinkProject: {

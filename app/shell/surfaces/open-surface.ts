@@ -115,6 +115,7 @@ async function putInService(shell: Shell, next: SurfaceWindow, placement: Window
   if (surface === 'manager') attachDraftCloseGuard(shell, window);
   await tracker.restore();
   await window.show();
+  shell.log.debug(`${surface} window shown`);
 }
 
 function closeReplaced({ draftCloseGuards }: Shell, window: DesktopWindow): void {

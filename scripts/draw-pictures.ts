@@ -1,0 +1,96 @@
+/** `npm run pictures`: walks through the real app with the demo account, and saves its windows in `docs/images`. */
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
+import { spawnStandIn } from '@tarrowind/platform/service/testing/spawn-stand-in.ts';
+import type { StandInControl } from '@tarrowind/platform/service/testing/stand-in-control.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import type { Page } from 'playwright-core';
+import { launchApp } from '../app/testing/launch-app.ts';
+import { goTo, linkFolder, press } from '../app/testing/user-steps.ts';
+import { buildPages } from './build-pages.ts';
+import { packRuntime } from './pack-runtime.ts';
+import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
+
+const IMAGES = join(import.meta.dirname, '..', 'docs', 'images');
+/** Twice the width at which the README shows a window, so that it is sharp on a dense display. */
+const SCALE = 1.5;
+
+const home = await realpath(await mkdtemp(join(tmpdir(), 'tw-')));
+const [service, checkouts] = await Promise.all([
+  spawnStandIn(join(home, 'service')),
+  ensureDemoCheckouts(home),
+  buildPages(),
+  packRuntime(),
+]);
+const app = launchApp({ home });
+try {
+  await drawSignIn(app.desktop, service.standIn);
+  await drawSetup(app.desktop, service.standIn);
+  await drawManager(app.desktop);
+  await drawCapture(app.desktop);
+} finally {
+  await app.stop();
+  await service.close();
+  await rm(home, { recursive: true, maxRetries: 5 });
+}
+
+async function drawSignIn(desktop: DesktopDriver, standIn: StandInControl): Promise<void> {
+  const page = await desktop.page('onboarding.html');
+  await page.getByText('Sign in to start setup.').waitFor();
+  await save(page, 'sign-in');
+  await standIn.switches({ pollIntervalSeconds: 0.05 });
+  await press(page, 'Sign in with your browser');
+  await standIn.approve(await page.getByRole('code').innerText());
+}
+
+/** Of setup's steps, the one is drawn that shows no path of this run's folders. */
+async function drawSetup(desktop: DesktopDriver, { demo }: StandInControl): Promise<void> {
+  const page = await desktop.page('setup.html');
+  await press(page, 'Continue →');
+  await page.getByText('Choose existing project').waitFor();
+  await save(page, 'setup');
+  const [shop = '', tides = ''] = checkouts;
+  await linkFolder(desktop, demo.projects[0].name, shop);
+  await press(page, 'Back');
+  await linkFolder(desktop, demo.projects[1].name, tides);
+  await press(page, 'Open Tarrowind');
+}
+
+async function drawManager(desktop: DesktopDriver): Promise<void> {
+  const page = await desktop.page('manager.html');
+  await page.getByText('Tide Tables').waitFor();
+  await page.getByRole('radio', { name: 'Normal' }).waitFor();
+  await save(page, 'home-light');
+  await save(page, 'home-dark', 'dark');
+  await goTo(page, 'Settings');
+  await save(page, 'settings');
+}
+
+async function drawCapture(desktop: DesktopDriver): Promise<void> {
+  await desktop.clickTray('Remember something…');
+  const page = await desktop.page('remember.html');
+  await page.getByLabel('Scope').selectOption({ label: 'Robin Vale / Harbor Shop' });
+  await page.getByLabel('Note').fill('Refunds over 500 euros need a second approval from support.');
+  await save(page, 'capture');
+}
+
+async function save(page: Page, name: string, colorScheme: 'light' | 'dark' = 'light'): Promise<void> {
+  // Playwright's own screenshot cannot scale a page whose size it did not set.
+  const session = await page.context().newCDPSession(page);
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: SCALE, mobile: false });
+  await page.emulateMedia({ colorScheme });
+  await page.mouse.move(0, 0);
+  await page.waitForFunction(isAtRest);
+  const png = Buffer.from((await session.send('Page.captureScreenshot')).data, 'base64');
+  await replaceFile(join(IMAGES, `${name}.png`), png, { mode: 0o644 });
+  console.log(`docs/images/${name}.png  ${Math.round(png.length / 1024)} KB`);
+}
+
+/** Runs in the page. */
+function isAtRest(): boolean {
+  const isMoving = document.getAnimations().some(({ playState }) => playState === 'running');
+  return !isMoving && !document.querySelector('[aria-busy=true]');
+}

@@ -6,6 +6,7 @@ import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
 import { setupIdentity } from '../setup/identity.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
+import type { TrayController } from '../tray/controller.ts';
 
 test('a new user signs in, puts the project off and reaches the manager', async () => {
   const { shell, engine, driver, standIn, open } = await startShell({ signedIn: false });
@@ -124,4 +125,15 @@ test('settings answer what holds afterwards, and links lead to fixed places', as
     { kind: 'openAddress', target: 'https://cursor.com/cli' },
     { kind: 'openAddress', target: 'https://antigravity.google/download' },
   ]);
+});
+
+test('the tray hears of a new link and of a sign-out at once, not at its next round', async () => {
+  const { shell, standIn } = await startShell();
+  const refreshInBackground = vi.fn();
+  shell.tray = { refreshInBackground, stop() {} } as unknown as TrayController;
+  const { accountId, projects } = standIn.demo;
+  await pretendWindow(shell, 'setup')('linkProject', temporaryFolder(), accountId, projects[0].id);
+  expect(refreshInBackground).toHaveBeenCalledTimes(1);
+  await pretendWindow(shell, 'onboarding')('signOut');
+  expect(refreshInBackground).toHaveBeenCalledTimes(2);
 });

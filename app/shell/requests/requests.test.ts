@@ -134,6 +134,6 @@ test('the tray hears of a new link and of a sign-out at once, not at its next ro
   const { accountId, projects } = standIn.demo;
   await pretendWindow(shell, 'setup')('linkProject', temporaryFolder(), accountId, projects[0].id);
   expect(refreshInBackground).toHaveBeenCalledTimes(1);
-  await pretendWindow(shell, 'onboarding')('signOut');
+  expect(await pretendWindow(shell, 'onboarding')('signOut')).toEqual({ ok: true });
   expect(refreshInBackground).toHaveBeenCalledTimes(2);
 });

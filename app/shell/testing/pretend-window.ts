@@ -10,7 +10,13 @@ import { WINDOW_KINDS, type WindowKind } from '../surfaces/surface.ts';
 export function pretendWindow({ desktop, slots, requests }: Shell, kind: WindowKind) {
   const { page, contract } = WINDOW_KINDS[kind];
   const address = desktop.windows.pageAddress(page);
-  const window = { id: kind, address: () => address, isAlive: () => true, isDestroyed: () => false } as DesktopWindow;
+  const window = {
+    id: kind,
+    address: () => address,
+    isAlive: () => true,
+    isDestroyed: () => false,
+    push(_member: string) {},
+  } as DesktopWindow;
   if (kind === 'capture') slots.capture = window;
   else slots.occupy({ surface: kind, window });
 

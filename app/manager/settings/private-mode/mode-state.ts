@@ -1,6 +1,7 @@
 /** The service is the authority on the mode: the window asks for a change, and then shows what it reads back. */
 import { signal } from '@preact/signals';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { activePrivateModeState, type CaptureMode } from '../../../windows/bridge/records/active-private-mode.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
@@ -8,8 +9,6 @@ import { Generation } from '../../../windows/kit/generation.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { pageErrors } from '../../frame/page-state.ts';
 import { type ModeChoice, requestOf, timedEnd } from './mode-texts.ts';
-
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 interface ModeReading {
   /** In its active form. There is none before the first read and after one that failed. */

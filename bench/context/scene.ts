@@ -60,7 +60,7 @@ export class Scene {
       body: JSON.stringify({ resolve_id: randomUUID(), turn_id, task, project_id, max_tokens: 2200 }),
     });
     if (!reply.ok) throw new Error(`The service answered ${reply.status}: ${await reply.text()}`);
-    return Buffer.from(await reply.arrayBuffer());
+    return Buffer.concat(await Array.fromAsync(reply.body!));
   }
 
   /** Copies a run that is on disk already. */

@@ -35,7 +35,7 @@ test('requests share one connection until the idle ones are closed', async () =>
   await nextTurn();
   expect((await serviceFetch(base, { method: 'HEAD' })).body).toBeNull();
   await nextTurn();
-  const removal = await serviceFetch(new Request(base, { method: 'DELETE', body: 'é' }));
+  const removal = await serviceFetch(base, { method: 'DELETE', body: 'é' });
   expect(await removal.json()).toMatchObject({ method: 'DELETE', body: 'é' });
   await nextTurn();
   expect(sockets).toHaveLength(1);
@@ -55,9 +55,9 @@ test('an idle connection is closed from our side when the server names its limit
 
 test('redirects are followed without carrying the token to another origin', async () => {
   const [first, second] = [await serve(echo), await serve(echo)];
-  const init = { method: 'POST', body: 'kept', headers: { authorization: 'Bearer t' } };
+  const init = { method: 'POST', body: 'kept', headers: { Authorization: 'Bearer t\n' } };
   const same = await serviceFetch(`${first.base}/307?to=/end`, init);
-  expect(same).toMatchObject({ url: `${first.base}/end`, redirected: true });
+  expect(same).toMatchObject({ url: `${first.base}/end` });
   expect(await same.json()).toMatchObject({ method: 'POST', body: 'kept', authorization: 'Bearer t' });
 
   const other = await (await serviceFetch(`${first.base}/302?to=${second.base}`, init)).json();
@@ -88,10 +88,10 @@ test('a broken connection fails with its code, after delivering what had arrived
   const reset = { name: 'TypeError', cause: { code: 'ECONNRESET' } };
   await expect(serviceFetch(base)).rejects.toMatchObject(reset);
 
-  const reader = (await serviceFetch(`${base}/begun`)).body!.getReader();
+  const reader = (await serviceFetch(`${base}/begun`)).body![Symbol.asyncIterator]();
   await expect.poll(() => sockets[1]!.destroyed).toBe(true);
-  expect(String((await reader.read()).value)).toBe('first');
-  await expect(reader.read()).rejects.toMatchObject(reset);
+  expect(String((await reader.next()).value)).toBe('first');
+  await expect(reader.next()).rejects.toMatchObject(reset);
 });
 
 test('a large body arrives whole, and cancelling one hangs up', async () => {
@@ -99,7 +99,25 @@ test('a large body arrives whole, and cancelling one hangs up', async () => {
     response.write(Buffer.alloc(3_000_000));
     if (request.url === '/') response.end();
   });
-  expect((await (await serviceFetch(base)).arrayBuffer()).byteLength).toBe(3_000_000);
+  expect((await (await serviceFetch(base)).text()).length).toBe(3_000_000);
   await (await serviceFetch(`${base}/endless`)).body!.cancel();
   await expect.poll(() => sockets.at(-1)!.destroyed).toBe(true);
+  for await (const _ of (await serviceFetch(`${base}/endless`)).body!) break;
+  await expect.poll(() => sockets.at(-1)!.destroyed).toBe(true);
+});
+
+test('a short reply that nobody reads frees its connection, and can still be read later', async () => {
+  const { base, sockets } = await serve((_, response) => response.setHeader('X-Note', ['a', 'b']).end('\uFEFF"é"'));
+  const unread = await serviceFetch(base);
+  await nextTurn();
+  await serviceFetch(base);
+  expect(sockets).toHaveLength(1);
+  expect([unread.headers.get('X-NOTE'), unread.headers.get('constructor')]).toEqual(['a, b', null]);
+  expect(await unread.json()).toBe('é');
+});
+
+test('an address with a password is not requested', async () => {
+  const { base, sockets } = await serve(echo);
+  await expect(serviceFetch(base.replace('//', '//name:secret@'))).rejects.toThrow('must not hold');
+  expect(sockets).toEqual([]);
 });

@@ -1,50 +1,71 @@
 import type { IncomingMessage } from 'node:http';
 import { openRequest } from './connection-pool.ts';
+import { ReplyBody } from './reply-body.ts';
 
 /** For waking and stopping: a connection that slept is dead, and a POST sent on it would be lost. */
 export { closeIdleConnections } from './connection-pool.ts';
+
+/** The options of `fetch` that the app uses. */
+export interface ServiceRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | URLSearchParams | null;
+  /** Redirects are followed unless this says otherwise. */
+  redirect?: 'manual' | 'error';
+  signal?: AbortSignal | null;
+}
+
+/** The part of a `Response` that the app uses. The class itself would load all of Node's `fetch`, some 6 MB, for good. */
+export interface ServiceResponse {
+  status: number;
+  ok: boolean;
+  /** Where the reply came from, after any redirects. */
+  url: string;
+  headers: { get(name: string): string | null };
+  body: (AsyncIterable<Uint8Array> & { cancel(): Promise<void> }) | null;
+  text(): Promise<string>;
+  json(): Promise<unknown>;
+}
 
 interface Outgoing {
   url: URL;
   method: string;
   headers: Record<string, string>;
-  body: Uint8Array | undefined;
+  body: Buffer | undefined;
 }
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const WITHOUT_BODY = new Set([204, 205, 304]);
 const MAX_REDIRECTS = 20;
-const READ_AHEAD_BYTES = 64 * 1024;
 
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
  * with a `TypeError` whose `cause` carries the system's code ("ECONNRESET" for a connection that broke).
  * Read or cancel every body, so that its connection is freed.
  */
-export async function serviceFetch(input: string | URL | Request, init: RequestInit = {}): Promise<Response> {
-  const signal = init.signal ?? (input instanceof Request ? input.signal : undefined);
-  const request = new Request(input, { ...init, signal: null });
-  let outgoing: Outgoing = {
-    url: new URL(request.url),
-    method: request.method,
-    headers: { accept: '*/*', 'user-agent': 'node', ...Object.fromEntries(request.headers) },
-    body: request.body ? new Uint8Array(await request.arrayBuffer()) : undefined,
-  };
+export async function serviceFetch(address: string | URL, request: ServiceRequest = {}): Promise<ServiceResponse> {
+  const signal = request.signal ?? undefined;
+  let outgoing = outgoingOf(new URL(address), request);
   for (let redirects = 0; ; redirects++) {
     const reply = await send(outgoing, signal);
     const status = reply.statusCode ?? 0;
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
-      return Object.defineProperties(responseOf(reply, outgoing.method, signal), {
-        url: { value: outgoing.url.href },
-        redirected: { value: redirects > 0 },
-      });
+      return responseOf(reply, outgoing, signal);
     }
     reply.resume();
     if (request.redirect === 'error') throw fetchFailed(new Error('unexpected redirect'));
     if (redirects === MAX_REDIRECTS) throw fetchFailed(new Error('redirect count exceeded'));
     outgoing = redirected(outgoing, status, new URL(location, outgoing.url));
   }
+}
+
+function outgoingOf(url: URL, { method = 'GET', headers: given = {}, body }: ServiceRequest): Outgoing {
+  if (url.username || url.password) throw new TypeError('An address to request must not hold a name or a password.');
+  const headers: Record<string, string> = { accept: '*/*', 'user-agent': 'node' };
+  if (body instanceof URLSearchParams) headers['content-type'] = 'application/x-www-form-urlencoded;charset=UTF-8';
+  for (const [name, value] of Object.entries(given)) headers[name.toLowerCase()] = value.trim();
+  return { url, method, headers, body: body === undefined || body === null ? undefined : Buffer.from(`${body}`) };
 }
 
 function send({ url, method, headers, body }: Outgoing, signal: AbortSignal | undefined): Promise<IncomingMessage> {
@@ -73,55 +94,24 @@ function redirected(from: Outgoing, status: number, url: URL): Outgoing {
   return { url, method: 'GET', headers, body: undefined };
 }
 
-function responseOf(reply: IncomingMessage, method: string, signal: AbortSignal | undefined): Response {
+function responseOf(reply: IncomingMessage, { url, method }: Outgoing, signal?: AbortSignal): ServiceResponse {
   const status = reply.statusCode ?? 0;
   if (status < 200 || status > 599) {
     reply.destroy();
     throw fetchFailed(new Error(`invalid status ${status}`));
   }
-  const headers = Object.entries(reply.headersDistinct).flatMap(([name, values = []]) =>
-    values.map((value): [string, string] => [name, value]),
-  );
-  const empty = method === 'HEAD' || WITHOUT_BODY.has(status);
-  if (empty) reply.resume();
-  return new Response(empty ? null : bodyOf(reply, signal), { status, statusText: reply.statusMessage ?? '', headers });
-}
-
-/** Reads a little ahead, so that a short reply frees its connection even when nobody looks at its body. */
-function bodyOf(reply: IncomingMessage, signal: AbortSignal | undefined): ReadableStream<Uint8Array> {
-  let cancelled = false;
-  let broken: TypeError | undefined;
-  // What arrived before a break is still delivered; failing the stream at once would throw it away.
-  const failWhenDrained = (controller: ReadableStreamDefaultController) => {
-    if (broken && controller.desiredSize === READ_AHEAD_BYTES) controller.error(broken);
+  const body = method === 'HEAD' || WITHOUT_BODY.has(status) ? null : new ReplyBody(reply, signal);
+  if (!body) reply.resume();
+  const text = async () => new TextDecoder().decode(Buffer.concat(await Array.fromAsync(body ?? [])));
+  return {
+    status,
+    ok: status < 300,
+    url: url.href,
+    headers: { get: (name) => reply.headersDistinct[name.toLowerCase()]?.join(', ') ?? null },
+    body,
+    text,
+    json: async () => JSON.parse(await text()),
   };
-  return new ReadableStream<Uint8Array>(
-    {
-      start(controller) {
-        reply.on('data', (chunk: Buffer) => {
-          if (cancelled) return;
-          controller.enqueue(chunk);
-          if ((controller.desiredSize ?? 0) <= 0) reply.pause();
-        });
-        reply.on('end', () => cancelled || controller.close());
-        reply.on('error', (cause) => {
-          if (signal?.aborted) return controller.error(signal.reason);
-          broken = new TypeError('terminated', { cause });
-          failWhenDrained(controller);
-        });
-      },
-      pull(controller) {
-        failWhenDrained(controller);
-        reply.resume();
-      },
-      cancel() {
-        cancelled = true;
-        if (reply.complete) reply.resume();
-        else reply.destroy();
-      },
-    },
-    new ByteLengthQueuingStrategy({ highWaterMark: READ_AHEAD_BYTES }),
-  );
 }
 
 function fetchFailed(cause: unknown): TypeError {

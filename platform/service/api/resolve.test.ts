@@ -53,8 +53,8 @@ test('a document beyond the budget is cut between characters', async () => {
 test('hot comes before full is ready; replay and reports know when the run has ended', async () => {
   const { standIn, api, open, events } = await setUp();
   await standIn.switches({ fullDelayMs: 600_000 });
-  const reader = (await open('POST /resolve/v2', request)).body!.getReader();
-  const hot = JSON.parse(String((await reader.read()).value));
+  const reader = (await open('POST /resolve/v2', request)).body![Symbol.asyncIterator]();
+  const hot = JSON.parse(String((await reader.next()).value));
   expect(hot).toMatchObject({ type: 'hot', resolve_id: 'r', project_id: shop.id, payload: { bundle: { memory: [] } } });
   expect(await events(REPLAY)).toMatchObject([hot, { type: 'failed', error: { code: 'PENDING' } }]);
   const report = () => api('POST /resolve/v2/r/delivery', { ...turn, outcome: 'inline_hot', latency_ms: 3 });
@@ -71,9 +71,9 @@ test('hot comes before full is ready; replay and reports know when the run has e
 test('a stream that is told to break does so after hot, and its replay is whole', async () => {
   const { standIn, open, events } = await setUp();
   await standIn.switches({ breakAfterHot: true });
-  const reader = (await open('POST /resolve/v2', request)).body!.getReader();
-  expect(JSON.parse(String((await reader.read()).value)).type).toBe('hot');
-  await expect(reader.read()).rejects.toThrow('terminated');
+  const reader = (await open('POST /resolve/v2', request)).body![Symbol.asyncIterator]();
+  expect(JSON.parse(String((await reader.next()).value)).type).toBe('hot');
+  await expect(reader.next()).rejects.toThrow('terminated');
   expect(await events(REPLAY)).toMatchObject([{ type: 'hot' }, { type: 'full' }]);
 });
 

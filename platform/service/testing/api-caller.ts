@@ -3,6 +3,8 @@ import { parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { StandInControl } from './stand-in-control.ts';
 
+const MODE_HEADERS = ['vextal-private-until', 'vextal-private-level'];
+
 /**
  * Calls the API as the demo user without the app's client, for the tests of the stand-in itself.
  *
@@ -22,7 +24,8 @@ export async function apiCaller(standIn: StandInControl) {
     const reply = await open(...request);
     // biome-ignore lint/suspicious/noExplicitAny: the tests' expectations say what a reply holds
     const body: any = parseJson(await reply.text());
-    return { status: reply.status, headers: Object.fromEntries(reply.headers), body };
+    const headers = MODE_HEADERS.map((name) => [name, reply.headers.get(name)]).filter(([, value]) => value !== null);
+    return { status: reply.status, headers: Object.fromEntries(headers), body };
   };
   return { api, open };
 }

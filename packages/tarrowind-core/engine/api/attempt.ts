@@ -1,5 +1,5 @@
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
-import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type ServiceRequest, type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { networkFailureError } from './errors.ts';
 
 /** One try at a request. Its time-out and the caller's cancellation hold, also for the reply's body, until `end`. */
@@ -23,7 +23,7 @@ export class Attempt {
     else caller?.addEventListener('abort', this.#cancel);
   }
 
-  send(init: RequestInit): Promise<Response> {
+  send(init: ServiceRequest): Promise<ServiceResponse> {
     return serviceFetch(this.#url, { ...init, signal: this.#stop.signal });
   }
 

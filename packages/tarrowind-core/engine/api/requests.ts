@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import {
   AUTH_REFUSAL_TEXTS,
   authRefusalReason,
@@ -168,7 +169,7 @@ export class ApiRequests {
   async #exchange(
     { url, init }: PreparedRequest,
     options: ApiRequestOptions,
-  ): Promise<{ response: Response; text: string }> {
+  ): Promise<{ response: ServiceResponse; text: string }> {
     const retries = init.method === 'GET' ? (options.maxRetries ?? this.#config.maxRetries ?? DEFAULT_RETRIES) : 0;
     for (let number = 1; ; number++) {
       const mayRetry = number <= retries;
@@ -193,7 +194,7 @@ function modeRefusalOf({ code }: Record<string, unknown>): string | undefined {
 
 /** A success that names no mode says that none is on. A file that cannot be written does not fail the request. */
 async function notePrivateMode(
-  { ok, headers }: Response,
+  { ok, headers }: ServiceResponse,
   fields: Record<string, unknown>,
   accountId: string | undefined,
 ): Promise<void> {

@@ -1,6 +1,6 @@
 import { serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
-import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type TrustedKeys, type UpdateManifest, verifyUpdateManifest } from './manifest.ts';
 import { AppUpdateManifestError, invalidManifest } from './manifest-error.ts';
 
@@ -26,7 +26,7 @@ export async function fetchUpdateManifest(trustedKeys: TrustedKeys, signal?: Abo
   return verifyUpdateManifest(manifest, trustedKeys);
 }
 
-async function requestManifest(signal: AbortSignal | undefined): Promise<Response> {
+async function requestManifest(signal: AbortSignal | undefined): Promise<ServiceResponse> {
   // A build whose host setting smuggles in a user name, a path, a query or a fragment.
   const url = URL.parse(updateManifestUrl);
   if (url?.host !== serviceHosts.updateFeed) {
@@ -38,7 +38,6 @@ async function requestManifest(signal: AbortSignal | undefined): Promise<Respons
   try {
     return await serviceFetch(url, {
       headers: { accept: 'application/json', 'cache-control': 'no-cache, no-store, max-age=0', pragma: 'no-cache' },
-      cache: 'no-store',
       redirect: 'error',
       signal: signal ?? null,
     });
@@ -47,7 +46,7 @@ async function requestManifest(signal: AbortSignal | undefined): Promise<Respons
   }
 }
 
-function refusalByHead({ ok, status, headers }: Response): AppUpdateManifestError | undefined {
+function refusalByHead({ ok, status, headers }: ServiceResponse): AppUpdateManifestError | undefined {
   if (status === 404) {
     return new AppUpdateManifestError('RELEASE_NOT_PUBLISHED', 'No signed Tarrowind release is published yet');
   }
@@ -56,7 +55,7 @@ function refusalByHead({ ok, status, headers }: Response): AppUpdateManifestErro
 }
 
 /** Stops reading at the first piece that passes the limit. */
-async function readUpToLimit(response: Response): Promise<Buffer> {
+async function readUpToLimit(response: ServiceResponse): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let total = 0;
   try {

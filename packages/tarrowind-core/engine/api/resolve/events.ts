@@ -1,6 +1,8 @@
 /** The events of the progressive resolver and how they are read from its newline-delimited JSON. */
+
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 
 interface EventFacts {
   resolve_id: string;
@@ -30,7 +32,7 @@ export type ResolveV2Event = ResolveV2BundleEvent | ResolveV2FailedEvent;
 const MAX_LINE_BYTES = 2 * 1024 * 1024;
 const LINE_FEED = 0x0a;
 
-export function readResolveV2Response(response: Response): AsyncGenerator<ResolveV2Event> {
+export function readResolveV2Response(response: ServiceResponse): AsyncGenerator<ResolveV2Event> {
   return readNdjsonEvents(response.body, parseResolveV2Event);
 }
 

@@ -103,5 +103,7 @@ function claimGuardrails(claims: ClaimGuardrails, state: RenderState): string[] 
 }
 
 function blocks(label: string, documents: BundleDocument[], state: RenderState, annotations: string[] = []): string[] {
-  return documents.flatMap((document) => renderDocumentBlock(label, document, annotations, state));
+  const lines: string[] = [];
+  for (const document of documents) lines.push(...renderDocumentBlock(label, document, annotations, state));
+  return lines;
 }

@@ -101,9 +101,9 @@ export function renderTaggedForm(payload: ResolvePayload, frame: Frame, state: R
 
 function renderLane(lane: Lane, items: BundleDocument[] | undefined, state: RenderState): string[] {
   if (!items?.length) return [];
-  const content = items.flatMap((item) =>
-    renderTaggedDocument(lane.item, item, lane.itemAttributes?.(item) ?? {}, state),
-  );
+  const content: string[] = [];
+  for (const item of items)
+    content.push(...renderTaggedDocument(lane.item, item, lane.itemAttributes?.(item) ?? {}, state));
   return container(2, lane.name, content, lane.attributes);
 }
 

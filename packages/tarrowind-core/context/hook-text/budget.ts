@@ -32,10 +32,3 @@ export function hookRenderer(payload: ResolvePayload, task: string, host: string
 export function leastBytes({ title, body }: BundleDocument): number {
   return title.length + body.trim().length;
 }
-
-/** The same, but closer, for a document of a ranked lane, so that a thousand small ones are refused unrendered too. */
-export function leastRankedBytes(document: BundleDocument, host: string): number {
-  const { id, citation } = document;
-  const shortestMarkup = host === 'claude-code' ? 96 : 68;
-  return leastBytes(document) + id.length + (citation.path?.length ?? 0) + citation.updated_at.length + shortestMarkup;
-}

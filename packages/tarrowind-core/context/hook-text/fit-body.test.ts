@@ -61,6 +61,17 @@ it.each(hostOfEachForm)(
   },
 );
 
+it.each(hostOfEachForm)('takes for %s the emptiest document that fits to the byte after one that did not', (host) => {
+  const citation = { path: 'p', version_number: 1, updated_at: 'u', author_id: null };
+  const tiny = documentOf('i', { kind: '', title: '', body: '', citation, thread: { status: '' } });
+  for (const lane of lanes) {
+    const payload = payloadOf({ [lane]: [{ ...tiny, id: 'j', title: 'x' }, tiny] });
+    const alone = { ...payloadOf({ [lane]: [tiny] }), token_budget: { ...payload.token_budget, truncated: true } };
+    const budget = Buffer.byteLength(renderBundle(alone, 'Fix the cart', host, { compact: host === 'codex' }));
+    expect([...fitHookBody(payload, 'Fix the cart', host, budget, 'hot').visibleDocumentIds], lane).toEqual(['i']);
+  }
+});
+
 it('cuts a session note where the plain way does, although a longer prefix can render shorter', () => {
   const body = `## Current task\nShip\n## Latest exchange\nDone\n## Log\n${'x'.repeat(5000)}`;
   const payload = payloadOf({ session_working: [documentOf('note', { body })] });

@@ -5,6 +5,9 @@ import { greedyFill } from './greedy-fill.ts';
 import { mandatoryContextWithin } from './mandatory-context.ts';
 import { mandatoryOnlyCandidate, markRequiredCoreUndelivered, stripToMandatory } from './reductions.ts';
 
+/** Less than any form writes around a document, and enough to refuse thousands of empty ones unrendered. */
+const LEAST_MARKUP_BYTES = 20;
+
 export type ContextPhase = 'hot' | 'full';
 
 export interface FittedBody extends Selection {
@@ -25,7 +28,8 @@ export function fitHookBody(
   phase: ContextPhase = 'full',
 ): FittedBody {
   const render = hookRenderer(payload, task, host);
-  if (bundleDocuments(payload.bundle).reduce((sum, document) => sum + leastBytes(document), 0) <= budget) {
+  const documents = bundleDocuments(payload.bundle);
+  if (documents.reduce((sum, document) => sum + leastBytes(document) + LEAST_MARKUP_BYTES, 0) <= budget) {
     const rendered = render(payload);
     if (fits(rendered, budget)) return { rendered, capped: false, visibleDocumentIds: bundleItemIds(payload), payload };
   }

@@ -1,14 +1,26 @@
 import type { BundleDocument, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { countCodePoints, firstCodePoints } from '@tarrowind/shared/text/cut-text.ts';
-import { PROVENANCE_ITEM_TOKENS, PROVENANCE_RENDER_TOKENS } from '../bundle/blocks/provenance.ts';
+import { PROVENANCE_ITEM_TOKENS, PROVENANCE_RENDER_TOKENS, provenanceFor } from '../bundle/blocks/provenance.ts';
+import { pathLabel } from '../bundle/blocks/text-helpers.ts';
 import { bundleDocuments, bundleItemIds } from '../bundle/bundle-items.ts';
-import { hookRenderer, leastBytes, leastRankedBytes, type Selection, truncationMarker } from './budget.ts';
+import { hookRenderer, leastBytes, type Selection, truncationMarker } from './budget.ts';
 import { stripToMandatory } from './reductions.ts';
 
-const rankedLanes = ['supporting_skills', 'decisions', 'memory', 'schemas', 'goals'] as const;
-const lanesByPriority = ['primary_skill', ...rankedLanes, 'session_working', 'open_threads', 'pack_context'] as const;
+const rankedLanes = ['primary_skill', 'supporting_skills', 'decisions', 'memory', 'schemas', 'goals'] as const;
+const lanesByPriority = [...rankedLanes, 'session_working', 'open_threads', 'pack_context'] as const;
 
 type Lane = (typeof lanesByPriority)[number];
+
+/** No document renders shorter, in any lane or form: what this one adds to a render is markup alone. */
+const BLANK_DOCUMENT: BundleDocument = {
+  id: '',
+  kind: '',
+  title: '',
+  body: '',
+  similarity: 0,
+  citation: { path: '', version_number: 0, updated_at: '', author_id: null },
+  thread: { status: '' },
+};
 
 /** A payload and the UTF-8 size of its render. */
 interface Measured {
@@ -49,6 +61,8 @@ class Filling {
   #payload: ResolvePayload;
   /** No document that needs more bytes than this can fit. */
   #room: number;
+  /** The room less a lane's markup. Measured once a render was in vain, it spares those of thousands of tiny documents. */
+  readonly #roomInLane = new Map<Lane, number>();
 
   constructor(start: ResolvePayload, task: string, host: string, budget: number) {
     this.#render = hookRenderer(start, task, host);
@@ -94,12 +108,19 @@ class Filling {
   }
 
   #tryWith(lane: Lane, document: BundleDocument): Measured | undefined {
-    const isRanked = rankedLanes.some((ranked) => ranked === lane);
-    if ((isRanked ? leastRankedBytes(document, this.#host) : leastBytes(document)) > this.#room) return undefined;
+    if (leastOwnBytes(document, lane, this.#host) > (this.#roomInLane.get(lane) ?? this.#room)) return undefined;
+    const grown = this.#measureWith(lane, document);
+    if (grown.bytes <= this.#budget) return grown;
+    if (!this.#roomInLane.has(lane)) {
+      this.#roomInLane.set(lane, this.#roomBeside(this.#measureWith(lane, BLANK_DOCUMENT)));
+    }
+    return undefined;
+  }
+
+  #measureWith(lane: Lane, document: BundleDocument): Measured {
     const { bundle } = this.#payload;
     const content = lane === 'primary_skill' ? document : [...(bundle[lane] ?? []), document];
-    const grown = this.#measure({ ...this.#payload, bundle: { ...bundle, [lane]: content } });
-    return grown.bytes <= this.#budget ? grown : undefined;
+    return this.#measure({ ...this.#payload, bundle: { ...bundle, [lane]: content } });
   }
 
   #measure(payload: ResolvePayload): Measured {
@@ -109,13 +130,24 @@ class Filling {
   #keep(grown: Measured): void {
     this.#payload = grown.payload;
     this.#room = this.#roomBeside(grown);
+    this.#roomInLane.clear();
   }
 
   /** A render only grows with a document, unless that one takes their long provenance notes from others. */
   #roomBeside({ payload, bytes }: Measured): number {
-    const noted = bundleDocuments(payload.bundle).filter((item) => item.source_currency || item.task_origin).length;
-    const notesMayShrink = (noted + 1) * PROVENANCE_ITEM_TOKENS > PROVENANCE_RENDER_TOKENS;
+    const spent = { provenanceTokens: 0 };
+    for (const document of bundleDocuments(payload.bundle)) provenanceFor(document, spent);
+    const notesMayShrink = spent.provenanceTokens + PROVENANCE_ITEM_TOKENS > PROVENANCE_RENDER_TOKENS;
     // Three characters to a token, and as much again for the lines that carry the notes.
     return this.#budget - bytes + (notesMayShrink ? 6 * PROVENANCE_RENDER_TOKENS : 0);
   }
+}
+
+/** The bytes that a document takes beyond a blank one, at the least. Markdown leaves some texts out of some lanes. */
+function leastOwnBytes(document: BundleDocument, lane: Lane, host: string): number {
+  const { id, citation } = document;
+  const tagged = host === 'claude-code';
+  const idBytes = tagged || rankedLanes.some((ranked) => ranked === lane) ? id.length : 0;
+  const timeBytes = tagged || lane !== 'pack_context' ? citation.updated_at.length : 0;
+  return leastBytes(document) + pathLabel(citation).length + idBytes + timeBytes;
 }

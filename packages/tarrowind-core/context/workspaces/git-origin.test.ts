@@ -17,6 +17,15 @@ test('a folder inside a worktree has the worktree as its root and the origin of 
   expect(await readOriginRemote(inside)).toBe('git.example/shop');
 });
 
+test('below thousands of levels that do not exist, the nearest checkout is found however deep it lies', async () => {
+  writeFiles(homedir(), { 'outer/.git/config': origin('outer') });
+  const inner = folderAtHome('outer', 'a/'.repeat(100));
+  const missing = join(inner, 'b/'.repeat(30_000));
+  expect(await readOriginRemote(missing)).toBe('git.example/outer');
+  writeFiles(inner, { '.git/config': origin('inner') });
+  expect(await readOriginRemote(missing)).toBe('git.example/inner');
+});
+
 test.each([
   ['quotes, CRLF and a comment', '[remote  "origin"] ; ours\r\n url = "git@git.example:a.git" \r\n', 'git.example/a'],
   ['a password', '[remote "origin"]\nurl=https://robin:secret@git.example/a', 'git.example/a'],

@@ -1,12 +1,13 @@
 /** Finds checkouts and their origin remotes by reading Git's files, without running git. Nothing here fails. */
 import { lstat, readdir, stat } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 
 const MAX_METADATA_BYTES = 65_536;
 const MAX_CHILDREN = 64;
+const USUAL_MAX_DEPTH = 64;
 
 const GITDIR_LINE = /^gitdir:(.+)$/m;
 const SECTION_HEADER = /^\s*\[/;
@@ -25,7 +26,7 @@ export async function findGitRoot(folder: string): Promise<string> {
 
 /** The normalised origin of the repository that holds a folder. */
 export async function readOriginRemote(folder: string): Promise<string | null> {
-  for (let level = resolve(folder); ; level = dirname(level)) {
+  for (let level = await withoutMissingDepths(resolve(folder)); ; level = dirname(level)) {
     const checkout = await readCheckout(level);
     if (checkout || dirname(level) === level) return checkout?.origin ?? null;
   }
@@ -41,6 +42,20 @@ export async function collectGitRemotes(folder: string): Promise<string[]> {
     .slice(0, MAX_CHILDREN);
   const checkouts = await Promise.all(children.map(({ name }) => readCheckout(resolve(folder, name))));
   return [...new Set(checkouts.flatMap((checkout) => checkout?.origin ?? []))];
+}
+
+/** A caller can name a folder thousands of levels deep. Where its levels cease to exist is found by halving. */
+async function withoutMissingDepths(folder: string): Promise<string> {
+  const names = folder.split(sep);
+  const atDepth = (depth: number) => names.slice(0, depth).join(sep);
+  let low = USUAL_MAX_DEPTH;
+  let high = names.length;
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (await stat(atDepth(middle)).catch(() => undefined)) low = middle;
+    else high = middle - 1;
+  }
+  return atDepth(high);
 }
 
 /** Undefined when this very folder has no `.git`. */

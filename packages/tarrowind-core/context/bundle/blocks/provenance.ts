@@ -91,8 +91,10 @@ export function provenanceFor(
     dotted(source?.long, origin?.short),
     dotted(source?.short, origin?.long),
   ]) {
+    // No token covers more than three characters, which spares counting once the render can afford no more.
+    if (!text || text.length > 3 * allowed) continue;
     const tokens = estimateTokens(text);
-    if (text && tokens <= allowed) {
+    if (tokens <= allowed) {
       state.provenanceTokens += tokens;
       return { text, warning };
     }

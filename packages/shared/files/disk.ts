@@ -15,6 +15,9 @@ export interface OpenFile {
   readonly handle: fs.FileHandle;
 }
 
+/** A large file whose pieces exist already is given as those pieces, so that they need not be copied into one. */
+export type Contents = string | Uint8Array | Uint8Array[];
+
 let watcher: ((effect: Effect) => void | Promise<void>) | undefined;
 
 /**
@@ -36,14 +39,21 @@ export async function createExclusive(path: string, mode = 0o600): Promise<OpenF
 }
 
 /** Appends to an open file. While watched it is two effects, so that a death can leave half of the bytes. */
-export async function write(file: OpenFile, contents: string | Uint8Array): Promise<void> {
-  if (!watcher) return file.handle.writeFile(contents);
-  const bytes = Buffer.from(contents);
+export async function write(file: OpenFile, contents: Contents): Promise<void> {
+  if (!watcher) return Array.isArray(contents) ? writePieces(file, contents) : file.handle.writeFile(contents);
+  const bytes = Array.isArray(contents) ? Buffer.concat(contents) : Buffer.from(contents);
   const middle = bytes.length >> 1;
   for (const half of [bytes.subarray(0, middle), bytes.subarray(middle)]) {
     await announce('write', file.path);
     await file.handle.writeFile(half);
   }
+}
+
+async function writePieces({ handle }: OpenFile, pieces: Uint8Array[]): Promise<void> {
+  const { bytesWritten } = await handle.writev(pieces);
+  const size = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  // A disk that fills up midway ends the call short but without an error; writing the rest brings that out.
+  if (bytesWritten < size) await handle.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
 }
 
 export async function flush(file: OpenFile): Promise<void> {

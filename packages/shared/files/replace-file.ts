@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
 import { errorCode } from '../errors.ts';
-import { close, createExclusive, flush, type OpenFile, unlink, write } from './disk.ts';
+import { type Contents, close, createExclusive, flush, type OpenFile, unlink, write } from './disk.ts';
 import { ensureFolder } from './ensure-folder.ts';
 import { renameAtomically } from './rename-atomically.ts';
 
@@ -18,11 +18,7 @@ export interface ReplaceOptions {
  * Replaces a file whole: a reader sees the old contents or the new, never a part, wherever the process dies.
  * Missing folders are made, and a failure leaves no temporary file.
  */
-export async function replaceFile(
-  path: string,
-  contents: string | Uint8Array,
-  options: ReplaceOptions = {},
-): Promise<void> {
+export async function replaceFile(path: string, contents: Contents, options: ReplaceOptions = {}): Promise<void> {
   const temporary = options.temporary ?? `${path}.${process.pid}.${randomUUID()}.tmp`;
   const file = await createWithFolders(temporary, options.mode);
   try {

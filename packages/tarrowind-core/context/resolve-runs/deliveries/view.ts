@@ -9,6 +9,9 @@ export interface DeliveryView {
   payload: ResolvePayload | null;
 }
 
+/** A hook asks for this view three times, to join, reserve and commit, and what it is made from never changes. */
+const viewsAfterFast = new WeakMap<ResolveRun, DeliveryView>();
+
 /** A phase as it would be delivered now: once the model has seen the fast one, the full one holds only what is new. */
 export function deliveryView(
   run: ResolveRun,
@@ -20,6 +23,8 @@ export function deliveryView(
   const { full, full_payload, hot_payload } = run;
   if (!full || !full_payload) return { phase: null, payload: null };
   if (!hotCommitted || !hot_payload) return { phase: full, payload: run.full_delivery_payload ?? full_payload };
+  const known = viewsAfterFast.get(run);
+  if (known) return known;
 
   const fitted = renderProgressivePhase({
     phase: 'full',
@@ -31,7 +36,9 @@ export function deliveryView(
     host: run.identity.host,
     hookResolveRef: full.hook_resolve_ref ?? null,
   });
-  return { phase: { ...full, ...fittedMembers(fitted) }, payload: fitted.payload };
+  const view = { phase: { ...full, ...fittedMembers(fitted) }, payload: fitted.payload };
+  viewsAfterFast.set(run, view);
+  return view;
 }
 
 /** The members of a phase that its fitting decides. */

@@ -7,19 +7,28 @@ import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 /** The names of run files and markers. Those of temporary files differ. */
 export const RECORD_NAME = /^[0-9a-f-]+\.json$/i;
 
+const beingProtected = new Map<string, Promise<void>>();
+
 /** Takes the folders outermost first. Those that are missing will be made private. */
 export async function protectFolders(...folders: string[]): Promise<void> {
   try {
-    for (const folder of folders) await setMode(folder, 0o700);
+    for (const folder of folders) await protectFolder(folder);
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
 }
 
+/** All runs pass through the same few folders; those that come at the same time share one call. */
+function protectFolder(folder: string): Promise<void> {
+  const call = beingProtected.get(folder) ?? setMode(folder, 0o700).finally(() => beingProtected.delete(folder));
+  beingProtected.set(folder, call);
+  return call;
+}
+
 /** The names of the given form in a folder; none when it is missing. */
 export async function listPrivateFolder(folder: string, form: RegExp): Promise<string[]> {
   try {
-    await setMode(folder, 0o700);
+    await protectFolder(folder);
     return (await readdir(folder)).filter((name) => form.test(name));
   } catch (error) {
     if (isMissing(error)) return [];

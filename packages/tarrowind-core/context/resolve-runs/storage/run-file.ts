@@ -9,11 +9,12 @@ import { isLookupKey } from '../requests/lookup-key.ts';
 import { type RunRecord, type StoredRun, stateOf } from '../run.ts';
 
 const VERSION = 1;
+const PAYLOAD_MEMBERS = ['hot_payload', 'full_payload', 'full_delivery_payload'] as const;
 
-/** A run is written some ten times a turn, and its full payload may be megabytes that never change. */
+/** A run is written some ten times a turn, and most of its bytes, maybe megabytes, are payloads that never change. */
 const encodedPayloads = new WeakMap<ResolvePayload, Buffer>();
 
-export function encodeRun(run: RunRecord): Buffer {
+export function encodeRun(run: RunRecord): Buffer[] {
   const before = JSON.stringify({
     version: VERSION,
     expires_at: run.expires_at,
@@ -29,19 +30,17 @@ export function encodeRun(run: RunRecord): Buffer {
     failed: run.failed,
     v2_project_id: run.v2_project_id,
     lookup: run.lookup,
-    hot_payload: run.hot_payload,
   });
   const after = JSON.stringify({
-    full_delivery_payload: run.full_delivery_payload,
     delivery_claims: [...run.delivery_claims],
     delivery_reservations: [...run.delivery_reservations.values()],
     pending_delivery_reports: parseDeliveryReports(run.pending_delivery_reports),
   });
-  return Buffer.concat([
-    Buffer.from(`${before.slice(0, -1)},"full_payload":`),
-    encodePayload(run.full_payload),
+  return [
+    Buffer.from(before.slice(0, -1)),
+    ...PAYLOAD_MEMBERS.flatMap((member) => [Buffer.from(`,"${member}":`), encodePayload(run[member])]),
     Buffer.from(`,${after.slice(1)}`),
-  ]);
+  ];
 }
 
 /** Fails unless this is the file of that run. A member that is damaged reads as one that is missing. */

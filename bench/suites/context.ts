@@ -19,6 +19,8 @@ const MB = 1_000_000;
 const TURNS = 50;
 /** For the reports and writes that follow a turn, which are no part of what is measured next. */
 const PAUSE_MS = 10;
+/** A stream arrives in pieces no larger than a TLS record. */
+const CHUNK_BYTES = 16 * 1024;
 
 interface Load {
   hooks: number;
@@ -34,6 +36,7 @@ interface RoadTimes {
 const WARM: Load = { hooks: 1, cold: false };
 const COLD: Load = { hooks: 1, cold: true };
 const CROWD: Load = { hooks: 10, cold: false };
+const COLD_CROWD: Load = { hooks: 10, cold: true };
 
 /** The largest stays under the 2 MiB that one event may have. */
 const PAYLOADS: [bytes: number, documents: number, host: string][] = [
@@ -63,10 +66,10 @@ export async function measure(): Promise<Figure[]> {
 
 async function oneWorkspace(scene: Scene): Promise<Figure[]> {
   const figures: Figure[] = [];
-  for (const load of [WARM, COLD, CROWD]) figures.push(...(await waits(scene, load, '1 workspace')));
-  figures.push(await bothPhases(scene));
+  for (const load of [WARM, COLD, CROWD, COLD_CROWD]) figures.push(...(await waits(scene, load, '1 workspace')));
+  figures.push(await bothPhases(scene), await deepFolder(scene));
   for (const payload of PAYLOADS) figures.push(...(await largePayload(scene, ...payload)));
-  return [...figures, await statusMeanwhile(scene), await bytesWritten(scene)];
+  return [...figures, await tinyDocuments(scene), await statusMeanwhile(scene), await bytesWritten(scene)];
 }
 
 async function manyWorkspaces(scene: Scene): Promise<Figure[]> {
@@ -77,7 +80,7 @@ async function manyWorkspaces(scene: Scene): Promise<Figure[]> {
 
 async function busyApp(scene: Scene): Promise<Figure[]> {
   scene.addStoredRuns(1000);
-  const quiet = await waits(scene, COLD, '200 workspaces');
+  const quiet = await waits(scene, COLD, '200 workspaces, 1,000 runs');
   await scene.probe('keepBusy');
   const busy = (await waits(scene, COLD, 'during sync, cycle and pruning')).map((figure, index) => {
     const { value } = quiet[index]!;
@@ -132,25 +135,55 @@ async function largePayload(scene: Scene, bytes: number, documents: number, host
   const lines = stream.toString().trim().split('\n');
   const ready = await timeEach(21, () => applyEvents(stream, scene.newTurn({ host })));
   const parsing = await timeEach(21, () => lines.map((line) => JSON.stringify(JSON.parse(line))));
-  const stalls: number[] = [];
-  for (let round = 0; round < 5; round++) {
-    await scene.probe('longestStall');
-    await deliver(scene.newTurn({ host }));
-    stalls.push(await scene.probe('longestStall'));
-  }
   const name = `${bytes / MB} MB in ${documents.toLocaleString('en-US')}, ${host}`;
   const reference = { name: 'JSON.parse and stringify', value: median(parsing) };
   return [
     atMost(`event lines to ready phases: ${name}`, median(ready), 10 * Math.max(0.1, stream.length / MB), reference),
-    atMost(`longest stall of a turn: ${name}`, median(stalls), 30, reference),
+    atMost(`longest stall of five turns: ${name}`, await longestStall(scene, host), 30, reference),
   ];
+}
+
+async function longestStall(scene: Scene, host: string): Promise<number> {
+  await scene.probe('longestStall');
+  for (let round = 0; round < 5; round++) await deliver(scene.newTurn({ host }));
+  return scene.probe('longestStall');
+}
+
+/** No service should send this, so it has no aim; it shows whether every document is rendered. */
+async function tinyDocuments(scene: Scene): Promise<Figure> {
+  const open_threads = Array.from({ length: 10_000 }, (_, index) => ({ id: `t${index}`, title: 'Ask', body: 'Why?' }));
+  await scene.standIn.switches({ payloadBytes: 0, payload: { bundle: { open_threads } } });
+  const copying = await timeEach(21, () => JSON.parse(JSON.stringify(open_threads)));
+  return {
+    name: 'longest stall of five turns: 10,000 tiny open threads',
+    unit: 'ms',
+    value: await longestStall(scene, 'claude-code'),
+    reference: { name: 'JSON.parse and stringify', value: median(copying) },
+  };
+}
+
+async function deepFolder(scene: Scene): Promise<Figure> {
+  const startBelow = async (levels: number) => {
+    const turn = scene.newTurn({ cold: true });
+    return (await commitFastPhase({ ...turn, cwd: turn.cwd + '/a'.repeat(levels) })).startedMs;
+  };
+  const [deep, shallow]: [number[], number[]] = [[], []];
+  for (let round = 0; round < 5; round++) {
+    deep.push(await startBelow(15_000));
+    shallow.push(await startBelow(0));
+  }
+  const reference = { name: 'a usual folder', value: median(shallow) };
+  return { name: 'start: a folder 15,000 levels deep', unit: 'ms', value: median(deep), reference };
 }
 
 /** The engine's own steps, but in this process: across the socket they would drown in the service's time. */
 async function applyEvents(stream: Buffer, { turn_id, host, task }: Turn): Promise<void> {
   const record = { identity: { resolve_id: turn_id, turn_id, host }, request_hash: '', expires_at: 0 };
   const run = makeRun(record, { task }, {} as ServiceAccess);
-  for await (const event of readNdjsonEvents(Readable.from(stream), parseResolveV2Event)) {
+  const chunks = Array.from({ length: Math.ceil(stream.length / CHUNK_BYTES) }, (_, index) =>
+    stream.subarray(index * CHUNK_BYTES, (index + 1) * CHUNK_BYTES),
+  );
+  for await (const event of readNdjsonEvents(Readable.from(chunks), parseResolveV2Event)) {
     if (event.type === 'failed') throw new Error(event.error.message);
     addPhase(run, event);
   }

@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { closeIdleConnections, serviceFetch } from './service-fetch.ts';
 
@@ -120,4 +122,15 @@ test('an address with a password is not requested', async () => {
   const { base, sockets } = await serve(echo);
   await expect(serviceFetch(base.replace('//', '//name:secret@'))).rejects.toThrow('must not hold');
   expect(sockets).toEqual([]);
+});
+
+test('a request leaves the built-in fetch unloaded, which would stay in memory', async () => {
+  const { base } = await serve(echo);
+  const script = `
+    const { serviceFetch } = await import('${new URL('./service-fetch.ts', import.meta.url)}');
+    await (await serviceFetch('${base}', { method: 'POST', body: new URLSearchParams({ a: 'b' }) })).json();
+    console.log(process.moduleLoadList.join());`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script]);
+  expect(stdout).toContain('_http_client');
+  expect(stdout).not.toMatch(/undici|webstreams/);
 });

@@ -15,7 +15,7 @@ export interface ServiceRequest {
   signal?: AbortSignal | null;
 }
 
-/** The part of a `Response` that the app uses. The class itself would load all of Node's `fetch`, some 6 MB, for good. */
+/** The part of a `Response` that the app uses. The class itself would load all of Node's `fetch`, megabytes, for good. */
 export interface ServiceResponse {
   status: number;
   ok: boolean;

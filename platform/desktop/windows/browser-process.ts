@@ -110,6 +110,8 @@ function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
   return [
     '--remote-debugging-pipe',
     '--no-startup-window',
+    // The start waits for the network's own process, which has nothing to do here and on Linux has no sandbox either.
+    ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
     ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
   ];

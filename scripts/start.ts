@@ -17,6 +17,7 @@ import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { NODE_FLAGS } from '../app/node-flags.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
@@ -24,10 +25,7 @@ import { environmentWithHome } from './trial/home-environment.ts';
 import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
 import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
 
-const APP_ARGUMENTS = [
-  `--import=${new URL('../app/compile-cache.js', import.meta.url)}`,
-  join(import.meta.dirname, '..', 'app', 'main.ts'),
-];
+const APP_ARGUMENTS = [...NODE_FLAGS, join(import.meta.dirname, '..', 'app', 'main.ts')];
 const USAGE = 'Usage: npm start [-- --home <folder>]';
 
 try {

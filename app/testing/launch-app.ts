@@ -8,10 +8,10 @@ import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
 import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
 const MAIN = join(import.meta.dirname, '..', 'main.ts');
-const COMPILE_CACHE = new URL('../compile-cache.js', import.meta.url).href;
 const ALTERED_MAIN = join(import.meta.dirname, 'altered-main.ts');
 const START_TIMEOUT_MS = 25_000;
 const STOP_TIMEOUT_MS = 8000;
@@ -53,7 +53,7 @@ export class LaunchedApp {
     this.#configuration = join(home, '.config', 'vextal');
     this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
     const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : [MAIN];
-    this.process = spawn(process.execPath, ['--import', COMPILE_CACHE, ...entry, ...args], {
+    this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
       env: { ...withoutUsersDesktop(process.env), HOME: home, USERPROFILE: home, ...this.desktop.env, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     });

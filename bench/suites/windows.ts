@@ -1,11 +1,12 @@
 /** What a window costs through the desktop layer, beside the same steps done by bare protocol calls. All headless. */
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SAMPLE_BOUNDS, sampleDesktop } from '@tarrowind/platform/desktop/testing/sample-desktop.ts';
+import { NODE_FLAGS } from '../../app/node-flags.ts';
 import { type Figure, median } from '../figure.ts';
 import { type Opener, PAGE_FILES, type Timings, throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
 
@@ -56,22 +57,30 @@ function throughDesktop(pages: string): Opener {
   };
 }
 
-/** A process that has had a window and closed it, beside processes that never did anything. */
+/** A process that has had a window and closed it, started as the app is, beside one that never did anything. */
 async function idleFigures(folder: string): Promise<Figure[]> {
-  const wait = `console.log('idle'); setInterval(() => {}, 2 ** 30);`;
+  const script = join(folder, 'desktop.mts');
   const afterWindow = `
     import { openSample, sampleDesktop } from '${import.meta.resolve('@tarrowind/platform/desktop/testing/sample-desktop.ts')}';
-    (await openSample(sampleDesktop(), 'one.html')).close();
-    console.log('idle');`;
-  const [ours, bare, typed] = await Promise.all([
-    idleCost(join(folder, 'desktop.mts'), afterWindow),
-    idleCost(join(folder, 'bare.mjs'), wait),
-    idleCost(join(folder, 'bare.mts'), wait),
+    const desktop = sampleDesktop();
+    (await openSample(desktop, 'one.html')).close();
+    console.log('idle');
+    if (process.argv.includes('once')) await desktop.dispose();`;
+  writeFileSync(script, afterWindow);
+  // The compile cache lies in the home folder, and a first run fills it.
+  process.env.HOME = folder;
+  execFileSync(process.execPath, [...NODE_FLAGS, script, 'once'], { timeout: 60_000 });
+  const [ours, bare] = await Promise.all([
+    idleCost([...NODE_FLAGS, script]),
+    idleCost(['-e', `console.log('idle'); setInterval(() => {}, 2 ** 30);`]),
   ]);
-  const memory = { name: 'resident memory with no window', unit: 'MB', value: ours.megabytes } as const;
   return [
-    { ...memory, reference: { name: 'bare Node', value: bare.megabytes } },
-    { ...memory, reference: { name: 'bare Node on a TypeScript file', value: typed.megabytes } },
+    {
+      name: 'resident memory with no window',
+      unit: 'MB',
+      value: ours.megabytes,
+      reference: { name: 'bare Node', value: bare.megabytes },
+    },
     {
       name: `wake-ups in ${IDLE_MS / 1000} s with no window`,
       unit: 'wakes',
@@ -81,9 +90,8 @@ async function idleFigures(folder: string): Promise<Figure[]> {
   ];
 }
 
-async function idleCost(file: string, script: string): Promise<{ megabytes: number; wakes: number }> {
-  writeFileSync(file, script);
-  const child = spawn(process.execPath, [file], { stdio: ['ignore', 'pipe', 'inherit'] });
+async function idleCost(nodeArguments: string[]): Promise<{ megabytes: number; wakes: number }> {
+  const child = spawn(process.execPath, nodeArguments, { stdio: ['ignore', 'pipe', 'inherit'] });
   const status = (name: string, task = child.pid) =>
     Number(
       new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(readFileSync(`/proc/${child.pid}/task/${task}/status`, 'utf8'))![1],

@@ -87,3 +87,20 @@ test('a channel ends with its token, and a join that is not answered times out',
   vi.advanceTimersByTime(10_000);
   expect(unanswered.heard).toEqual(['TIMED_OUT']);
 });
+
+test('a connection that answers its pings lives on, and one that falls silent is given up', async () => {
+  const { standIn, client } = await setUp();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const { heard, hears } = join(client, 'documents');
+  await hears('SUBSCRIBED');
+  for (const id of ['first', 'second']) {
+    vi.advanceTimersToNextTimer();
+    // A whole round trip later, the answer to the ping has come too.
+    await join(client, 'plans').hears('SUBSCRIBED');
+    await standIn.seed('documents', { id, kind: 'memory', title: 't', body: 'b' });
+  }
+  await hears('SUBSCRIBED', 'INSERT first', 'INSERT second');
+
+  vi.advanceTimersByTime(50_000);
+  expect(heard.at(-1)).toBe('CHANNEL_ERROR');
+});

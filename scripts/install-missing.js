@@ -20,13 +20,16 @@ const BROWSER = {
   advice: 'Tarrowind draws its windows with Chromium, Chrome, Edge or Brave: install one of them.',
 };
 const TEST_TOOLS = [
-  { programs: ['dbus-daemon'], debianPackage: 'dbus', advice: 'Install dbus to run the tests of the tray.' },
-  {
-    programs: ['gnome-keyring-daemon'],
-    debianPackage: 'gnome-keyring',
-    advice: 'Install gnome-keyring to run the tests of protected storage.',
-  },
-];
+  ['dbus-daemon', 'dbus', 'the tray'],
+  ['gnome-keyring-daemon', 'gnome-keyring', 'protected storage'],
+  ['Xvfb', 'xvfb', 'windows on a display'],
+  ['openbox', 'openbox', 'windows on a display'],
+  ['xdotool', 'xdotool', 'windows on a display'],
+].map(([program, debianPackage, subject]) => ({
+  programs: [program],
+  debianPackage,
+  advice: `Install ${debianPackage} to run the tests of ${subject}.`,
+}));
 
 function run(command, args, env = {}) {
   const { status } = spawnSync(command, args, {

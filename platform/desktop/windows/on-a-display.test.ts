@@ -2,12 +2,13 @@ import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
+import { lacksPrograms } from '../testing/private-session.ts';
 import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
 
 // A busy machine starts a browser slowly.
 vi.setConfig({ testTimeout: 90_000 });
 
-const hasTools = ['Xvfb', 'openbox', 'xdotool'].every((tool) => spawnSync('which', [tool]).status === 0);
+const hasTools = !lacksPrograms('Xvfb', 'openbox', 'xdotool');
 
 function xdotool(...args: string[]): string {
   return spawnSync('xdotool', args, { encoding: 'utf8' }).stdout.trim();

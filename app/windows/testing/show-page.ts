@@ -89,7 +89,7 @@ export async function showPage<Name extends PageName>(
   await serve(page, site);
   const fake = fakeBridge<Contract>(contract, answers as FakeAnswers<Contract>);
   const tell = await connectBridge(page, global, contract, fake);
-  if (options.clock) await page.clock.pauseAt(options.clock);
+  if (options.clock) await stopClockAt(page, options.clock);
   await page.goto(pageAddress(site, options.file ?? `${name}.html`));
 
   return {
@@ -105,6 +105,12 @@ export async function showPage<Name extends PageName>(
       await page.screenshot({ path, animations: 'disabled' });
     },
   };
+}
+
+/** A page's clock runs until it is paused and can only be paused ahead, so it is first set well back. */
+async function stopClockAt(page: Page, time: Date): Promise<void> {
+  await page.clock.install({ time: time.getTime() - 3_600_000 });
+  await page.clock.pauseAt(time);
 }
 
 function watchProblems(page: Page): string[] {

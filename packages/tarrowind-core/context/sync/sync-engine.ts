@@ -1,4 +1,5 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -60,9 +61,7 @@ export class SyncEngine implements Sync {
     this.#endSession();
     this.#realtime.stop();
 
-    const limit = Promise.withResolvers<void>();
-    const timer = setTimeout(limit.resolve, STOP_LIMIT_MS).unref();
-    await Promise.race([this.#finish(mustFlush), limit.promise]).finally(() => clearTimeout(timer));
+    await waitAtMost(STOP_LIMIT_MS, this.#finish(mustFlush));
   }
 
   status(): SyncStatus {

@@ -1,7 +1,7 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import { replacePrivateFile } from './private-file.ts';
 
 /** Who is signed in, and for which account. The file is shared with the service's command line and plugins. */
@@ -45,8 +45,4 @@ export function apiBaseUrl(config: Pick<AccountConfig, 'api_url'> | null, env = 
 /** The base address for a new sign-in, which owes nothing to the previous configuration. */
 export function envApiBaseUrl(): string {
   return apiBaseUrl(null);
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }

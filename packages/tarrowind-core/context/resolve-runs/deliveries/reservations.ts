@@ -3,7 +3,8 @@ import type {
   ReservationResult,
   ResolvePhaseResult,
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
-import { countOf, type Fields, isFilled, isOneOf } from '../requests/fields.ts';
+import { isFilled } from '@tarrowind/shared/json.ts';
+import { countOf, type Fields, isOneOf } from '../requests/fields.ts';
 import { isSameToken, newReservationToken } from '../requests/tokens.ts';
 import type { ResolveRun } from '../run.ts';
 import type { RunStorage } from '../storage/run-storage.ts';

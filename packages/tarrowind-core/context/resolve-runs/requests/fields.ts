@@ -16,10 +16,6 @@ export function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 }
 
-export function isFilled(value: unknown): value is string {
-  return textOf(value).trim() !== '';
-}
-
 export function isOptionalText(value: unknown): value is string | null | undefined {
   return value === undefined || value === null || typeof value === 'string';
 }

@@ -3,4 +3,4 @@ import { readFile } from 'node:fs/promises';
 import { SOCKET_NOTE } from './trial/trial-folder.ts';
 
 process.env.VEXTAL_TARROWIND_SOCKET ||= await readFile(SOCKET_NOTE, 'utf8').catch(() => '');
-await import('@tarrowind/platform/agents/markdown-hook.ts');
+await import('@tarrowind/stand-ins/agents/markdown-hook.ts');

@@ -4,10 +4,10 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Turn } from '@tarrowind/platform/agents/deliver-context.ts';
-import type { SignedIn, StandInControl } from '@tarrowind/platform/service/testing/stand-in-control.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import type { Turn } from '@tarrowind/stand-ins/agents/deliver-context.ts';
+import type { SignedIn, StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Probe } from './probed-engine.ts';
 
 export class Scene {

@@ -9,9 +9,9 @@ import { addPhase } from '@tarrowind/core/context/resolve-runs/execution/phases.
 import { makeRun } from '@tarrowind/core/context/resolve-runs/run.ts';
 import { parseResolveV2Event, readNdjsonEvents } from '@tarrowind/core/engine/api/resolve/events.ts';
 import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
-import { deliverContext, type Turn } from '@tarrowind/platform/agents/deliver-context.ts';
-import { spawnStandIn } from '@tarrowind/platform/service/testing/spawn-stand-in.ts';
 import type { ReservationResult, ResolveRunSnapshot } from '@tarrowind/shared/control-socket/resolve-replies.ts';
+import { deliverContext, type Turn } from '@tarrowind/stand-ins/agents/deliver-context.ts';
+import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import { Scene } from '../context/scene.ts';
 import { type Figure, median, percentile, timeEach } from '../figure.ts';
 

@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import { spawnEngine } from '@tarrowind/core/testing/spawn-engine.ts';
-import { spawnStandIn } from '@tarrowind/platform/service/testing/spawn-stand-in.ts';
 import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-path.ts';
+import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import { type Figure, median, timeEach } from '../figure.ts';
 
 const BARE_SERVER = `

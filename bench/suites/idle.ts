@@ -7,7 +7,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
-import { spawnStandIn } from '@tarrowind/platform/service/testing/spawn-stand-in.ts';
+import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import { speedUpClock } from '../fast-clock.ts';
 import type { Figure } from '../figure.ts';
 

@@ -1,7 +1,7 @@
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { apiCaller } from '@tarrowind/stand-ins/service/testing/api-caller.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { demo } from '../service/data/demo-ids.ts';
-import { apiCaller } from '../service/testing/api-caller.ts';
-import { startStandIn } from '../service/testing/start-stand-in.ts';
 import { RealtimeClient } from './realtime-client.ts';
 
 async function setUp() {

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 
 const git = (...args: string[]) => promisify(execFile)('git', args);
 

@@ -1,6 +1,6 @@
-import { type StandInAddress, serveStandIn } from '@tarrowind/platform/service/stand-in.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { type StandInAddress, serveStandIn } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { trialPath } from './trial-folder.ts';
 
 export const STAND_IN_FILE = trialPath('stand-in.json');

@@ -5,7 +5,6 @@ import { importsOf, isForTests, readProductSources, type Sources } from './testi
 /** Each layer with the paths that it holds, and the layers it stands on. A path is in the first layer that fits. */
 const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
   shared: { paths: /^packages\/shared\//, on: [] },
-  'stand-in service': { paths: /^platform\/service\//, on: ['platform'] },
   platform: { paths: /^platform\//, on: ['shared'] },
 
   'service API': { paths: /^packages\/tarrowind-core\/engine\/api\//, on: ['platform'] },
@@ -26,9 +25,11 @@ const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
   pages: { paths: /^app\/pages\//, on: ['panels', 'small windows'] },
 
   entry: { paths: /^app\/[^/]+$/, on: ['life of the shell'] },
+
+  'stand-ins': { paths: /^stand-ins\//, on: ['entry', 'pages'] },
 };
 
-const OUR_FOLDERS = /^(app|packages|platform|scripts|tests|bench)\//;
+const OUR_FOLDERS = /^(app|packages|platform|scripts|stand-ins|tests|bench)\//;
 const PACKAGES_FOR_NODE = ['@napi-rs/keyring', 'dbus-native', 'selfsigned', 'systray2', 'ws'];
 
 function layerOf(path: string): string | undefined {
@@ -83,7 +84,7 @@ test.each([
   ['packages/tarrowind-core/engine/a.ts', "await import('../context/a.ts')", 1],
   ['packages/tarrowind-core/engine/api/a.ts', "export { a } from '../account/a.ts'", 1],
   ['packages/tarrowind-core/context/a.ts', "export * from '../modules.ts'", 1],
-  ['app/main.ts', "import '@tarrowind/platform/service/a.ts'", 1],
+  ['app/main.ts', "import '@tarrowind/stand-ins/service/a.ts'", 1],
   ['app/shell/tray/a.ts', "import '../life/start.ts'; import '../../windows/kit/a.ts'", 2],
   ['app/manager/frame/A.tsx', "import { B } from '../home/B.tsx'; export const A = () => <B />", 1],
   ['app/annex/a.ts', '', 1],

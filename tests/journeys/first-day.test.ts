@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { runClaudeCodeHook } from '@tarrowind/platform/agents/testing/run-hook.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
+import { runClaudeCodeHook } from '@tarrowind/stand-ins/agents/testing/run-hook.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { Browser, Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';

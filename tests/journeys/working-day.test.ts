@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { TrayIcons } from '../../app/shell/tray/icon.ts';

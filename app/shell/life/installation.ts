@@ -14,7 +14,7 @@ export interface Installation extends ApplicationFacts {
 export function thisInstallation(): Installation {
   const root = join(import.meta.dirname, '..', '..', '..');
   // Only a checkout carries the stand-in of the service. Whatever else this may be gets an installed app's caution.
-  const packaged = !existsSync(join(root, 'platform', 'service'));
+  const packaged = !existsSync(join(root, 'stand-ins', 'service'));
   const resources = join(root, 'build');
   return {
     packaged,

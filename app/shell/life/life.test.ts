@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readTokenFile } from '@tarrowind/core/engine/account/token-file.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';

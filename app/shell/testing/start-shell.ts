@@ -1,9 +1,9 @@
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { drivenDesktop } from '@tarrowind/platform/desktop/testing/driven-desktop.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { onTestFinished } from 'vitest';
 import { fixturePages } from '../../testing/fixture-pages.ts';
 import { engineOptions } from '../life/engine-options.ts';

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp } from '../../testing/launch-app.ts';
 import { builtPages } from '../testing/built-pages.ts';

@@ -1,6 +1,5 @@
 import { readdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
@@ -9,6 +8,7 @@ import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test, vi } from 'vitest';
 import * as tenant from './account/tenant.ts';
 import { madeUpSignIn } from './account/testing/made-up-sign-in.ts';

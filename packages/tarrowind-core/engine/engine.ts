@@ -6,7 +6,6 @@ import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts
 import { probeApiReachable } from './account/account-clients.ts';
 import { TokenKeeper } from './account/token-keeper.ts';
 import { finishRefresh } from './account/token-store.ts';
-import { methodFamilies, socketMethods } from './control-socket/methods.ts';
 import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
 import { MemoriesFacade } from './facades/memories.ts';
@@ -20,6 +19,7 @@ import { removePidFile, writePidFile } from './instance/pid-file.ts';
 import { type Step, startSteps, stopSteps } from './lifecycle.ts';
 import { buildServices, type EngineCore, type EngineModules, type EngineServices } from './modules.ts';
 import { PluginRuntimeRegistry } from './plugin-runtime.ts';
+import { methodFamilies, socketMethods } from './socket-methods.ts';
 import { type EngineStartOptions, enabledFeatures } from './start-options.ts';
 
 const DEVICE_TICK_MS = 2500;

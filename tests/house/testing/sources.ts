@@ -9,6 +9,7 @@ const WORKSPACE_FOLDERS = {
   '@tarrowind/core/': 'packages/tarrowind-core/',
   '@tarrowind/platform/': 'platform/',
   '@tarrowind/app/': 'app/',
+  '@tarrowind/stand-ins/': 'stand-ins/',
 };
 
 /** The text of source files by their path in the repository. */
@@ -29,7 +30,7 @@ export function isForTests(path: string): boolean {
 
 /** All that is shipped or stands in for a platform: no tests and none of their helpers. */
 export function readProductSources(): Sources {
-  const paths = globSync('{app,packages,platform}/**/*.{ts,tsx,js,mjs}', {
+  const paths = globSync('{app,packages,platform,stand-ins}/**/*.{ts,tsx,js,mjs}', {
     cwd: REPOSITORY,
     exclude: ['**/node_modules', '**/dist'],
   });

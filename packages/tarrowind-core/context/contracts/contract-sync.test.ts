@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from 'node:fs';
-import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { ContractSync } from './contract-sync.ts';

@@ -1,12 +1,12 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { basename } from 'node:path';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { agentHost } from '../../engine/api/agent-host.ts';

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { type ContextRequest, createResolveContextProvider } from './context-provider.ts';
 import { normaliseWorkspaceSignals } from './requests/workspace-signals.ts';

@@ -1,6 +1,6 @@
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import { RealtimeSubscriptions } from './realtime-subscriptions.ts';

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { boundWorkspace } from '../contracts/testing/bound-workspace.ts';
 import { editPlan, planPath, planText, seedPlan, sentEdits } from '../plans/testing/plan-files.ts';

@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';

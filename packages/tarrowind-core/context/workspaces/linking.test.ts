@@ -2,12 +2,12 @@
 import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test } from 'vitest';
 import type { EngineModules } from '../../engine/modules.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';

@@ -1,8 +1,6 @@
 import { readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -13,6 +11,8 @@ import {
   workspaceBindingPath,
   writeWorkspaceBinding,
 } from '@tarrowind/shared/workspace/binding.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { newRecord } from './records.ts';
 import { WorkspaceRegistry } from './registry.ts';

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { createAccountApiClient, resolveApiBaseUrl } from './account-clients.ts';
 import { accountConfigPath, readAccountConfig, writeAccountConfig } from './account-config.ts';

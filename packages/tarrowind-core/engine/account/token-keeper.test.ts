@@ -1,8 +1,8 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type StandIn, startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { createAccountApiClient } from './account-clients.ts';
 import { accountConfigPath, writeAccountConfig } from './account-config.ts';

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readAuthRefusal, recordAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import * as tenant from './tenant.ts';
 import { madeUpSignIn } from './testing/made-up-sign-in.ts';

@@ -1,4 +1,4 @@
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { ApiClient } from './client.ts';
 import { sessionPrivateMode } from './private-sessions.ts';

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { startEngine } from '../testing/start-engine.ts';
 import { MemoriesFacade } from './memories.ts';

@@ -1,4 +1,4 @@
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { recordingModules } from '../testing/recording-modules.ts';
 import { startEngine } from '../testing/start-engine.ts';

@@ -1,5 +1,5 @@
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { fetchUpdateManifest, updateManifestUrl } from './fetch-manifest.ts';
 import { signedRelease, testReleaseKeys } from './testing/signed-release.ts';

@@ -1,7 +1,7 @@
-import { demo } from '@tarrowind/platform/service/data/demo-ids.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 
 /** A new folder with the given files, bound to the first demo project, and its resolved record. */
 export function boundWorkspace(files: FolderContents): WorkspaceRecord {

@@ -1,7 +1,7 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Row } from '@tarrowind/platform/service/data/tables.ts';
-import type { StandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
+import type { Row } from '@tarrowind/stand-ins/service/data/tables.ts';
+import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { agentHost } from '../../../engine/api/agent-host.ts';
 import { planFileName } from '../plan-file.ts';
 

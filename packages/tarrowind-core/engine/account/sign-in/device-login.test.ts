@@ -1,8 +1,8 @@
 import { existsSync, statSync } from 'node:fs';
-import { startStandIn } from '@tarrowind/platform/service/testing/start-stand-in.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { accountConfigPath } from '../account-config.ts';
 import { madeUpSignIn } from '../testing/made-up-sign-in.ts';

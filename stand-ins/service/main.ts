@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 
-const USAGE = 'Usage: node platform/service/main.ts [--data <folder>] [--port <number>]';
+const USAGE = 'Usage: node stand-ins/service/main.ts [--data <folder>] [--port <number>]';
 const DEFAULT_FOLDER = join(import.meta.dirname, '..', '..', '.local', 'service');
 
 function readOptions(): { folder: string; port: number } {

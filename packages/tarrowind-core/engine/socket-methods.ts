@@ -1,10 +1,10 @@
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { StatusFacade } from '../facades/status.ts';
-import type { EngineServices } from '../modules.ts';
-import type { PluginRuntimeRegistry } from '../plugin-runtime.ts';
-import type { WorkspaceServices } from '../services/workspaces.ts';
-import type { MethodFamily, SocketHandlers } from './server.ts';
+import type { TokenKeeper } from './account/token-keeper.ts';
+import type { MethodFamily, SocketHandlers } from './control-socket/server.ts';
+import type { StatusFacade } from './facades/status.ts';
+import type { EngineServices } from './modules.ts';
+import type { PluginRuntimeRegistry } from './plugin-runtime.ts';
+import type { WorkspaceServices } from './services/workspaces.ts';
 
 /** All of the engine that callers of the socket reach. */
 export interface SocketReach {

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { DatabaseSync } from 'node:sqlite';
-import type { Change } from '../../realtime/protocol.ts';
+import type { Change } from '@tarrowind/platform/realtime/protocol.ts';
 import { type NewRow, type Row, type TableName, tables } from './tables.ts';
 
 export interface RowChange {

@@ -1,16 +1,16 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
-import { parseJson } from '@tarrowind/shared/json.ts';
-import { type WebSocket, WebSocketServer } from 'ws';
-import { z } from 'zod';
 import {
   type ChangeFilter,
   type ClientMessage,
   FEED_PATH,
   KEY_HEADER,
   type ServerMessage,
-} from '../realtime/protocol.ts';
+} from '@tarrowind/platform/realtime/protocol.ts';
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { parseJson } from '@tarrowind/shared/json.ts';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { z } from 'zod';
 import { accountsOf } from './data/accounts.ts';
 import type { RowChange } from './data/store.ts';
 import type { Service } from './service.ts';

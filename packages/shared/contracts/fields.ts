@@ -1,6 +1,13 @@
 /** The field types from which the records shared with the service are built. */
 import { z } from 'zod';
 
+/** A record that refuses a key it does not name. */
+export const closed = z.strictObject;
+/** A record that drops a key it does not name. */
+export const open = z.object;
+/** A record that keeps a key it does not name. */
+export const passing = z.looseObject;
+
 /**
  * A text of `min` to `max` UTF-16 code units, which is how the service counts. Zod's own `.min()` and `.max()` count
  * code points, so they must not be used on texts.
@@ -20,6 +27,54 @@ export function trimmedText(min: number, max: number): z.ZodString {
   return text(min, max, z.string().trim());
 }
 
+export function int(min: number, max = Number.MAX_SAFE_INTEGER): z.ZodInt {
+  return z.int().min(min).max(max);
+}
+
+export function list<Item extends z.ZodType>(item: Item, min = 0, max = Infinity): z.ZodArray<Item> {
+  return z.array(item).min(min).max(max);
+}
+
+/** A word of a vocabulary that may grow: one that this version does not know reads as "unrecognized". */
+export function word<const Known extends string>(...known: Known[]) {
+  return z
+    .string()
+    .regex(/^[a-z][a-z0-9_]{0,47}$/)
+    .transform((value) => known.find((name) => name === value) ?? ('unrecognized' as const));
+}
+
+/** A list in which no two items share a key. Items whose key is undefined do not count. */
+export function unique<Items extends z.ZodType<readonly unknown[]>>(
+  items: Items,
+  keyOf: (item: z.output<Items>[number]) => unknown,
+  message: string,
+): Items {
+  return items.refine((all) => {
+    const keys = all.map(keyOf).filter((key) => key !== undefined);
+    return new Set(keys).size === keys.length;
+  }, message);
+}
+
+type Shape = z.core.$ZodLooseShape;
+type Variants<Field extends string, Table extends Record<string, Shape>, Common extends Shape> = {
+  [Name in keyof Table & string]: z.ZodObject<Record<Field, z.ZodLiteral<Name>> & Common & Table[Name], z.core.$strict>;
+}[keyof Table & string][];
+
+/**
+ * Closed records told apart by one field: a table from that field's value to the other members.
+ *
+ * @example oneOf('action', { list: {}, consume: { id: Uuid } }, { lease_id: Uuid })
+ */
+export function oneOf<
+  Field extends string,
+  Table extends Record<string, Shape>,
+  Common extends Shape = Record<never, never>,
+>(field: Field, table: Table, common?: Common): z.ZodDiscriminatedUnion<Variants<Field, Table, Common>> {
+  const variants = Object.entries(table).map(([name, own]) => closed({ [field]: z.literal(name), ...common, ...own }));
+  // The compiler cannot follow a table's names through `Object.entries`.
+  return z.discriminatedUnion(field, variants as never) as never;
+}
+
 export const CONTEXT_PROTOCOL_VERSION = 1;
 
 const SHA256_PATTERN = /^[a-f0-9]{64}$/;
@@ -32,21 +87,21 @@ export const OffsetTimestamp = z.iso.datetime({ offset: true });
 export const UtcTimestamp = z.iso.datetime();
 /** Of any version: `z.uuid()` would refuse ids whose version digit is unknown to it. */
 export const Uuid = z.guid();
-export const SafeCount = z.int().min(0);
+export const SafeCount = int(0);
 export const ClientKey = trimmedText(1, 160);
 
 export const JsonValue = z.json();
 export type JsonValue = z.infer<typeof JsonValue>;
 
 const Coordinate = z.number().min(-1_000_000).max(1_000_000);
-export const CanvasPosition = z.strictObject({ x: Coordinate, y: Coordinate });
+export const CanvasPosition = closed({ x: Coordinate, y: Coordinate });
 export type CanvasPosition = z.infer<typeof CanvasPosition>;
 
-export const CanvasSize = z.strictObject({ width: z.number().min(80).max(4000), height: z.number().min(40).max(4000) });
+export const CanvasSize = closed({ width: z.number().min(80).max(4000), height: z.number().min(40).max(4000) });
 export type CanvasSize = z.infer<typeof CanvasSize>;
 
 /** Names one container of evidence, such as a project or a room. Without a provider it is the service's own. */
-export const ContextRef = z.strictObject({
+export const ContextRef = closed({
   type: NamespacedId,
   id: BoundedId,
   provider_id: NamespacedId.optional(),

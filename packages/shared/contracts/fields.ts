@@ -55,6 +55,26 @@ export function unique<Items extends z.ZodType<readonly unknown[]>>(
   }, message);
 }
 
+/**
+ * Reports a broken rule from inside `.superRefine`, for a rule that names an item of a list or words its own message.
+ *
+ * @example refuse(context, ['nodes', index, 'id'], `duplicate graph node id ${id}`)
+ */
+export function refuse(context: z.RefinementCtx, path: PropertyKey[], message: string): void {
+  context.addIssue({ code: 'custom', path, message });
+}
+
+/** Each item whose key an earlier item has already, with its index. */
+export function repeatsIn<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): [number, Item][] {
+  const seen = new Set<unknown>();
+  return [...items.entries()].filter(([, item]) => {
+    const key = keyOf(item);
+    const repeated = seen.has(key);
+    seen.add(key);
+    return repeated;
+  });
+}
+
 type Shape = z.core.$ZodLooseShape;
 type Variants<Field extends string, Table extends Record<string, Shape>, Common extends Shape> = {
   [Name in keyof Table & string]: z.ZodObject<Record<Field, z.ZodLiteral<Name>> & Common & Table[Name], z.core.$strict>;
@@ -89,9 +109,11 @@ export const UtcTimestamp = z.iso.datetime();
 export const Uuid = z.guid();
 export const SafeCount = int(0);
 export const ClientKey = trimmedText(1, 160);
+export const BoundedUrl = text(0, 4096, z.url());
 
 export const JsonValue = z.json();
 export type JsonValue = z.infer<typeof JsonValue>;
+export const JsonObject = z.record(z.string(), JsonValue);
 
 const Coordinate = z.number().min(-1_000_000).max(1_000_000);
 export const CanvasPosition = closed({ x: Coordinate, y: Coordinate });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { toCanonicalJson } from './canonical-json.ts';
+import { canonicalizeValue, toCanonicalJson } from './canonical-json.ts';
 
 const shared = { x: 1 };
 const cyclic: unknown[] = [];
@@ -23,4 +23,9 @@ test.each([
   ['only supports plain objects', new Date()],
 ])('%s', (message, value) => {
   expect(() => toCanonicalJson(value)).toThrow(new TypeError(`canonical JSON ${message}`));
+});
+
+test('takes any depth', () => {
+  const json = `${'{"a":['.repeat(5000)}${']}'.repeat(5000)}`;
+  expect(toCanonicalJson(canonicalizeValue(JSON.parse(json)))).toBe(json);
 });

@@ -16,3 +16,40 @@ export function parseJson(text: string): unknown {
 export function isFilled(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
+
+/** Whether an object is a record of named members and nothing else: no list, date, map or instance of a class. */
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && [Object.prototype, null].includes(Object.getPrototypeOf(value));
+}
+
+/** Where a value first holds something that JSON cannot, or undefined if it is all JSON. Takes any depth. */
+export function pathOfNonJson(root: unknown): (string | number)[] | undefined {
+  const levels: { container: object; members: Iterator<[string | number, unknown]>; key: string | number }[] = [];
+  const ancestors = new Set<object>();
+  const accept = (value: unknown): boolean => {
+    if (!Array.isArray(value) && !isPlainObject(value)) {
+      return value === null || typeof value === 'boolean' || typeof value === 'string' || Number.isFinite(value);
+    }
+    if (ancestors.has(value)) return false;
+    ancestors.add(value);
+    levels.push({
+      container: value,
+      members: Array.isArray(value) ? value.entries() : Object.entries(value).values(),
+      key: 0,
+    });
+    return true;
+  };
+
+  if (!accept(root)) return [];
+  for (let level = levels.at(-1); level; level = levels.at(-1)) {
+    const member = level.members.next();
+    if (member.done) {
+      ancestors.delete(level.container);
+      levels.pop();
+    } else {
+      level.key = member.value[0];
+      if (!accept(member.value[1])) return levels.map(({ key }) => key);
+    }
+  }
+  return undefined;
+}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   ClientKey,
   ContextRef,
+  closed,
   contextIdentityKey,
   contextRefKey,
   JsonValue,
@@ -10,6 +11,7 @@ import {
   text,
   Uuid,
 } from './fields.ts';
+import { deeplyNested, describeRecord } from './testing/cases.ts';
 
 test.each([
   ['a text counted in UTF-16 units', text(2, 3), ['💡', 'a💡'], ['a', '💡💡']],
@@ -22,7 +24,6 @@ test.each([
     ['2030-01-01T00:00:00.5+01:00', '2030-01-01T00:00:00Z'],
     ['2030-01-01T00:00:00'],
   ],
-  ['JsonValue', JsonValue, [{ a: [null, 1, 'b'] }], [{ a: [Number.NaN] }, [Infinity], undefined]],
   ['ContextRef', ContextRef, [{ type: 'room', id: '1' }], [{ type: 'room', id: '1', more: 1 }]],
 ])('%s', (_, schema, valid, invalid) => {
   expect([...valid, ...invalid].filter((value) => schema.safeParse(value).success)).toEqual(valid);
@@ -31,4 +32,22 @@ test.each([
 test("a reference without a provider is the service's own", () => {
   expect(contextRefKey({ type: 'room', id: 'a' })).toBe('vextal\0room\0a\0');
   expect(contextIdentityKey({ type: 'room', id: 'a', provider_id: 'vextal', revision: '2' })).toBe('vextal\0room\0a');
+});
+
+const twice = { a: 1 };
+const cyclic: unknown[] = [];
+cyclic.push([cyclic]);
+
+describeRecord('JsonValue', closed({ json: JsonValue }), { json: { a: [null, 1, 'b', true, twice, twice] } }, [
+  [{ json: undefined }, 'json: *'],
+  [{ 'json.a.1': Number.NaN }, 'json.a.1: *'],
+  [{ 'json.b': [Infinity] }, 'json.b.0: *'],
+  [{ 'json.a': new Array(1) }, 'json.a.0: *'],
+  [{ json: new Date() }, 'json: *'],
+  [{ json: cyclic }, 'json.0.0: *'],
+  [{ json: deeplyNested(10_000) }],
+]);
+
+test('a fault 10,000 levels deep is found', () => {
+  expect(JsonValue.safeParse(deeplyNested(10_000, Number.NaN)).error?.issues[0]?.path).toHaveLength(10_000);
 });

@@ -1,5 +1,6 @@
 /** The field types from which the records shared with the service are built. */
 import { z } from 'zod';
+import { pathOfNonJson } from '../json.ts';
 
 /** A record that refuses a key it does not name. */
 export const closed = z.strictObject;
@@ -111,8 +112,12 @@ export const SafeCount = int(0);
 export const ClientKey = trimmedText(1, 160);
 export const BoundedUrl = text(0, 4096, z.url());
 
-export const JsonValue = z.json();
-export type JsonValue = z.infer<typeof JsonValue>;
+export type JsonValue = null | boolean | number | string | JsonValue[] | { [name: string]: JsonValue };
+/** Of any depth: `z.json()` recurses, and a few thousand levels overflow the stack. */
+export const JsonValue = z.custom<JsonValue>().check(({ value, issues }) => {
+  const path = pathOfNonJson(value);
+  if (path) issues.push({ code: 'custom', input: value, path, message: 'must be a JSON value' });
+});
 export const JsonObject = z.record(z.string(), JsonValue);
 
 const Coordinate = z.number().min(-1_000_000).max(1_000_000);

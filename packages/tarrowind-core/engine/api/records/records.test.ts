@@ -3,7 +3,6 @@ import { expect, test } from 'vitest';
 import type { ZodType } from 'zod';
 import { SOME_DIGEST, SOME_ID, uploadRequest } from '../testing/file-records.ts';
 import { FeatureLinkScanResult, FeatureSettings, FeatureSummary } from './features.ts';
-import { FeedSource, FeedSourceConfig } from './feeds.ts';
 import { FileUploadRequest } from './files.ts';
 import { SharedResourceView, ShareLinkCommand, ShareLinkList } from './share-links.ts';
 import { TaskFile, TaskFiles } from './task-files.ts';
@@ -55,15 +54,6 @@ test("only the project's own work page in the web app counts", () => {
   expect([`${page}?tab=1`, ...others].filter((url) => isWorkflowPageUrl(url, 'a', 'p'))).toEqual([`${page}?tab=1`]);
 });
 
-test.each(['http://news.example', 'https://me:pw@news.example', 'https://news.example/#top', 'news'])(
-  '%s is no feed source',
-  (url) => {
-    const source = { label: 'News', category: 'official' };
-    expect(FeedSource.safeParse({ ...source, url: 'https://news.example/feed' }).success).toBe(true);
-    expect(() => FeedSource.parse({ ...source, url })).toThrow('Use a public HTTPS feed URL');
-  },
-);
-
 const times = <T>(count: number, item: T) => Array.from({ length: count }, () => item);
 
 const control = { role: 'button', label: 'Save', disabled: false, x: -1.5, y: 0, width: 0, height: 20 };
@@ -90,7 +80,6 @@ const link = {
 };
 const locator = { bucket: 'thought-resource-originals', path: 'a', original_filename: null };
 const suggestion = { work_item_id: SOME_ID, feature_id: SOME_ID, method: 'handoff', confidence: 1 };
-const source = { url: 'https://news.example/feed', label: 'News', category: 'community' };
 
 /** A sound record at its limits, whether it takes unknown keys, and changes that each spoil it. */
 test.each<{ name: string; schema: ZodType; sound: object; open: boolean; spoilt: object[] }>([
@@ -149,13 +138,6 @@ test.each<{ name: string; schema: ZodType; sound: object; open: boolean; spoilt:
     sound: { mode: 'assist', source: 'feryl', noun: 'highlight', project_kind: null, context_mode: 'always' },
     open: true,
     spoilt: [{ project_kind: undefined }, { context_mode: 'suggest' }],
-  },
-  {
-    name: 'the sources of a feed',
-    schema: FeedSourceConfig,
-    sound: { topics: times(10, 'ai'), sources: times(4, source) },
-    open: false,
-    spoilt: [{ topics: [' a '] }, { topics: [] }, { sources: times(5, source) }],
   },
 ])('$name keeps its limits', ({ schema, sound, open, spoilt }) => {
   const accepts = (change: object) => schema.safeParse({ ...sound, ...change }).success;

@@ -50,10 +50,11 @@ export function unique<Items extends z.ZodType<readonly unknown[]>>(
   keyOf: (item: z.output<Items>[number]) => unknown,
   message: string,
 ): Items {
-  return items.refine((all) => {
-    const keys = all.map(keyOf).filter((key) => key !== undefined);
-    return new Set(keys).size === keys.length;
-  }, message);
+  return items.refine((all) => areDistinct(all.map(keyOf).filter((key) => key !== undefined)), message);
+}
+
+export function areDistinct(values: readonly unknown[]): boolean {
+  return new Set(values).size === values.length;
 }
 
 /**

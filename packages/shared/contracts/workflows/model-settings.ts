@@ -1,0 +1,21 @@
+/** The words in which steps, roles and paired devices name a model or a coding CLI. */
+import { z } from 'zod';
+
+/** From the least effort to the most. */
+export const reasoningEfforts = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
+export const ReasoningEffort = z.enum(reasoningEfforts);
+export type ReasoningEffort = z.output<typeof ReasoningEffort>;
+
+export const WireProtocol = z.enum(['anthropic-messages', 'openai-responses', 'google-gemini', 'openai-chat']);
+export type WireProtocol = z.output<typeof WireProtocol>;
+
+export const CliProvider = z.enum(['codex', 'claude-code', 'cursor']);
+export type CliProvider = z.output<typeof CliProvider>;
+
+// Both become arguments of a command, so neither may begin like an option.
+export const CliModelName = z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._:/[\],=-]{0,199}$/);
+export const CliEffort = z.string().regex(/^[a-z][a-z0-9_-]{0,29}$/);
+
+export function effortHasModel(choice: { model?: string | undefined; effort?: string | undefined }): boolean {
+  return choice.effort === undefined || choice.model !== undefined;
+}

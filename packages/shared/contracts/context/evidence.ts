@@ -38,9 +38,11 @@ export const EvidenceProvenance = closed({
 });
 export type EvidenceProvenance = z.output<typeof EvidenceProvenance>;
 
+export const Classification = z.enum(['public', 'internal', 'confidential', 'restricted']);
+
 export const EvidenceSecurity = closed({
   audience: AudienceKind,
-  classification: z.enum(['public', 'internal', 'confidential', 'restricted']),
+  classification: Classification,
   policy_tags: list(NamespacedId, 0, 64).default([]),
   authorized_principal_ids: list(BoundedId, 0, 500).default([]),
   audience_context_id: BoundedId.optional(),

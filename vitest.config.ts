@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
-    include: ['{app,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
+    include: ['{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
     globalSetup: ['app/windows/testing/pages-of-the-run.ts'],
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     // Processes, not threads: each needs its own environment, umask and working directory.

@@ -1,30 +1,31 @@
-/** One measured value beside its reference from the same run. */
-export interface Figure {
+/**
+ * What a suite hands to the runner. A suite measures and states its aims; only the runner judges and words them.
+ * A file in `suites` exports `measure(): Promise<Figure[]>`, and gets a process and an empty home of its own.
+ */
+export type Figure = Ratio | Delay;
+
+/** The least that the same job can cost, or the same job without the load: measured in the same run. */
+export interface Reference {
   name: string;
-  unit: 'ms' | 'MB' | 'KB' | 'ms/MB' | 'wakes' | 'requests';
   value: number;
-  reference: { name: string; value: number };
-  /** What the value should meet, in words ("at most 1.3 times"), and whether it did. */
-  aim?: { text: string; met: boolean };
 }
 
-/** The value below which the given share of the samples lies: 0.5 for the median. */
-export function percentile(samples: readonly number[], share: number): number {
-  const sorted = samples.toSorted((a, b) => a - b);
-  return sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))]!;
+/** The usual figure. A slow or busy machine moves both values, so their ratio says the same everywhere. */
+export interface Ratio {
+  name: string;
+  unit: 'ms' | 'MB' | 'KB' | 'wakes' | 'requests';
+  value: number;
+  reference: Reference;
+  /** At most so many times the reference: 1 is "no more", 0 is "none". Without an aim a figure is only shown. */
+  aim?: { times: number };
 }
 
-export function median(samples: readonly number[]): number {
-  return percentile(samples, 0.5);
+/** Only for what a person feels, whatever the machine: a stall, a key press. The median of its runs is judged. */
+export interface Delay {
+  name: string;
+  runsMs: FiveRuns<number>;
+  reference: Reference;
+  aim?: { ms: number };
 }
 
-/** The milliseconds that each of `times` runs of the work took, one after another. */
-export async function timeEach(times: number, work: (run: number) => unknown): Promise<number[]> {
-  const samples: number[] = [];
-  for (let run = 0; run < times; run++) {
-    const start = performance.now();
-    await work(run);
-    samples.push(performance.now() - start);
-  }
-  return samples;
-}
+export type FiveRuns<Result> = [Result, Result, Result, Result, Result];

@@ -1,8 +1,10 @@
 /** Runs the benchmarks in `suites/`, or those named, and prints each figure beside its reference. */
 import { spawnSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { Figure } from './figure.ts';
+import { tableOf } from './report.ts';
 
 const suites = readdirSync(join(import.meta.dirname, 'suites'))
   .filter((file) => file.endsWith('.ts'))
@@ -27,29 +29,12 @@ if (asked.length === 1) {
 
 async function runSuite(name: string): Promise<void> {
   console.log(`\n${name}`);
-  const { measure }: { measure(): Promise<Figure[]> } = await import(`./suites/${name}.ts`);
-  const rows = (await measure()).map(columnsOf);
-  const widthOf = (column: number) => Math.max(...rows.map((row) => row[column]!.length));
-  for (const row of rows) {
-    const cells = row.map((cell, column) =>
-      column % 2 ? cell.padStart(widthOf(column)) : cell.padEnd(widthOf(column)),
-    );
-    console.log(`  ${cells.join('  ')}`.trimEnd());
+  const home = mkdtempSync(join(tmpdir(), 'tw-bench-'));
+  process.env.HOME = home;
+  try {
+    const { measure }: { measure(): Promise<Figure[]> } = await import(`./suites/${name}.ts`);
+    for (const line of tableOf(await measure())) console.log(`  ${line}`);
+  } finally {
+    rmSync(home, { recursive: true, maxRetries: 5 });
   }
-}
-
-function columnsOf({ name, unit, value, reference, aim }: Figure): string[] {
-  return [
-    name,
-    `${rounded(value)} ${unit}`,
-    `| ${reference.name}`,
-    `${rounded(reference.value)} ${unit}`,
-    '|',
-    reference.value === 0 ? '' : `${(value / reference.value).toFixed(2)}×`,
-    aim ? `${aim.met ? 'met' : 'MISSED'}: ${aim.text}` : '',
-  ];
-}
-
-function rounded(value: number): string {
-  return Number.isInteger(value) || Math.abs(value) >= 100 ? value.toFixed(0) : value.toPrecision(3);
 }

@@ -1,11 +1,11 @@
 /** The engine with all its modules as a child process, which a benchmark can ask what only it can see or do. */
 import { stat } from 'node:fs/promises';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { pruneExpiredStorage } from '@tarrowind/core/context/resolve-runs/storage/prune.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { watchStalls } from '../measuring/stalls.ts';
 
 export type Probe = keyof typeof probes;
 
@@ -13,7 +13,7 @@ const started = await Engine.start({ notifySink: () => {} }, modules);
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 const { registry, sync } = started.engine.services.workspaces!;
 const runFolder = userConfigPath('resolve-runs');
-const delays = monitorEventLoopDelay({ resolution: 1 });
+let endWatch: () => Promise<number>;
 let writtenBytes = 0;
 
 async function forever(work: () => Promise<unknown>): Promise<never> {
@@ -30,13 +30,12 @@ const probes = {
     void forever(() => pruneExpiredStorage(runFolder));
   },
 
-  /** In milliseconds, since the last time that it was asked. */
-  longestStall() {
-    const longest = delays.max / 1e6;
-    delays.reset();
-    delays.enable();
-    return longest;
+  async watchStalls() {
+    endWatch = await watchStalls();
   },
+
+  /** In milliseconds, since `watchStalls`. */
+  longestStall: () => endWatch(),
 
   /** Into run files and markers, since the last time that it was asked. */
   writtenBytes() {

@@ -2,14 +2,13 @@
  * The whole app as its launcher starts it, signed in and with a warm compile cache. It runs headless and in test mode,
  * so a window manager's time and the memory of a real tray's connection are not in these figures.
  */
-import { execFileSync, spawn } from 'node:child_process';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { browserProcesses } from '@tarrowind/platform/desktop/testing/browser-processes.ts';
-import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
 import { thisInstallation } from '../../app/shell/life/installation.ts';
@@ -19,37 +18,34 @@ import { closeWindow, goTo, linkFolder, press } from '../../app/testing/user-ste
 import { buildPages } from '../../scripts/build-pages.ts';
 import { packRuntime } from '../../scripts/pack-runtime.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
-import { type Figure, median } from '../figure.ts';
-import { type Timings, throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
+import type { Figure } from '../figure.ts';
+import { bareNodeAfterOneRequest, residentMegabytes } from '../measuring/memory.ts';
+import { fiveRuns, median } from '../measuring/samples.ts';
+import { throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
+import { withStandIn } from '../with-stand-in.ts';
 
-const RUNS = 5;
 /** For the work that follows a start or a closed window. */
 const PAUSE_MS = 1000;
 /** Node gives back the memory of a start only after some seconds of quiet. */
 const SETTLE_MS = 20_000;
+const VIEW_LIBRARIES = ['preact', 'preact/hooks', '@preact/signals', '@preact/signals-core'];
 
 export async function measure(): Promise<Figure[]> {
-  const home = await mkdtemp(join(tmpdir(), 'tw-bench-'));
-  process.env.HOME = home;
-  const [{ standIn, close }] = await Promise.all([spawnStandIn(join(home, 'service')), buildPages(), packRuntime()]);
-  try {
-    await standIn.signIn();
+  await Promise.all([buildPages(), packRuntime()]);
+  return withStandIn(async (standIn) => {
     // This first run also installs the runtime and fills the compile cache.
-    await withApp(home, [], (app) => passSetup(app, home, standIn));
+    await withApp([], (app) => passSetup(app, standIn));
     return [
-      ...(await openingFigures(home)),
+      ...(await openingFigures()),
       await scriptFigure(),
-      ...(await withApp(home, [AUTOSTART_ARGUMENT], (app) => requestFigures(app, standIn))),
-      ...(await withApp(home, [AUTOSTART_ARGUMENT], memoryFigures)),
+      ...(await withApp([AUTOSTART_ARGUMENT], (app) => requestFigures(app, standIn))),
+      ...(await withApp([AUTOSTART_ARGUMENT], memoryFigures)),
     ];
-  } finally {
-    await close();
-    await rm(home, { recursive: true, maxRetries: 5 });
-  }
+  });
 }
 
-async function withApp<T>(home: string, args: string[], work: (app: LaunchedApp) => Promise<T>): Promise<T> {
-  const app = launchApp({ home, args });
+async function withApp<T>(args: string[], work: (app: LaunchedApp) => Promise<T>): Promise<T> {
+  const app = launchApp({ home: homedir(), args });
   try {
     await app.started();
     await sleep(PAUSE_MS);
@@ -59,8 +55,8 @@ async function withApp<T>(home: string, args: string[], work: (app: LaunchedApp)
   }
 }
 
-async function passSetup({ desktop }: LaunchedApp, home: string, { demo }: StandInControl): Promise<void> {
-  const [checkout] = await ensureDemoCheckouts(home);
+async function passSetup({ desktop }: LaunchedApp, { demo }: StandInControl): Promise<void> {
+  const [checkout] = await ensureDemoCheckouts(homedir());
   await press(await desktop.page('onboarding.html'), 'Continue setup');
   const setup = await desktop.page('setup.html');
   await press(setup, 'Continue →');
@@ -69,25 +65,21 @@ async function passSetup({ desktop }: LaunchedApp, home: string, { demo }: Stand
   await (await desktop.page('manager.html')).getByText(demo.projects[0].name).waitFor();
 }
 
-async function openingFigures(home: string): Promise<Figure[]> {
-  const ours: Pick<Timings, 'first' | 'next'>[] = [];
-  const bare: Timings[] = [];
+async function openingFigures(): Promise<Figure[]> {
   const twoOpenings = async (app: LaunchedApp) => ({ first: await openAndClose(app), next: await openAndClose(app) });
-  for (let run = 0; run < RUNS; run++) {
-    ours.push(await withApp(home, [AUTOSTART_ARGUMENT], twoOpenings));
-    bare.push(await timeWindows(throughBareCalls));
-  }
-  const figure = (browser: string, step: 'first' | 'next', limit: number): Figure => {
-    const value = median(ours.map((timings) => timings[step]));
-    return {
-      name: `click to a usable manager, browser ${browser}`,
-      unit: 'ms',
-      value,
-      reference: { name: 'an empty page by bare calls', value: median(bare.map((timings) => timings[step])) },
-      aim: { text: `at most ${limit} ms`, met: value <= limit },
-    };
-  };
-  return [figure('not running', 'first', 500), figure('running', 'next', 200)];
+  const runs = await fiveRuns(async () => ({
+    ours: await withApp([AUTOSTART_ARGUMENT], twoOpenings),
+    bare: await timeWindows(throughBareCalls),
+  }));
+  const figure = (browser: string, step: 'first' | 'next', times: number): Figure => ({
+    name: `click to a usable manager, browser ${browser}`,
+    unit: 'ms',
+    value: median(runs.map(({ ours }) => ours[step])),
+    reference: { name: 'an empty page by bare calls', value: median(runs.map(({ bare }) => bare[step])) },
+    aim: { times },
+  });
+  // Both leave the manager the same time of its own; the browser's start makes the first reference five times longer.
+  return [figure('not running', 'first', 1.15), figure('running', 'next', 1.8)];
 }
 
 /**
@@ -121,20 +113,20 @@ async function paintedAt(page: Page): Promise<number> {
 }
 
 async function scriptFigure(): Promise<Figure> {
-  const value = await compressedScript('manager');
+  const { pages } = thisInstallation();
+  const scripts = (await readdir(pages)).filter((file) => file.startsWith('manager') && file.endsWith('.js'));
+  const libraries = VIEW_LIBRARIES.map((name) => fileURLToPath(import.meta.resolve(name)));
   return {
     name: 'the manager’s script, gzipped',
     unit: 'KB',
-    value,
-    reference: { name: 'quick capture’s script', value: await compressedScript('remember') },
-    aim: { text: 'at most 150 KB', met: value <= 150 },
+    value: await gzippedKilobytes(scripts.map((file) => join(pages, file))),
+    reference: { name: 'Preact and its signals alone', value: await gzippedKilobytes(libraries) },
+    aim: { times: 15 },
   };
 }
 
-async function compressedScript(page: string): Promise<number> {
-  const { pages } = thisInstallation();
-  const scripts = (await readdir(pages)).filter((file) => file.startsWith(page) && file.endsWith('.js'));
-  const contents = await Promise.all(scripts.map((file) => readFile(join(pages, file))));
+async function gzippedKilobytes(paths: string[]): Promise<number> {
+  const contents = await Promise.all(paths.map((path) => readFile(path)));
   return contents.reduce((sum, content) => sum + gzipSync(content).length, 0) / 1024;
 }
 
@@ -159,7 +151,7 @@ async function requestFigures({ desktop }: LaunchedApp, standIn: StandInControl)
       unit: 'requests',
       value: again,
       reference: { name: 'their first showing', value: first },
-      aim: { text: 'none', met: again === 0 },
+      aim: { times: 0 },
     },
     {
       name: 'Account shown again',
@@ -171,16 +163,15 @@ async function requestFigures({ desktop }: LaunchedApp, standIn: StandInControl)
 }
 
 async function memoryFigures(app: LaunchedApp): Promise<Figure[]> {
-  const bare = spawn(process.execPath, ['-e', 'setInterval(() => {}, 2 ** 30)'], { stdio: 'ignore' });
+  const bare = await bareNodeAfterOneRequest();
   const figure = async (when: string): Promise<Figure> => {
     await sleep(SETTLE_MS);
-    const [value, reference] = [residentMegabytes(app.process.pid!), residentMegabytes(bare.pid!)];
     return {
       name: `resident memory ${when}`,
       unit: 'MB',
-      value,
-      reference: { name: 'bare Node process', value: reference },
-      aim: { text: 'at most 1.5 times', met: value <= 1.5 * reference },
+      value: residentMegabytes(app.process.pid!),
+      reference: { name: 'bare Node after one HTTPS request', value: residentMegabytes(bare.pid) },
+      aim: { times: 1.5 },
     };
   };
   try {
@@ -191,10 +182,6 @@ async function memoryFigures(app: LaunchedApp): Promise<Figure[]> {
   } finally {
     bare.kill();
   }
-}
-
-function residentMegabytes(pid: number): number {
-  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 }
 
 async function until(what: string, hasHappened: () => boolean): Promise<void> {

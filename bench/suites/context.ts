@@ -1,6 +1,5 @@
 /** What the app adds to a prompt's wait, with the engine and the service each in a process of its own. */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -11,9 +10,12 @@ import { parseResolveV2Event, readNdjsonEvents } from '@tarrowind/core/engine/ap
 import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import type { ReservationResult, ResolveRunSnapshot } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { deliverContext, type Turn } from '@tarrowind/stand-ins/agents/deliver-context.ts';
-import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
+import { jsonReference } from '../context/json-reference.ts';
 import { Scene } from '../context/scene.ts';
-import { type Figure, median, percentile, timeEach } from '../figure.ts';
+import type { Figure, Ratio } from '../figure.ts';
+import { fiveRuns, median, mediansInTurns, percentile, repeat, timed } from '../measuring/samples.ts';
+import { idleStatusTimes, statusTimesDuring } from '../measuring/status-latency.ts';
+import { withStandIn } from '../with-stand-in.ts';
 
 const MB = 1_000_000;
 const TURNS = 50;
@@ -33,6 +35,16 @@ interface RoadTimes {
   committedMs: number;
 }
 
+/** Of the bare road's median. */
+interface Multiples {
+  median: number;
+  p99: number;
+}
+
+const AIMS_ALONE = { start: { median: 7, p99: 60 }, committed: { median: 3.3, p99: 12 } };
+/** A hiccup of the disk or the collector lasts no longer in a crowd, where the bare road takes five times as long. */
+const AIMS_IN_A_CROWD = { start: { median: 7, p99: 17 }, committed: { median: 3.3, p99: 5 } };
+
 const WARM: Load = { hooks: 1, cold: false };
 const COLD: Load = { hooks: 1, cold: true };
 const CROWD: Load = { hooks: 10, cold: false };
@@ -47,21 +59,17 @@ const PAYLOADS: [bytes: number, documents: number, host: string][] = [
   [2 * MB, 10, 'claude-code'],
 ];
 
-export async function measure(): Promise<Figure[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'tw-bench-'));
-  const { standIn, close } = await spawnStandIn(join(folder, 'service'));
-  const play = async (workspaces: number, work: (scene: Scene) => Promise<Figure[]>) => {
-    const scene = await Scene.open(standIn, join(folder, `home-${workspaces}`), workspaces);
-    return warmUp(scene)
-      .then(() => work(scene))
-      .finally(() => scene.close());
-  };
-  try {
+export function measure(): Promise<Figure[]> {
+  const folder = homedir();
+  return withStandIn(async (standIn) => {
+    const play = async (workspaces: number, work: (scene: Scene) => Promise<Figure[]>) => {
+      const scene = await Scene.open(standIn, join(folder, `home-${workspaces}`), workspaces);
+      return warmUp(scene)
+        .then(() => work(scene))
+        .finally(() => scene.close());
+    };
     return [...(await play(1000, manyWorkspaces)), ...(await play(200, busyApp)), ...(await play(1, oneWorkspace))];
-  } finally {
-    await close();
-    await rm(folder, { recursive: true });
-  }
+  });
 }
 
 async function oneWorkspace(scene: Scene): Promise<Figure[]> {
@@ -82,70 +90,87 @@ async function busyApp(scene: Scene): Promise<Figure[]> {
   scene.addStoredRuns(1000);
   const quiet = await waits(scene, COLD, '200 workspaces, 1,000 runs');
   await scene.probe('keepBusy');
-  const busy = (await waits(scene, COLD, 'during sync, cycle and pruning')).map((figure, index) => {
-    const { value } = quiet[index]!;
-    const aim = { text: 'at most double', met: figure.value <= 2 * value };
-    return { ...figure, reference: { name: 'without them', value }, aim };
-  });
+  const busy = (await waits(scene, COLD, 'during sync, cycle and pruning')).map((figure, index) => ({
+    ...figure,
+    reference: { name: 'without them', value: quiet[index]!.value },
+    aim: { times: 2 },
+  }));
   return [...quiet, ...busy];
 }
 
-/** Each is measured in turns with its reference, so that whatever else the machine does hits both alike. */
-async function waits(scene: Scene, { hooks, cold }: Load, setting: string): Promise<Figure[]> {
+async function waits(scene: Scene, { hooks, cold }: Load, setting: string): Promise<Ratio[]> {
   const atOnce = <Result>(work: (turn: Turn) => Promise<Result>) =>
     Promise.all(Array.from({ length: hooks }, () => scene.newTurn({ cold })).map(work));
-  const roads: RoadTimes[] = [];
-  const [bareCall, service]: [number[], number[]] = [[], []];
-  for (let done = 0; done < TURNS; done += hooks) {
-    roads.push(...(await atOnce(commitFastPhase)));
+  const round = async () => {
+    const ours = await atOnce(commitFastPhase);
     await sleep(hooks * PAUSE_MS);
-    bareCall.push(...(await atOnce(() => timed(() => callSocket('token.get')))));
-    service.push(...(await atOnce((turn) => timed(() => scene.askServiceAlone(turn)))));
-  }
-  const name = `${setting}, ${cold ? 'cold' : 'warm'}, ${hooks} at once`;
-  const started = roads.map(({ startedMs }) => startedMs);
-  const added = roads.map(({ committedMs }) => committedMs - median(service));
+    return { ours, bare: await atOnce((turn) => bareRoad(scene, turn)) };
+  };
+  const aims = hooks === 1 ? AIMS_ALONE : AIMS_IN_A_CROWD;
+  const runs = await fiveRuns(() => repeat(TURNS / hooks, round));
+  const figures = (what: string, step: keyof RoadTimes, beside: string, times: Multiples): Ratio[] => {
+    const timesOf = (side: 'ours' | 'bare') =>
+      runs.map((rounds) => rounds.flatMap((each) => each[side].map((road) => road[step])));
+    const name = `${what}: ${setting}, ${cold ? 'cold' : 'warm'}, ${hooks} at once`;
+    // The tail too stands beside the reference's median, since the ratio of two tails is mostly chance.
+    const reference = { name: beside, value: median(timesOf('bare').flat()) };
+    const tail = median(timesOf('ours').map((run) => percentile(run, 0.99)));
+    return [
+      { name, unit: 'ms', value: median(timesOf('ours').flat()), reference, aim: { times: times.median } },
+      { name: '  its p99', unit: 'ms', value: tail, reference, aim: { times: times.p99 } },
+    ];
+  };
   return [
-    withTail(`start: ${name}`, started, [3, 25], 'token.get', bareCall),
-    withTail(`committed, less the service: ${name}`, added, [10, 40], 'the service', service),
+    ...figures('start', 'startedMs', 'token.get', aims.start),
+    ...figures('committed', 'committedMs', 'the service and 4 token.get', aims.committed),
   ];
+}
+
+/** The road of `commitFastPhase` with nothing to do on it: four calls, and the service's time after the first. */
+async function bareRoad(scene: Scene, turn: Turn): Promise<RoadTimes> {
+  const began = performance.now();
+  const startedMs = await timed(() => callSocket('token.get'));
+  await scene.askServiceAlone(turn);
+  await repeat(3, () => callSocket('token.get'));
+  return { startedMs, committedMs: performance.now() - began };
 }
 
 /** The whole of a hook's turn: seven calls, four of which wait for the disk. */
 async function bothPhases(scene: Scene): Promise<Figure> {
-  const [whole, service]: [number[], number[]] = [[], []];
-  for (let done = 0; done < TURNS; done++) {
+  const whole = () => {
     const turn = scene.newTurn({ cold: true });
-    whole.push(await timed(() => deliver(turn)));
-    await sleep(PAUSE_MS);
-    service.push(await timed(() => scene.askServiceAlone(turn)));
-  }
-  const reference = { name: 'the service', value: median(service) };
-  return {
-    name: 'both phases committed, less the service',
-    unit: 'ms',
-    value: median(whole) - reference.value,
-    reference,
+    return timed(() => deliver(turn)).finally(() => sleep(PAUSE_MS));
   };
+  const turn = scene.newTurn();
+  const alone = () => timed(() => scene.askServiceAlone({ ...turn, turn_id: crypto.randomUUID() }));
+  const [value, service] = await mediansInTurns(TURNS, whole, alone);
+  return { name: 'both phases committed', unit: 'ms', value, reference: { name: 'the service', value: service } };
 }
 
 async function largePayload(scene: Scene, bytes: number, documents: number, host: string): Promise<Figure[]> {
   await scene.standIn.switches({ payloadBytes: bytes, payloadDocuments: documents });
-  const stream = await scene.askServiceAlone(scene.newTurn());
-  const lines = stream.toString().trim().split('\n');
-  const ready = await timeEach(21, () => applyEvents(stream, scene.newTurn({ host })));
-  const parsing = await timeEach(21, () => lines.map((line) => JSON.stringify(JSON.parse(line))));
-  const name = `${bytes / MB} MB in ${documents.toLocaleString('en-US')}, ${host}`;
-  const reference = { name: 'JSON.parse and stringify', value: median(parsing) };
+  const turn = scene.newTurn({ host });
+  const stream = await scene.askServiceAlone(turn);
+  const json = jsonReference(stream.toString().trim().split('\n'));
+  const [value, bare] = await mediansInTurns(
+    21,
+    () => timed(() => applyEvents(stream, turn)),
+    () => timed(json.work),
+  );
+  const name = `event lines to ready phases: ${bytes / MB} MB in ${documents.toLocaleString('en-US')}, ${host}`;
+  const reference = { name: json.name, value: bare };
+  const runsMs = await fiveRuns(() => stallOfATurn(scene, host));
   return [
-    atMost(`event lines to ready phases: ${name}`, median(ready), 10 * Math.max(0.1, stream.length / MB), reference),
-    atMost(`longest stall of five turns: ${name}`, await longestStall(scene, host), 30, reference),
+    { name, unit: 'ms', value, reference, aim: { times: 1.5 } },
+    { name: '  longest stall of its turn', runsMs, reference, aim: { ms: 30 } },
   ];
 }
 
-async function longestStall(scene: Scene, host: string): Promise<number> {
-  await scene.probe('longestStall');
-  for (let round = 0; round < 5; round++) await deliver(scene.newTurn({ host }));
+async function stallOfATurn(scene: Scene, host: string): Promise<number> {
+  await scene.probe('watchStalls');
+  await deliver(scene.newTurn({ host }));
+  // The writes that follow a turn stall the loop too.
+  await sleep(10 * PAUSE_MS);
   return scene.probe('longestStall');
 }
 
@@ -153,12 +178,11 @@ async function longestStall(scene: Scene, host: string): Promise<number> {
 async function tinyDocuments(scene: Scene): Promise<Figure> {
   const open_threads = Array.from({ length: 10_000 }, (_, index) => ({ id: `t${index}`, title: 'Ask', body: 'Why?' }));
   await scene.standIn.switches({ payloadBytes: 0, payload: { bundle: { open_threads } } });
-  const copying = await timeEach(21, () => JSON.parse(JSON.stringify(open_threads)));
+  const json = jsonReference([JSON.stringify(open_threads)]);
   return {
-    name: 'longest stall of five turns: 10,000 tiny open threads',
-    unit: 'ms',
-    value: await longestStall(scene, 'claude-code'),
-    reference: { name: 'JSON.parse and stringify', value: median(copying) },
+    name: 'longest stall of a turn: 10,000 tiny open threads',
+    runsMs: await fiveRuns(() => stallOfATurn(scene, 'claude-code')),
+    reference: { name: json.name, value: median(await repeat(21, () => timed(json.work))) },
   };
 }
 
@@ -167,13 +191,13 @@ async function deepFolder(scene: Scene): Promise<Figure> {
     const turn = scene.newTurn({ cold: true });
     return (await commitFastPhase({ ...turn, cwd: turn.cwd + '/a'.repeat(levels) })).startedMs;
   };
-  const [deep, shallow]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 5; round++) {
-    deep.push(await startBelow(15_000));
-    shallow.push(await startBelow(0));
-  }
-  const reference = { name: 'a usual folder', value: median(shallow) };
-  return { name: 'start: a folder 15,000 levels deep', unit: 'ms', value: median(deep), reference };
+  const [value, usual] = await mediansInTurns(
+    5,
+    () => startBelow(15_000),
+    () => startBelow(0),
+  );
+  const reference = { name: 'a usual folder', value: usual };
+  return { name: 'start: a folder 15,000 levels deep', unit: 'ms', value, reference };
 }
 
 /** The engine's own steps, but in this process: across the socket they would drown in the service's time. */
@@ -192,21 +216,9 @@ async function applyEvents(stream: Buffer, { turn_id, host, task }: Turn): Promi
 async function statusMeanwhile(scene: Scene): Promise<Figure> {
   const memory = [{ id: 'big', kind: 'memory', title: 'Faces', body: '😀'.repeat(MB / 4) }];
   await scene.standIn.switches({ payloadBytes: 0, payload: { bundle: { memory } } });
-  const status = () => timed(() => callSocket('status.get'));
-  const [slowest, quiet]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 7; round++) {
-    quiet.push(await status());
-    const answers: number[] = [];
-    let delivered = false;
-    const delivery = deliver(scene.newTurn()).finally(() => {
-      delivered = true;
-    });
-    while (!delivered) answers.push(await status());
-    await delivery;
-    slowest.push(Math.max(...answers));
-  }
-  const reference = { name: 'between turns', value: median(quiet) };
-  return atMost('slowest status.get of a turn with 1 MB of emoji', median(slowest), 50, reference);
+  const reference = { name: 'an idle engine', value: median(await idleStatusTimes()) };
+  const runsMs = await fiveRuns(async () => Math.max(...(await statusTimesDuring(() => deliver(scene.newTurn())))));
+  return { name: 'slowest status.get of a turn with 1 MB of emoji', runsMs, reference, aim: { ms: 50 } };
 }
 
 async function bytesWritten(scene: Scene): Promise<Figure> {
@@ -220,7 +232,7 @@ async function bytesWritten(scene: Scene): Promise<Figure> {
     unit: 'MB',
     value,
     reference: { name: 'its payload', value: 1 },
-    aim: { text: 'under 8 MB', met: value < 8 },
+    aim: { times: 8 },
   };
 }
 
@@ -258,31 +270,4 @@ async function commitFastPhase(turn: Turn): Promise<RoadTimes> {
   const { accepted } = await callSocket<{ accepted: boolean }>('resolve.commit', { ...asked, ...shown });
   if (!accepted) throw new Error('The fast phase could not be committed.');
   return { startedMs, committedMs: performance.now() - began };
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const began = performance.now();
-  await work();
-  return performance.now() - began;
-}
-
-function withTail(name: string, samples: number[], aims: [number, number], beside: string, others: number[]): Figure {
-  const [value, tail] = [median(samples), percentile(samples, 0.99)];
-  return {
-    name: `${name} (p99 ${tail.toFixed(1)} ms)`,
-    unit: 'ms',
-    value,
-    reference: { name: beside, value: median(others) },
-    aim: { text: `${aims[0]} ms, p99 ${aims[1]} ms`, met: value <= aims[0] && tail <= aims[1] },
-  };
-}
-
-function atMost(name: string, value: number, limitMs: number, reference: Figure['reference']): Figure {
-  return {
-    name,
-    unit: 'ms',
-    value,
-    reference,
-    aim: { text: `at most ${Math.round(limitMs)} ms`, met: value <= limitMs },
-  };
 }

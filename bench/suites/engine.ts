@@ -1,15 +1,15 @@
 /** The engine in a process of its own, beside a bare Node: the control socket, and the start. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
 import { request } from 'node:http';
-import { tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import { spawnEngine } from '@tarrowind/core/testing/spawn-engine.ts';
 import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-path.ts';
-import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
-import { type Figure, median, timeEach } from '../figure.ts';
+import type { Figure } from '../figure.ts';
+import { mediansInTurns, repeat, timed } from '../measuring/samples.ts';
+import { withStandIn } from '../with-stand-in.ts';
 
 const BARE_SERVER = `
   const [path, reply] = process.argv.slice(1);
@@ -18,24 +18,15 @@ const BARE_SERVER = `
     .createServer((request, response) => request.resume().on('end', () => response.writeHead(200, headers).end(reply)))
     .listen(path, () => console.log('ready'));`;
 
-export async function measure(): Promise<Figure[]> {
-  const home = await mkdtemp(join(tmpdir(), 'tw-bench-'));
-  process.env.HOME = home;
-  const service = await spawnStandIn(join(home, 'service'));
-  try {
-    await service.standIn.signIn();
-    return [...(await socketFigures(home)), await startFigure()];
-  } finally {
-    await service.close();
-    await rm(home, { recursive: true });
-  }
+export function measure(): Promise<Figure[]> {
+  return withStandIn(async () => [...(await socketFigures()), await startFigure()]);
 }
 
-async function socketFigures(home: string): Promise<Figure[]> {
+async function socketFigures(): Promise<Figure[]> {
   const engine = await spawnEngine();
   const figures: Figure[] = [];
   for (const method of ['status.get', 'token.get']) {
-    const barePath = join(home, `${method}.sock`);
+    const barePath = join(homedir(), `${method}.sock`);
     const bare = spawn(process.execPath, ['-e', BARE_SERVER, barePath, JSON.stringify(await callSocket(method))]);
     await once(bare.stdout, 'data');
     for (const callers of [1, 50]) figures.push(await compare(method, callers, barePath));
@@ -45,25 +36,26 @@ async function socketFigures(home: string): Promise<Figure[]> {
   return figures;
 }
 
-/** In short turns, so that whatever else the machine does hits both alike. The first turns only warm up. */
 async function compare(method: string, callers: number, barePath: string): Promise<Figure> {
   const turn = async (socketPath: string) => {
-    const each = () => timeEach(200 / callers, () => post(socketPath, method));
+    const each = () => repeat(200 / callers, () => timed(() => post(socketPath, method)));
     return (await Promise.all(Array.from({ length: callers }, each))).flat();
   };
-  const ours: number[][] = [];
-  const bare: number[][] = [];
-  for (let round = 0; round < 25; round++) {
-    ours.push(await turn(tarrowindSocketPath()));
-    bare.push(await turn(barePath));
-  }
-  const [value, reference] = [median(ours.slice(5).flat()), median(bare.slice(5).flat())];
+  const inTurns = (rounds: number) =>
+    mediansInTurns(
+      rounds,
+      () => turn(tarrowindSocketPath()),
+      () => turn(barePath),
+    );
+  // The first rounds only warm up.
+  await inTurns(5);
+  const [value, bare] = await inTurns(20);
   return {
     name: `${method}, ${callers} at once`,
     unit: 'ms',
     value,
-    reference: { name: 'bare node:http, same bytes', value: reference },
-    aim: { text: 'at most 1.3 times', met: value <= 1.3 * reference },
+    reference: { name: 'bare node:http, same bytes', value: bare },
+    aim: { times: 1.3 },
   };
 }
 
@@ -80,20 +72,21 @@ function post(socketPath: string, method: string): Promise<void> {
 }
 
 async function startFigure(): Promise<Figure> {
-  const starts: number[] = [];
-  for (let run = 0; run < 9; run++) {
+  const start = async () => {
     const began = performance.now();
     const engine = await spawnEngine();
     await callSocket('status.get');
-    starts.push(performance.now() - began);
+    const answeredMs = performance.now() - began;
     await engine.kill();
-  }
-  const bare = median(await timeEach(9, () => once(spawn(process.execPath, ['-e', '']), 'exit')));
+    return answeredMs;
+  };
+  const startBare = () => timed(() => once(spawn(process.execPath, ['-e', '']), 'exit'));
+  const [value, bare] = await mediansInTurns(9, start, startBare);
   return {
     name: 'start to the first answered call',
     unit: 'ms',
-    value: median(starts),
+    value,
     reference: { name: 'bare Node process', value: bare },
-    aim: { text: 'at most 300 ms beyond', met: median(starts) - bare <= 300 },
+    aim: { times: 6 },
   };
 }

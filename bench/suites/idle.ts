@@ -1,15 +1,16 @@
 /** A signed-in engine with a linked folder that nobody uses, for hours of a fast clock. */
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
-import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
-import { speedUpClock } from '../fast-clock.ts';
+import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Figure } from '../figure.ts';
+import { speedUpClock } from '../measuring/fast-clock.ts';
+import { withStandIn } from '../with-stand-in.ts';
 
 const SPEED = 300;
 const HOUR_MS = 3_600_000;
@@ -28,17 +29,18 @@ const PERIODS = {
 /** Around a refresh the token is looked at every five seconds, for half a minute at most. */
 const CHECKS_AROUND_A_REFRESH = 7;
 
-export async function measure(): Promise<Figure[]> {
-  const home = await mkdtemp(join(tmpdir(), 'tw-bench-'));
-  process.env.HOME = home;
-  const { standIn, close } = await spawnStandIn(join(home, 'service'));
-  await standIn.signIn();
-  await mkdir(join(home, 'shop'));
+export function measure(): Promise<Figure[]> {
+  return withStandIn(idleHour);
+}
+
+async function idleHour({ demo }: StandInControl): Promise<Figure[]> {
+  const shop = join(homedir(), 'shop');
+  await mkdir(shop);
 
   const timers = speedUpClock(SPEED);
   const started = await Engine.start({}, modules);
   if (started.kind !== 'running') throw new Error('Another engine runs in the temporary home.');
-  await started.engine.links.linkWorkspace(join(home, 'shop'), standIn.demo.accountId, standIn.demo.projects[0].id);
+  await started.engine.links.linkWorkspace(shop, demo.accountId, demo.projects[0].id);
 
   // The first hours load and compile what the later ones only run.
   await sleep((2 * HOUR_MS) / SPEED);
@@ -49,8 +51,6 @@ export async function measure(): Promise<Figure[]> {
   const heapAfter = collectedHeapMb();
 
   await started.engine.stop();
-  await close();
-  await rm(home, { recursive: true });
   const asked = Object.values(PERIODS).reduce((sum, s) => sum + Math.ceil(3600 / s), CHECKS_AROUND_A_REFRESH);
   return [
     {
@@ -58,14 +58,14 @@ export async function measure(): Promise<Figure[]> {
       unit: 'wakes',
       value: wakes,
       reference: { name: 'what the periods ask', value: asked },
-      aim: { text: 'no more', met: wakes <= asked },
+      aim: { times: 1 },
     },
     {
       name: 'heap after an idle hour',
       unit: 'MB',
       value: heapAfter,
       reference: { name: 'before it', value: heapBefore },
-      aim: { text: 'no growth beyond 1 %', met: heapAfter <= heapBefore * 1.01 },
+      aim: { times: 1.01 },
     },
   ];
 }

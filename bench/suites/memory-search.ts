@@ -1,11 +1,12 @@
 /** `memory.search` through the socket of a real engine, beside merely reading the same files. */
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import { spawnEngine } from '@tarrowind/core/testing/spawn-engine.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { type Figure, median, timeEach } from '../figure.ts';
+import type { Figure } from '../figure.ts';
+import { mediansInTurns, timed } from '../measuring/samples.ts';
 
 const RUNS = 15;
 const READERS = 16;
@@ -14,16 +15,13 @@ const query = 'how are partial refunds rounded at checkout';
 const prose = 'Prices are kept in cents — never as floats; refunds are rounded once, at the very end.\n'.repeat(46);
 
 export async function measure(): Promise<Figure[]> {
-  const home = await mkdtemp(join(tmpdir(), 'tw-bench-'));
-  process.env.HOME = home;
   const engine = await spawnEngine();
   try {
     const figures: Figure[] = [];
-    for (const count of [100, 1000, 5000]) figures.push(await searching(writeDocuments(home, count)));
+    for (const count of [100, 1000, 5000]) figures.push(await searching(writeDocuments(homedir(), count)));
     return figures;
   } finally {
     await engine.kill();
-    await rm(home, { recursive: true });
   }
 }
 
@@ -37,21 +35,18 @@ function writeDocuments(home: string, count: number): string[] {
   return keys.map((key) => join(home, '.claude', key));
 }
 
-/** In turns, so that whatever else the machine does hits both alike. */
 async function searching(paths: string[]): Promise<Figure> {
-  const ours: number[] = [];
-  const bare: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    ours.push(...(await timeEach(1, search)));
-    bare.push(...(await timeEach(1, () => readAll(paths))));
-  }
-  const value = median(ours);
+  const [value, bare] = await mediansInTurns(
+    RUNS,
+    () => timed(search),
+    () => timed(() => readAll(paths)),
+  );
   return {
     name: `memory.search, ${paths.length.toLocaleString('en-US')} documents of 4 KB`,
     unit: 'ms',
     value,
-    reference: { name: `readFile alone, ${READERS} at a time`, value: median(bare) },
-    ...(paths.length === 1000 && { aim: { text: 'at most 100 ms', met: value <= 100 } }),
+    reference: { name: `readFile alone, ${READERS} at a time`, value: bare },
+    ...(paths.length === 1000 && { aim: { times: 1.3 } }),
   };
 }
 

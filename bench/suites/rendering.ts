@@ -7,7 +7,10 @@ import {
 } from '@tarrowind/core/context/bundle/testing/payloads.ts';
 import { renderProgressivePhase } from '@tarrowind/core/context/hook-text/phase.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { type Figure, median, percentile, timeEach } from '../figure.ts';
+import { jsonReference } from '../context/json-reference.ts';
+import type { Figure } from '../figure.ts';
+import { fiveRuns, mediansInTurns, timed } from '../measuring/samples.ts';
+import { longestStall } from '../measuring/stalls.ts';
 
 const KB = 1024;
 const MB = 1024 * KB;
@@ -32,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
   }
   for (const host of hostOfEachForm) {
     for (const [bytes, documents, name, filler] of fittingCases) {
-      figures.push(await fitting(host, name, eventLine(bytes, documents, filler)));
+      figures.push(...(await fitting(host, name, eventLine(bytes, documents, filler))));
     }
   }
   return figures;
@@ -41,35 +44,36 @@ export async function measure(): Promise<Figure[]> {
 async function rendering(host: string, documents: number): Promise<Figure> {
   const payload: ResolvePayload = JSON.parse(eventLine(MB, documents));
   const render = () => renderBundle(payload, task, host, { compact: host === 'codex' });
-  const value = median(await timeEach(RUNS, render)) / (Buffer.byteLength(render()) / MB);
-  const stringify = () => JSON.stringify(payload);
-  const reference = median(await timeEach(RUNS, stringify)) / (Buffer.byteLength(stringify()) / MB);
+  const text = render();
+  const [value, bare] = await mediansInTurns(
+    RUNS,
+    () => timed(render),
+    () => timed(() => JSON.stringify(text)),
+  );
   return {
-    name: `renderBundle, ${documents.toLocaleString('en-US')} documents, ${host}`,
-    unit: 'ms/MB',
+    name: `renderBundle, 1 MB in ${documents.toLocaleString('en-US')} documents, ${host}`,
+    unit: 'ms',
     value,
-    reference: { name: 'JSON.stringify', value: reference },
-    aim: { text: 'at most 8 ms a MB', met: value <= 8 },
+    reference: { name: 'JSON.stringify of its text', value: bare },
+    aim: { times: 1.5 },
   };
 }
 
-/** From the text of an event to its phase. It runs in one piece, so its time is also the stall of the loop. */
-async function fitting(host: string, name: string, line: string): Promise<Figure> {
+/** From the text of an event to its phase. */
+async function fitting(host: string, name: string, line: string): Promise<Figure[]> {
   const request = { phase: 'full', hotPayload: null, hotCommitted: false, task, host, hookResolveRef: 'ref' } as const;
-  const samples = await timeEach(RUNS, () => renderProgressivePhase({ ...request, fullPayload: JSON.parse(line) }));
-  const value = median(samples);
-  const allowed = 10 * Math.max(0.1, Buffer.byteLength(line) / MB);
-  const stall = percentile(samples, 0.9);
-  return {
-    name: `parse and fit ${name}, ${host} (p90 ${stall.toFixed(1)} ms)`,
-    unit: 'ms',
-    value,
-    reference: {
-      name: 'JSON.parse and stringify',
-      value: median(await timeEach(RUNS, () => JSON.stringify(JSON.parse(line)))),
-    },
-    aim: { text: `10 ms a MB (${allowed.toFixed(1)} ms), p90 under 30 ms`, met: value <= allowed && stall <= 30 },
-  };
+  const fit = () => renderProgressivePhase({ ...request, fullPayload: JSON.parse(line) });
+  const json = jsonReference([line]);
+  const [value, bare] = await mediansInTurns(
+    RUNS,
+    () => timed(fit),
+    () => timed(json.work),
+  );
+  const reference = { name: json.name, value: bare };
+  return [
+    { name: `parse and fit ${name}, ${host}`, unit: 'ms', value, reference, aim: { times: 1.5 } },
+    { name: '  its longest stall', runsMs: await fiveRuns(() => longestStall(fit)), reference, aim: { ms: 30 } },
+  ];
 }
 
 function eventLine(bytes: number, documents: number, filler = prose): string {

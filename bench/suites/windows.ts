@@ -1,43 +1,38 @@
 /** What a window costs through the desktop layer, beside the same steps done by bare protocol calls. All headless. */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SAMPLE_BOUNDS, sampleDesktop } from '@tarrowind/platform/desktop/testing/sample-desktop.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { NODE_FLAGS } from '../../app/node-flags.ts';
-import { type Figure, median } from '../figure.ts';
+import type { Figure } from '../figure.ts';
+import { fiveRuns, median } from '../measuring/samples.ts';
 import { type Opener, PAGE_FILES, type Timings, throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
 
-const RUNS = 5;
 /** Longer than the browser is kept after the last window. */
 const SETTLE_MS = 13_000;
 const IDLE_MS = 5000;
 
 export async function measure(): Promise<Figure[]> {
   for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) delete process.env[name];
-  const folder = mkdtempSync(join(tmpdir(), 'tw-bench-'));
-  try {
-    for (const [name, text] of Object.entries(PAGE_FILES)) writeFileSync(join(folder, name), text);
-    return [...(await speedFigures(folder)), ...(process.platform === 'linux' ? await idleFigures(folder) : [])];
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  const folder = join(homedir(), 'pages');
+  writeFiles(folder, PAGE_FILES);
+  return [...(await speedFigures(folder)), ...(process.platform === 'linux' ? await idleFigures(folder) : [])];
 }
 
 async function speedFigures(pages: string): Promise<Figure[]> {
-  const ours: Timings[] = [];
-  const bare: Timings[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    ours.push(await timeWindows(() => throughDesktop(pages)));
-    bare.push(await timeWindows(throughBareCalls));
-  }
+  const runs = await fiveRuns(async () => ({
+    ours: await timeWindows(() => throughDesktop(pages)),
+    bare: await timeWindows(throughBareCalls),
+  }));
   const figure = (name: string, step: keyof Timings): Figure => ({
     name,
     unit: 'ms',
-    value: median(ours.map((timings) => timings[step])),
-    reference: { name: 'bare protocol calls', value: median(bare.map((timings) => timings[step])) },
+    value: median(runs.map(({ ours }) => ours[step])),
+    reference: { name: 'bare protocol calls', value: median(runs.map(({ bare }) => bare[step])) },
   });
   return [
     figure('browser start to the first page’s ready', 'first'),
@@ -67,8 +62,7 @@ async function idleFigures(folder: string): Promise<Figure[]> {
     console.log('idle');
     if (process.argv.includes('once')) await desktop.dispose();`;
   writeFileSync(script, afterWindow);
-  // The compile cache lies in the home folder, and a first run fills it.
-  process.env.HOME = folder;
+  // A first run fills the compile cache.
   execFileSync(process.execPath, [...NODE_FLAGS, script, 'once'], { timeout: 60_000 });
   const [ours, bare] = await Promise.all([
     idleCost([...NODE_FLAGS, script]),

@@ -1,7 +1,7 @@
 /** Times the windows of an all but empty page, and opens them by bare protocol calls: the least that a window costs. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BrowserProcess } from '@tarrowind/platform/desktop/windows/browser-process.ts';
-import { median } from '../figure.ts';
+import { median } from '../measuring/samples.ts';
 
 const CALLS = 1000;
 

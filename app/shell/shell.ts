@@ -61,7 +61,7 @@ export function createShell(desktop: DesktopPlatform, log: Logger, runtimeBundle
     runtime: new ManagedRuntimeInstaller(runtimeBundle),
     startAtLogin: new StartAtLogin(desktop),
     setupProgress: new SetupProgressStore(join(applicationData, 'setup-progress')),
-    requests: new RequestRouter(() => shell.uninstalling),
+    requests: new RequestRouter(log, () => shell.uninstalling),
     slots: new WindowSlots(),
     transitions: new WindowTransitionQueue(),
     captureOpening: new SingleFlight(),

@@ -1,4 +1,6 @@
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { WindowRequest } from '../../windows/bridge/wiring.ts';
 import type { Handler, Route } from './handler.ts';
 import type { Gate, GateName } from './window-gate.ts';
@@ -12,9 +14,11 @@ export interface IncomingRequest extends WindowRequest {
 /** The one door for the windows' requests: first the gate, then the removal refusal, then the arguments, then the work. */
 export class RequestRouter {
   readonly #handlers = new Map<string, { gate: Gate; handler: Handler }>();
+  readonly #log: Logger;
   readonly #isUninstalling: () => boolean;
 
-  constructor(isUninstalling: () => boolean) {
+  constructor(log: Logger, isUninstalling: () => boolean) {
+    this.#log = log;
     this.#isUninstalling = isUninstalling;
   }
 
@@ -25,7 +29,17 @@ export class RequestRouter {
     }
   }
 
-  async answer({ channel, args, passed, sender }: IncomingRequest): Promise<unknown> {
+  /** A window shows only a fixed text for a failure, so what really happened is logged here. Handlers just throw. */
+  async answer(request: IncomingRequest): Promise<unknown> {
+    try {
+      return await this.#run(request);
+    } catch (error) {
+      this.#log.warn(`request ${request.channel} failed: ${redactForLog(error)}`);
+      throw error;
+    }
+  }
+
+  #run({ channel, args, passed, sender }: IncomingRequest): unknown {
     const registered = this.#handlers.get(channel);
     if (!registered) throw new Error(`The request ${channel} has no handler.`);
     const { changes, takes = 0, run } = registered.handler;

@@ -1,3 +1,5 @@
+import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { projects } from '../../windows/bridge/areas/projects.ts';
 import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../gate/argument-checks.ts';
 import { type Route, routes } from '../gate/handler.ts';
@@ -8,12 +10,12 @@ const FOLDER_CHOICE = { title: 'Choose a project workspace', buttonLabel: 'Choos
 export function answerProjects(shell: Shell): Route[] {
   const engine = () => requireEngine(shell);
   return routes(projects, {
-    getProjectCatalog: { from: 'setupOrManager', run: () => engine().projects.listProjectCatalog() },
+    getProjectCatalog: { from: 'setupOrManager', run: () => projectCatalog(shell) },
     scanProjects: {
       from: 'manager',
       async run() {
         await engine().status.scanWorkspaces();
-        return engine().projects.listProjectCatalog();
+        return projectCatalog(shell);
       },
     },
     rememberMemory: {
@@ -67,4 +69,11 @@ export function answerProjects(shell: Shell): Route[] {
       run: ([root]) => engine().links.forgetMissingWorkspace(requireWorkspaceRoot(root)),
     },
   });
+}
+
+/** A catalog carries its failure inside the answer, where the router does not see it. */
+async function projectCatalog(shell: Shell): Promise<ProjectCatalog> {
+  const catalog = await requireEngine(shell).projects.listProjectCatalog();
+  if (catalog.catalogError) shell.log.warn(`projects not listed: ${redactForLog(catalog.catalogError)}`);
+  return catalog;
 }

@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs';
+import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
+import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { setupIdentity } from '../setup/identity.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
@@ -136,4 +138,37 @@ test('the tray hears of a new link and of a sign-out at once, not at its next ro
   expect(refreshInBackground).toHaveBeenCalledTimes(1);
   expect(await pretendWindow(shell, 'onboarding')('signOut')).toEqual({ ok: true });
   expect(refreshInBackground).toHaveBeenCalledTimes(2);
+});
+
+test('a request that fails leaves one line in the log, without what is private', async () => {
+  const { shell, engine, standIn, log } = await startShell();
+  const send = pretendWindow(shell, 'setup');
+  vi.spyOn(engine.projects, 'createSetupProject').mockRejectedValue(new Error('robin@harbor.example\nsent token=abc'));
+  await send('getSetupProgress');
+  await send('createSetupProject', 'account', 'Lighthouse');
+  await send('updateSetupProgress', 'complete');
+  await standIn.fault({ path: '/me', status: 400 });
+  await send('getProjectCatalog');
+  expect(log.lines.filter((line) => /^warn (request|projects)/.test(line))).toEqual([
+    'warn request tarrowind:projects:createSetupProject failed: <email> sent token=<redacted>',
+    'warn request tarrowind:setup:updateSetupProgress failed: Invalid setup action.',
+    expect.stringContaining('warn projects not listed: GET /me → 400'),
+  ]);
+});
+
+test('every kind of outage reads as one', async () => {
+  const { shell, standIn } = await startShell();
+  const failureOf = async (window: 'setup' | 'onboarding', member: string, ...args: unknown[]) =>
+    ((await pretendWindow(shell, window)(member, ...args)) as { refused: string }).refused;
+  const create = () => failureOf('setup', 'createSetupProject', standIn.demo.accountId, 'Lighthouse');
+  const signIn = () => failureOf('onboarding', 'startLogin');
+
+  await standIn.fault({ method: 'POST', status: 503, body: { error: 'try later' } });
+  const failures = [await create(), await signIn()];
+  await standIn.stop();
+  failures.push(await create(), await signIn());
+  failures.push(networkFailureError('https://api.example', { name: 'TimeoutError' }, 15_000).message);
+  for (const failure of failures) {
+    expect(TarrowindCopy.error(failure), failure).toBe('Check your internet connection, then try again.');
+  }
 });

@@ -32,7 +32,9 @@ async function signInStatus(shell: Shell): Promise<SignInStatus> {
 }
 
 async function startLogin(shell: Shell): Promise<LoginStart> {
-  const login = await requireEngine(shell).account.loginStart();
+  const { account } = requireEngine(shell);
+  // The engine has one sentence for every failed sign-in; only its cause tells an outage from the rest.
+  const login = await account.loginStart().catch((error: Error) => Promise.reject(error.cause ?? error));
   const address = assertSignInUrl(login.verification_uri_complete, shell.tenantHost);
   // The window shows the code and the address, so the user can go on without the browser.
   openLink(shell, address).catch((error) => shell.log.warn(`sign-in page not opened: ${redactForLog(error)}`));

@@ -37,6 +37,7 @@ test.each([
     'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
   ],
   ['a server error', 'HTTP 503', 'Check your internet connection, then try again.'],
+  ['a refusal, which is no outage', 'POST /projects → 409: 500 projects at most', fallback],
   ['"lock" inside a word', 'a block of clocks', fallback],
   ['a very long line', 'name 2 '.repeat(100_000), fallback],
 ])('%s', (_name, message, shown) => {

@@ -98,6 +98,10 @@ const families: Family[] = [
       /http 5\d\d/,
       'could not resolve host',
       'unable to access',
+      // An outage as the app's own clients word it.
+      /could(?:n't| not) reach vextal/,
+      'took longer than … seconds',
+      /(?:→|device code request) (?:429|5\d\d):/,
     ],
     advice: 'Check your internet connection, then try again.',
   },

@@ -114,6 +114,8 @@ function hasNoCycle(sources: EvidenceSource[]): boolean {
       if (passed.has(id)) return false;
       passed.add(id);
     }
+    // No chain is walked twice: the rule also runs on a list that is far too long.
+    for (const id of passed) older.delete(id);
   }
   return true;
 }

@@ -83,7 +83,7 @@ export const SourceLocator = oneOf('kind', {
   if (at.kind === 'time' && at.end_ms < at.start_ms) {
     refuse(context, ['end_ms'], 'end_ms must be greater than or equal to start_ms');
   }
-  if (at.kind === 'web' && !at.selector && !at.fragment && !at.text_quote) {
+  if (at.kind === 'web' && (at.selector ?? at.fragment ?? at.text_quote) === undefined) {
     refuse(context, [], 'web locators require a selector, fragment, or text quote');
   }
 });

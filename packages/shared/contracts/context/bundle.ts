@@ -1,4 +1,4 @@
-/** What a resolver hands an agent for a manifest: the evidence, and an account of how it was found and what is missing. */
+/** What a resolver hands an agent: the evidence, and an account of how it was found and what is missing. */
 import { z } from 'zod';
 import {
   BoundedId,

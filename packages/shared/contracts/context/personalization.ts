@@ -1,4 +1,4 @@
-/** A user's consent to the use of their preferences, the examples collected under it, and the jobs that run on them. */
+/** A user's consent to the use of their preferences, the examples collected under it, and the jobs on them. */
 import { z } from 'zod';
 import {
   BoundedId,

@@ -1,6 +1,7 @@
 /** How providers declare themselves, how the contexts of a request are authorized, and how a provider is asked. */
 import { z } from 'zod';
 import {
+  areDistinct,
   BoundedId,
   CONTEXT_PROTOCOL_VERSION,
   ContextRef,
@@ -31,8 +32,7 @@ export const ContextProviderDescriptor = closed({
   max_candidates: int(1, 1000).default(100),
 }).superRefine((descriptor, context) => {
   for (const field of ['supported_context_types', 'supported_kinds', 'required_scopes'] as const) {
-    const names = descriptor[field];
-    if (new Set(names).size < names.length) refuse(context, [field], `${field} must not contain duplicates`);
+    if (!areDistinct(descriptor[field])) refuse(context, [field], `${field} must not contain duplicates`);
   }
 });
 export type ContextProviderDescriptor = z.output<typeof ContextProviderDescriptor>;

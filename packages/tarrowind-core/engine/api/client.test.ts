@@ -80,7 +80,7 @@ const operations: [(api: ApiClient) => Promise<unknown>, string, Exchange?][] = 
   [(api) => api.tagDocumentRoles(record, other), 'POST /roles/tag', { body: record }],
   [(api) => api.tagDocumentRolesBulk(record, other), 'POST /roles/tag', { body: record }],
 
-  [(api) => api.rememberMemory(record, other), 'POST /memory/remember', { body: record }],
+  [(api) => api.rememberMemory(record, other), 'POST /memory/remember', { body: record, reply: { ok: true } }],
   [(api) => api.proposeMemory(record, other), 'POST /memory/propose', { body: record }],
   [(api) => api.holdTaskNote(record, other), 'POST /memory/task-notes', { body: { action: 'hold', ...record } }],
   [(api) => api.settleTaskNote(record, other), 'POST /memory/task-notes', { body: { action: 'settle', ...record } }],

@@ -69,6 +69,17 @@ test('a note that the service declines is not sent again, and its secrets stay o
   expect(log.lines[0]).not.toContain('hunter2');
 });
 
+test.each([{}, { ok: 'yes' }, '<html>Welcome</html>'])('the reply 200 %j loses no note', async (body) => {
+  const { standIn, memories, saved } = await signedOut();
+  await standIn.signIn();
+  await standIn.fault({ path: '/memory/remember', status: 200, body });
+  expect(await memories.rememberMemory({ text: 'A note' })).toEqual(QUEUED);
+  expect(await memories.drainRememberQueue()).toBe(0);
+  await standIn.clearFaults();
+  await memories.drainRememberQueue();
+  expect(await saved()).toEqual(['A note']);
+});
+
 test('an account on the memory-sync edition refuses a note, and keeps one that waits', async () => {
   const { standIn, memories } = await signedOut();
   const feryl = { enrolled: true, active: true, project_id: null };

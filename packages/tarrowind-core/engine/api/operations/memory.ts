@@ -25,8 +25,12 @@ const MAX_EDITION_TRANSCRIPT_BYTES = 5500;
 
 export function memoryOperations(api: ApiRequests) {
   return {
-    rememberMemory: (memory: object, options?: AccountOption) =>
-      api.request<RememberResult>('POST', '/memory/remember', memory, options),
+    async rememberMemory(memory: object, options?: AccountOption): Promise<RememberResult> {
+      const reply = await api.request<RememberResult | null>('POST', '/memory/remember', memory, options);
+      // A proxy or a captive portal says 200 too, and whoever believes it drops the only copy of a note.
+      if (typeof reply?.ok !== 'boolean') throw new Error('Vextal\'s reply has no "ok". Try again.');
+      return reply;
+    },
     proposeMemory: (proposal: object, options?: AccountOption) =>
       api.request('POST', '/memory/propose', proposal, options),
     holdTaskNote: (note: object, options?: AccountOption) =>

@@ -1,9 +1,9 @@
 /** The files that hold a plan on this computer. A new title makes a new file, and whoever had the old one may go on there. */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { SyncedDocumentEntry, SyncState } from '../state/sync-state.ts';
-import { planKey } from './plan-file.ts';
+import { parsePlanFile, planKey } from './plan-file.ts';
 
 export interface PlanCopy {
   key: string;
@@ -20,9 +20,24 @@ export async function planFileNames(host: AgentHost): Promise<string[]> {
   return names.filter((name) => name.endsWith('.md'));
 }
 
-/** The names in the plans folder, by the document that each was last synced with. */
+/** The names in the plans folder, by the document that each was last synced with or else is bound to. */
 export async function planFilesByDocument(host: AgentHost, state: SyncState): Promise<Map<unknown, string[]>> {
-  return Map.groupBy(await planFileNames(host), (name) => state.documents[planKey(name)]?.document_id);
+  const unrecorded = await unrecordedPlanFiles(host, state);
+  const documentOf = (name: string) => state.documents[planKey(name)]?.document_id ?? unrecorded.get(name);
+  return Map.groupBy(await planFileNames(host), documentOf);
+}
+
+/** The files that are bound to a plan but have no entry in the state: each name with its document. */
+export async function unrecordedPlanFiles(host: AgentHost, state: SyncState): Promise<Map<string, string>> {
+  const files = new Map<string, string>();
+  for (const name of await planFileNames(host)) {
+    if (state.documents[planKey(name)]) continue;
+    const path = join(host.plansDir(), name);
+    const status = await stat(path).catch(() => undefined);
+    const { binding } = parsePlanFile(status?.isFile() ? await readFile(path, 'utf8').catch(() => '') : '');
+    if (binding) files.set(name, binding.documentId);
+  }
+  return files;
 }
 
 /** The file of the plan's present name, be it there or not, and then the others that are. */

@@ -1,4 +1,5 @@
 /** The name and the text of a plan's Markdown file: a heading, two marker comments and the body. */
+import { PLAN_KEY_PREFIX } from '../state/sync-state.ts';
 
 /** The document that a file belongs to. */
 export interface PlanBinding {
@@ -12,8 +13,6 @@ export interface PlanFile {
   status: string | undefined;
   binding: PlanBinding | undefined;
 }
-
-export const PLAN_KEY_PREFIX = 'plans/';
 
 const SLUG_LENGTH = 48;
 /** What some system reads as a separator, a drive or a stream, or refuses in a name. */

@@ -7,9 +7,15 @@ import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import type { ListedPlan } from '../../engine/api/operations/plans.ts';
-import { readSyncState, type SyncedDocumentEntry, type SyncState, updateSyncState } from '../state/sync-state.ts';
+import {
+  PLAN_KEY_PREFIX,
+  readSyncState,
+  type SyncedDocumentEntry,
+  type SyncState,
+  updateSyncState,
+} from '../state/sync-state.ts';
 import { type PlanCopy, planFilesByDocument, readPlanCopies } from './plan-copies.ts';
-import { PLAN_KEY_PREFIX, parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
+import { parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
 import { overwritePlan, readIfPresent } from './write-plan.ts';
 
 export interface PullOptions {
@@ -49,14 +55,19 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
   await ensureFolder(options.host.plansDir());
   const state = await readSyncState();
   const vanished = options.since ? [] : await vanishedKeys(api, state, listing, options);
-  const files = await planFilesByDocument(options.host, state);
+  const files = plans.length > 0 ? await planFilesByDocument(options.host, state) : undefined;
   const written: SyncState['documents'] = {};
   const unchanged: string[] = [];
   const kept: string[] = [];
   try {
     for (const plan of plans) {
       // Every copy follows, or an edit of one that was left behind would be pushed over newer text.
-      const copies = await readPlanCopies(options.host, state, plan.fileName, files.get(plan.listed.document_id) ?? []);
+      const copies = await readPlanCopies(
+        options.host,
+        state,
+        plan.fileName,
+        files?.get(plan.listed.document_id) ?? [],
+      );
       const text = textOf(plan, copies);
       const entry = pulledEntry(plan.listed, text);
       for (const copy of copies) {
@@ -68,7 +79,7 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
       }
     }
   } finally {
-    // Also after a failure: a written file without its entry would count as an edit and be pushed.
+    // Also after a failure: a written file with its old entry would count as an edit and be pushed.
     await recordPull(written, vanished);
   }
   return { pulled: Object.keys(written), unchanged, kept, complete };
@@ -142,7 +153,7 @@ async function vanishedKeys(api: ApiClient, state: SyncState, listing: ListedPla
   return keys;
 }
 
-/** A plan that was only moved is missing from the listing too. Without its entry, its old text would be pushed. */
+/** A plan that was only moved is missing from the listing too. Without its entry, no edit of it would be pushed. */
 function isDeleted(api: ApiClient, documentId: string, signal: AbortSignal | undefined): Promise<boolean> {
   return api.getPlan(documentId, { signal }).then(
     () => false,

@@ -81,17 +81,17 @@ export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassO
 }
 
 async function readEdit(host: AgentHost, name: string, state: SyncState): Promise<EditedPlan | 'none' | 'unreadable'> {
+  const entry = state.documents[planKey(name)];
+  // Even with a marker: nothing then tells an edit from an old text, which would replace a colleague's newer one.
+  if (!entry) return 'none';
   const path = join(host.plansDir(), name);
   const status = await stat(path).catch(() => undefined);
   const text = status?.isFile() && (await readFile(path, 'utf8').catch(() => ''));
   if (!status || !text) return 'unreadable';
   const hash = sha256Hex(text);
-  const entry = state.documents[planKey(name)];
-  if (entry?.document_id && entry.content_hash === hash) return 'none';
-  const { binding } = parsePlanFile(text);
-  const documentId = entry?.document_id || binding?.documentId;
-  if (!documentId) return 'none';
-  return { name, path, hash, modifiedAt: status.mtimeMs, documentId, projectId: binding?.projectId ?? null };
+  if (entry.content_hash === hash) return 'none';
+  const projectId = parsePlanFile(text).binding?.projectId ?? null;
+  return { name, path, hash, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
 }
 
 function isSettling({ modifiedAt }: EditedPlan, settleMs: number): boolean {

@@ -30,6 +30,8 @@ export interface SyncState {
   session_features?: Record<string, unknown>;
 }
 
+export const PLAN_KEY_PREFIX = 'plans/';
+
 const LOCK_STALE_MS = 2000;
 const LOCK_WAIT_MS = 2000;
 const LOCK_RETRY_MS = 50;
@@ -43,7 +45,7 @@ export async function readSyncState(): Promise<SyncState> {
   const stored = await readJsonFile(statePath());
   if (!isRecord(stored)) return { documents: {} };
   const entries = Object.entries(isRecord(stored.documents) ? stored.documents : {});
-  const documents = Object.fromEntries(entries.filter(([, entry]) => isRecord(entry)));
+  const documents = Object.fromEntries(entries.filter(([key, entry]) => isUsable(key, entry)));
   return { ...stored, documents: documents as SyncState['documents'] };
 }
 
@@ -60,6 +62,12 @@ export function updateSyncState(change: (state: SyncState) => void): Promise<Syn
       if (locked) await releaseSyncStateLock();
     }
   });
+}
+
+/** A plan's entry that names no document counts as lost, so that a pull writes it anew. */
+function isUsable(key: string, entry: unknown): boolean {
+  if (!isRecord(entry)) return false;
+  return !key.startsWith(PLAN_KEY_PREFIX) || (typeof entry.document_id === 'string' && entry.document_id !== '');
 }
 
 async function acquireSyncStateLock(): Promise<boolean> {

@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs';
-import { basename } from 'node:path';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -66,6 +67,57 @@ test('a clock that was set back behind the cursor makes the next pull full', asy
   }
   const listings = await standIn.requests({ path: '/plans' });
   expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, expect.any(String), undefined]);
+});
+
+describe('a plan file whose entry in the sync state is lost', () => {
+  const statePath = () => userConfigPath('state.json');
+  const loseState = () => writeFileSync(statePath(), 'garbage');
+
+  async function withPulledPlan() {
+    process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+    const started = await startSync();
+    const plan = await seedPlan(started.standIn);
+    started.signIn();
+    await started.sync.syncNow('first');
+    const unsentCopies = () => Object.values(readFiles(dirname(planPath(plan)), /\.md$/));
+    return { ...started, plan, unsentCopies };
+  }
+
+  test.each([{}, { title: 'Renamed' }])("never replaces a colleague's text, and is kept aside (%j)", async (change) => {
+    const { standIn, sync, plan, unsentCopies } = await withPulledPlan();
+    const ours = planText(plan);
+    loseState();
+    await standIn.update('documents', plan.id, { body: 'Their step', ...change });
+    await standIn.fault({ method: 'GET', path: '/plans', status: 500 });
+    expect(await sync.syncNow('failing')).toMatchObject({ pushed: [], failed: { length: 1 } });
+    await standIn.clearFaults();
+    await sync.syncNow('mended');
+    expect(await sentEdits(standIn)).toEqual([]);
+    expect(planText(plan)).toContain('Their step');
+    expect(unsentCopies()).toEqual([ours]);
+  });
+
+  test.each([7, { id: 1 }, null, ''])('or names the document %j is synced again after one pass', async (id) => {
+    const { standIn, sync, plan, unsentCopies } = await withPulledPlan();
+    // Twice, since the second loss must not pass for the one that is dealt with.
+    for (let loss = 0; loss < 2; loss++) {
+      writeFileSync(statePath(), readFileSync(statePath(), 'utf8').replace(`"${plan.id}"`, JSON.stringify(id)));
+      expect(await sync.syncNow('mending')).toMatchObject({ pulled: { length: 1 }, pushed: [], failed: [] });
+    }
+    editPlan(plan);
+    await sync.syncNow('edited');
+    expect(await standIn.read('documents', { id: plan.id })).toMatchObject([{ body: 'First step\nMy own step' }]);
+    expect(unsentCopies()).toEqual([]);
+  });
+
+  test('costs one full pull, not one in every pass, when its plan is gone', async () => {
+    const { standIn, sync, plan } = await withPulledPlan();
+    await standIn.remove('documents', plan.id);
+    loseState();
+    for (const reason of ['full', 'delta']) await sync.syncNow(reason);
+    const listings = await standIn.requests({ path: '/plans' });
+    expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, undefined, expect.any(String)]);
+  });
 });
 
 test('a feed that was out of reach at the sign-in comes with the next poll, and anew after a sleep', async () => {

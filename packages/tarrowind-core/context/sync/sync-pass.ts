@@ -6,10 +6,12 @@ import { createAccountApiClient } from '../../engine/account/account-clients.ts'
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
-import { planFileNames } from '../plans/plan-copies.ts';
+import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
+import { planKey } from '../plans/plan-file.ts';
 import { pullPlans } from '../plans/pull-plans.ts';
 import { type MissingPlans, type PushPassResult, planSettleMs, pushLocalPlans } from '../plans/push-plans.ts';
 import { type DaemonState, readDaemonState, writeDaemonState } from '../state/daemon-state.ts';
+import { readSyncState } from '../state/sync-state.ts';
 import type { SyncGroup } from '../workspaces/registry.ts';
 import type { LocalEdits } from './local-edits.ts';
 import { accountsOf, groupKey, type SyncedWorkspaces, syncGroups } from './sync-groups.ts';
@@ -38,6 +40,8 @@ export class SyncPasses {
   readonly #edits: LocalEdits;
   readonly #contracts: ContractSync;
   readonly #missingPlans: MissingPlans = new Map();
+  /** The plan files without an entry that have had their full pull ordered. That of a deleted plan stays one. */
+  #knownUnrecorded = new Set<string>();
 
   constructor(log: Logger, workspaces: SyncedWorkspaces, host: AgentHost, edits: LocalEdits) {
     this.#log = log;
@@ -61,6 +65,7 @@ export class SyncPasses {
     this.#log.debug(`sync pass (${reason}) over ${groups.length} group(s)`);
 
     Object.assign(result, structuredClone(await this.syncContracts({ accountId, forceRemoteCheck: true, signal })));
+    const unrecorded = await this.#orderFullPullsForLostEntries(pass.state);
     for (const group of groups) {
       await this.#pull(pass, group).catch((error) => {
         if (!signal.aborted) result.failed.push(`pull ${groupKey(group)}: ${errorMessage(error)}`);
@@ -71,6 +76,7 @@ export class SyncPasses {
 
     this.times.last_delta_at = new Date().toISOString();
     await writeDaemonState(pass.state);
+    this.#knownUnrecorded = await stillUnrecorded(unrecorded);
     result.took_ms = Math.round(performance.now() - startedAt);
     const [pulled, pushed, failed] = [result.pulled.length, result.pushed.length, result.failed.length];
     if (pulled + pushed + failed > 0) {
@@ -96,6 +102,20 @@ export class SyncPasses {
     for (const { accountId, text } of failed) this.#log.warn(`exit flush ${accountId.slice(0, 8)}: ${text}`);
   }
 
+  /**
+   * A plan file without an entry is not pushed, and only a full pull is sure to bring the entry back: of every group,
+   * since its plan may have moved. Gives the names of all such files.
+   */
+  async #orderFullPullsForLostEntries(state: DaemonState): Promise<string[]> {
+    const names = [...(await unrecordedPlanFiles(this.#host, await readSyncState())).keys()];
+    const found = names.filter((name) => !this.#knownUnrecorded.has(name));
+    if (found.length > 0) {
+      this.#log.info(`${found.length} plan file(s) have no sync record; they are not pushed until a pull renews it`);
+      state.full_pulls = {};
+    }
+    return names;
+  }
+
   async #pull({ allGroups, state, result, signal }: Pass, group: SyncGroup): Promise<void> {
     signal.throwIfAborted();
     const key = groupKey(group);
@@ -113,7 +133,7 @@ export class SyncPasses {
     result.unchanged.push(...unchanged);
     for (const path of kept)
       this.#log.warn(`a plan changed at Vextal before its edit was sent; the edit is in ${path}`);
-    await this.#edits.selfWrites.record(pulled.map((planKey) => join(this.#host.homeDir(), planKey)));
+    await this.#edits.selfWrites.record(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
     state.plan_cursors[key] = cursor;
     if (since) return;
@@ -148,6 +168,12 @@ export class SyncPasses {
     );
     return pushLocalPlans(accounts, { host: this.#host, settleMs, missing: this.#missingPlans, signal });
   }
+}
+
+async function stillUnrecorded(names: string[]): Promise<Set<string>> {
+  if (names.length === 0) return new Set();
+  const { documents } = await readSyncState();
+  return new Set(names.filter((name) => !documents[planKey(name)]));
 }
 
 /** None when a full pull is due, or when it lies ahead: the clock was set back, and it would hide every change. */

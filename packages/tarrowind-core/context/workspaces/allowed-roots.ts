@@ -1,5 +1,7 @@
+import { lstat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
 
 const TEMPORARY_FOLDERS = ['/tmp', '/private/tmp', '/var/folders', '/private/var/folders'];
@@ -13,4 +15,9 @@ export async function isUnsafeWorkspaceRoot(path: string): Promise<boolean> {
   const home = [resolve(homedir()), await realPathOrAbsolute(homedir())].find(liesIn);
   if (home) return root === home || AGENT_SCRATCH_FOLDERS.some((scratch) => liesIn(join(home, scratch)));
   return [...TEMPORARY_FOLDERS, resolve(tmpdir())].some(liesIn);
+}
+
+/** Whether no folder can ever have this path: it holds a NUL, or is too long for the system. */
+export async function isImpossiblePath(path: string): Promise<boolean> {
+  return path.includes('\0') || (await lstat(path).then(() => undefined, errorCode)) === 'ENAMETOOLONG';
 }

@@ -78,6 +78,19 @@ describe('the file', () => {
     expect(roots()).toEqual([]);
   });
 
+  test.each([
+    ['a NUL', 'a\0b'],
+    ['50 KB', 'deep/'.repeat(10_000).slice(0, -1)],
+  ])('never holds a path with %s, not even below a linked folder', async (_, name) => {
+    const linked = folderAtHome('linked');
+    await bind(linked, shop.id);
+    store({ [join(linked, 'stored', name)]: { explicitly_bound: true } });
+    const { registry, roots } = await signedIn();
+    expect(await registry.reportSession(join(linked, name), 'codex')).toBe(false);
+    await registry.resolveWorkspace(join(linked, name)).catch(() => {});
+    expect(roots()).toEqual([]);
+  });
+
   test('a session reported before the start does not write over the stored records', async () => {
     const [old, early] = [folderAtHome('old'), folderAtHome('early')];
     store({ [old]: {} });

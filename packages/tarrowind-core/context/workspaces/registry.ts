@@ -5,7 +5,7 @@ import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
-import { isUnsafeWorkspaceRoot } from './allowed-roots.ts';
+import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
 import { findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
@@ -78,7 +78,7 @@ export class WorkspaceRegistry implements Registry {
 
   async reportSession(folder: string, host: string): Promise<boolean> {
     const root = await this.#canonical(await findGitRoot(folder));
-    if (!this.#records.has(root) && (await isUnsafeWorkspaceRoot(root))) return false;
+    if (!this.#records.has(root) && !(await mayRegister(root, false))) return false;
     const known = this.#records.get(root);
     await this.#save({ ...(known ?? newRecord(root, host)), host, last_seen_at: new Date().toISOString() });
     if (known) return false;
@@ -174,8 +174,8 @@ export class WorkspaceRegistry implements Registry {
     const stored = await this.#file.read();
     if (!stored) return false;
     for (const record of stored.records) {
-      const isLinked = record.explicitly_bound || record.project_id;
-      if (isLinked || !(await isUnsafeWorkspaceRoot(record.root))) this.#records.set(record.root, record);
+      const isLinked = record.explicitly_bound || Boolean(record.project_id);
+      if (await mayRegister(record.root, isLinked)) this.#records.set(record.root, record);
     }
     const dropped = stored.records.length - this.#records.size;
     if (dropped > 0) this.#log.info(`dropped ${dropped} unlinked temporary workspace(s)`);
@@ -194,7 +194,7 @@ export class WorkspaceRegistry implements Registry {
 
   async #recordResolution(lookup: WorkspaceLookup): Promise<void> {
     const { root, binding } = lookup;
-    if (!this.#records.has(root) && !binding && (await isUnsafeWorkspaceRoot(root))) return;
+    if (!this.#records.has(root) && !(await mayRegister(root, Boolean(binding)))) return;
     if (!this.#isCurrent(lookup)) return;
     await this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup));
   }
@@ -239,4 +239,8 @@ export class WorkspaceRegistry implements Registry {
   #persist(): Promise<void> {
     return this.#file.write(this.#records);
   }
+}
+
+async function mayRegister(root: string, isLinked: boolean): Promise<boolean> {
+  return !(await isImpossiblePath(root)) && (isLinked || !(await isUnsafeWorkspaceRoot(root)));
 }

@@ -116,6 +116,19 @@ test('all who ask during a write share the next one, which has their changes', a
   await storage.stop();
 });
 
+test('a disk that takes no run is worth one warning', async () => {
+  const { ref, storage } = await stored();
+  const run = makeRun((await storage.load(ref.resolve_id))!, { task: 'task' }, {} as never);
+  const log = recordingLogger();
+  const failing = new RunStorage(log);
+  watchEffects(() => Promise.reject(new Error('read-only file system')));
+  expect([await failing.queuePersist(run), await failing.queuePersist(run)]).toEqual([false, false]);
+  expect(log.lines.filter((line) => line.startsWith('warn'))).toEqual([
+    expect.stringMatching(/without context.*read-only file system/),
+  ]);
+  await failing.stop();
+});
+
 test('pruning comes every five minutes, and takes only records that have expired or are damaged', async () => {
   const { file, markerFile } = await stored();
   const strangers = ['notes.json', 'ab.json.1.tmp'];

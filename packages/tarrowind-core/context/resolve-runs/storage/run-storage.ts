@@ -24,6 +24,7 @@ export class RunStorage {
   readonly #markerWrites = new WriteQueue((run) => this.#markers.write(run));
   readonly #pruning = new SingleFlight<void>();
   readonly #pruneTimer = setInterval(() => this.#queueStoragePrune(), PRUNE_PERIOD_MS).unref();
+  #warned = false;
 
   constructor(log: Logger) {
     this.#log = log;
@@ -63,7 +64,11 @@ export class RunStorage {
       await protectFolders(this.#folder);
       await replaceFile(this.#runFile(run.identity.resolve_id), encodeRun(run));
     } catch (failure) {
-      this.#log.debug(`resolve phase persistence unavailable: ${toResolveError(failure).message}`);
+      const { message } = toResolveError(failure);
+      this.#log.debug(`resolve phase persistence unavailable: ${message}`);
+      if (!this.#warned)
+        this.#log.warn(`prompts go without context while ${this.#folder} cannot be written: ${message}`);
+      this.#warned = true;
       return false;
     }
     void this.#markerWrites.queue(run);

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
@@ -11,6 +11,7 @@ import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test, vi } from 'vitest';
 import * as tenant from './account/tenant.ts';
+import { fillDisk } from './account/testing/full-disk.ts';
 import { madeUpSignIn } from './account/testing/made-up-sign-in.ts';
 import { readTokenFile, type TokenRecord, writeTokenFile } from './account/token-file.ts';
 import { getAccessToken } from './account/token-store.ts';
@@ -137,6 +138,44 @@ describe('start and stop', () => {
       expect(await savedAtStop).toMatchObject({ access_token: 'old' });
       answer.resolve(token);
       await refreshed;
+    });
+  });
+
+  describe('with a renewed token that a full disk kept from being saved', () => {
+    async function afterFailedSave() {
+      const standIn = await startStandIn();
+      const { token } = await standIn.signIn();
+      vi.useFakeTimers({ toFake: ['Date'] });
+      const started = await startEngine();
+      const freeDisk = fillDisk();
+      vi.setSystemTime(token.expires_at);
+      await started.engine.tokens.checkNow('expired');
+      expect(await readTokenFile()).toEqual(token);
+      return { ...started, freeDisk };
+    }
+
+    test('the stop saves it, so that the next start is signed in', async () => {
+      const { engine, freeDisk } = await afterFailedSave();
+      freeDisk();
+      await engine.stop();
+      expect((await readTokenFile())?.expires_at).toBeGreaterThan(Date.now());
+      const { tokens } = (await startEngine()).engine;
+      await expect.poll(() => tokens.state).toBe('ok');
+    });
+
+    test('the stop does not undo a sign-out by another program', async () => {
+      const { engine, freeDisk } = await afterFailedSave();
+      rmSync(userConfigPath('token.json'));
+      freeDisk();
+      await engine.stop();
+      expect(await readTokenFile()).toBeNull();
+    });
+
+    test('a disk that is still full is logged, and does not hold the stop', async () => {
+      const { engine, log } = await afterFailedSave();
+      await engine.stop();
+      expect(log.lines).toContainEqual(expect.stringMatching(/^error .*sign in again.*ENOSPC/));
+      expect(instanceFiles()).toEqual([]);
     });
   });
 

@@ -16,6 +16,7 @@ import { StatusFacade } from './facades/status.ts';
 import type { InstanceLease } from './instance/owner-lock.ts';
 import { acquireInstanceOwnership } from './instance/ownership.ts';
 import { removePidFile, writePidFile } from './instance/pid-file.ts';
+import { removeLeftoverFiles } from './leftover-files.ts';
 import { type Step, startSteps, stopSteps } from './lifecycle.ts';
 import { buildServices, type EngineCore, type EngineModules, type EngineServices } from './modules.ts';
 import { PluginRuntimeRegistry } from './plugin-runtime.ts';
@@ -138,7 +139,9 @@ export class Engine {
     for (const step of stopSteps(this.#core, this.services)) await attempt(step);
     const socketClosed = await attempt(['IPC server', () => this.#socket?.close()]);
     // Only now, since any service and any caller of the socket may have begun one.
-    await finishRefresh(REFRESH_GRACE_MS);
+    await finishRefresh(REFRESH_GRACE_MS).catch((error) =>
+      this.log.error(`the renewed token could not be saved; you may have to sign in again: ${errorMessage(error)}`),
+    );
     closeIdleConnections();
     // No other instance may start beside a socket that still answers.
     if (socketClosed) {
@@ -171,6 +174,7 @@ export class Engine {
     }
     this.#nowAndEvery(REMEMBER_DRAIN_MS, () => this.memories.drainRememberQueue());
     this.#nowAndEvery(FEED_REFRESH_MS, () => status.refreshUpdates());
+    this.#inBackground(removeLeftoverFiles(log));
   }
 
   async #shutDown(reason: string): Promise<void> {

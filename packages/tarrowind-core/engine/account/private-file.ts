@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { basename, dirname } from 'node:path';
+import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+
+const SIBLING_ENDING = /^\.(?:tmp|rollback)-\d+-[0-9a-f-]{36}$/;
 
 /** Replaces a sign-in file, for its owner only, through a sibling named as the other programs that share it do. */
 export function replacePrivateFile(
@@ -7,5 +11,13 @@ export function replacePrivateFile(
   contents: string | Uint8Array,
   purpose: 'tmp' | 'rollback' = 'tmp',
 ): Promise<void> {
-  return replaceFile(path, contents, { mode: 0o600, temporary: `${path}.${purpose}-${process.pid}-${randomUUID()}` });
+  const temporary = `${path}.${purpose}-${process.pid}-${randomUUID()}`;
+  return replaceFile(path, contents, { mode: 0o600, flush: true, temporary });
+}
+
+/** Removes the siblings that killed writes of a sign-in file left, and tells how many. */
+export function removePrivateLeftovers(path: string, minAgeMs?: number): Promise<number> {
+  const own = basename(path);
+  const isSibling = (name: string) => name.startsWith(own) && SIBLING_ENDING.test(name.slice(own.length));
+  return removeLeftovers(dirname(path), isSibling, minAgeMs);
 }

@@ -7,9 +7,10 @@ import { describe, expect, test, vi } from 'vitest';
 import { createAccountApiClient } from './account-clients.ts';
 import { accountConfigPath, writeAccountConfig } from './account-config.ts';
 import { publishSignIn } from './sign-in/account-setup.ts';
+import { fillDisk } from './testing/full-disk.ts';
 import { madeUpSignIn } from './testing/made-up-sign-in.ts';
 import { startKeeper } from './testing/start-keeper.ts';
-import { tokenFilePath, writeTokenFile } from './token-file.ts';
+import { readTokenFile, tokenFilePath, writeTokenFile } from './token-file.ts';
 import * as tokenStore from './token-store.ts';
 
 const SECOND = 1000;
@@ -150,6 +151,27 @@ describe('a refresh that fails', () => {
     expect(keeper.state).toBe('ok');
     expect(notices).toEqual([]);
   });
+});
+
+test('a full disk is no sign-out: the renewed token serves from memory, and is saved once there is room', async () => {
+  const standIn = await startStandIn();
+  const { token: expired } = await standIn.signIn({ expired: true });
+  useTestClock();
+  const freeDisk = fillDisk();
+  const { keeper, notices, events, log } = await startKeeper();
+  for (const reason of ['second', 'third']) {
+    vi.advanceTimersByTime(5 * SECOND);
+    await keeper.checkNow(reason);
+  }
+  expect([keeper.state, notices, events.signOuts]).toEqual(['ok', [], 0]);
+  expect(log.lines.filter((line) => line.startsWith('warn'))).toEqual([expect.stringContaining('ENOSPC')]);
+  expect((await (await createAccountApiClient(standIn.demo.accountId)).me()).user_id).toBe(standIn.demo.userId);
+  expect(await readTokenFile()).toEqual(expired);
+
+  freeDisk();
+  vi.advanceTimersByTime(5 * SECOND);
+  await expect.poll(readTokenFile).toMatchObject(await keeper.getToken());
+  expect(await refreshes(standIn)).toHaveLength(1);
 });
 
 describe('what other programs do to the files', () => {

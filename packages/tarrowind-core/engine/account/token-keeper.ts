@@ -11,7 +11,14 @@ import { AuthFileWatch } from './auth-file-watch.ts';
 import { DeviceLogin } from './sign-in/device-login.ts';
 import { tokenMatchesConfig } from './token-claims.ts';
 import { isValidBeyond, readTokenFile, type TokenRecord, tokenFilePath } from './token-file.ts';
-import { ACCOUNT_MISMATCH, getAccessToken, removeTokenFile, USE_MARGIN_MS } from './token-store.ts';
+import {
+  ACCOUNT_MISMATCH,
+  getAccessToken,
+  readCurrentToken,
+  removeTokenFile,
+  tokenSaveFailure,
+  USE_MARGIN_MS,
+} from './token-store.ts';
 import { watchForWake } from './wake-watch.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
@@ -55,6 +62,7 @@ export class TokenKeeper {
   #signIn: SignIn | undefined;
   #reported: { accessToken: string; at: number } | undefined;
   #failures = 0;
+  #warnedOfUnsavedToken = false;
   #runningChecks: Promise<void> | undefined;
   #nextReason: string | undefined;
   #refreshTimer: NodeJS.Timeout | undefined;
@@ -157,7 +165,16 @@ export class TokenKeeper {
     } catch (failure) {
       await this.#classify(failure, reason);
     }
+    this.#warnOfUnsavedToken();
     await this.#armRefreshTimer();
+  }
+
+  #warnOfUnsavedToken(): void {
+    const failure = tokenSaveFailure();
+    if (failure && !this.#warnedOfUnsavedToken) {
+      this.#log.warn(`the renewed token is kept in memory until the disk takes it: ${failure}`);
+    }
+    this.#warnedOfUnsavedToken = failure !== undefined;
   }
 
   /** Saving a token leads to a check. One that is short-lived from birth must not be refreshed in a tight loop. */
@@ -184,6 +201,7 @@ export class TokenKeeper {
     });
   }
 
+  /** By the token on the disk, so that the save of its successor is tried again soon. */
   async #armRefreshTimer(): Promise<void> {
     const token = await readTokenFile();
     clearTimeout(this.#refreshTimer);
@@ -245,7 +263,7 @@ export class TokenKeeper {
 }
 
 async function readSignIn(): Promise<SignIn | undefined> {
-  const token = await readTokenFile();
+  const token = await readCurrentToken();
   const config = token && (await readAccountConfig());
   return token && config && tokenMatchesConfig(config, token.access_token) ? { config, token } : undefined;
 }

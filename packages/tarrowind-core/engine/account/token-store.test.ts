@@ -79,6 +79,13 @@ test.each([
   expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(refreshes);
 });
 
+test('a token reaches the disk before it takes the place of the old one', async () => {
+  const effects: string[] = [];
+  watchEffects(({ kind }) => void effects.push(kind));
+  await writeTokenFile(madeUpSignIn('ada').token);
+  expect(effects.slice(-2)).toEqual(['flush', 'rename']);
+});
+
 test('a refresh does not undo a sign-out', async () => {
   await withExpiredToken();
   justBeforeTheLock(() => rmSync(tokenFilePath()));

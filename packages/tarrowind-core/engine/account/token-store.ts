@@ -1,9 +1,10 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { tarrowindGetToken } from '@tarrowind/shared/control-socket/calls.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import type { AccountConfig } from './account-config.ts';
+import { type AccountConfig, accountConfigPath } from './account-config.ts';
+import { removePrivateLeftovers } from './private-file.ts';
 import { refreshWithTenant } from './tenant.ts';
 import { tokenMatchesConfig } from './token-claims.ts';
 import { isValidBeyond, readTokenFile, type TokenRecord, tokenFilePath, writeTokenFile } from './token-file.ts';
@@ -17,7 +18,7 @@ export const ACCOUNT_MISMATCH = 'not signed in — saved Vextal account does not
 const refreshes = new SingleFlight<string>();
 
 /** The tenant's last answer, until it is saved. It holds the only refresh token that the tenant still accepts. */
-let unsaved: { replaces: string; record: TokenRecord } | undefined;
+let unsaved: { replaces: TokenRecord; record: TokenRecord; diskFailure?: string } | undefined;
 
 /** An access token that is valid for at least the margin, refreshed when needed. */
 export async function getAccessToken(marginMs = USE_MARGIN_MS): Promise<string> {
@@ -34,13 +35,46 @@ export async function accessTokenForConfig(config: AccountConfig): Promise<strin
   return token;
 }
 
-export async function removeTokenFile(): Promise<void> {
-  await withTokenLock(() => removeFile(tokenFilePath()));
+/** The saved token, or its successor for as long as the disk does not take that. */
+export async function readCurrentToken(): Promise<TokenRecord | null> {
+  const saved = await readTokenFile();
+  return (unsaved?.diskFailure && unsavedSuccessorOf(saved)) || saved;
 }
 
-/** Lets a refresh under way end, for a limited time: an exit before its answer is saved would lose the sign-in. */
+/** Why the token in use is not on the disk, while that is so. */
+export function tokenSaveFailure(): string | undefined {
+  return unsaved?.diskFailure;
+}
+
+/** Also removes what killed writes left of the sign-in files. Under the lock, none of that is still being written. */
+export async function removeTokenFile(): Promise<void> {
+  await withTokenLock(async () => {
+    await removeFile(tokenFilePath());
+    unsaved = undefined;
+    for (const path of [tokenFilePath(), accountConfigPath()]) await removePrivateLeftovers(path);
+  });
+}
+
+/**
+ * For a limited time, lets a refresh under way end and tries once more to save an answer that is still unsaved: an
+ * exit without it would lose the sign-in. Fails when that save does.
+ */
 export async function finishRefresh(limitMs: number): Promise<void> {
-  await waitAtMost(limitMs, refreshes.current).catch(() => {});
+  await waitAtMost(limitMs, saveLastAnswer());
+}
+
+async function saveLastAnswer(): Promise<void> {
+  await refreshes.current?.catch(() => {});
+  if (!unsaved) return;
+  await withTokenLock(async () => {
+    const successor = unsavedSuccessorOf(await readTokenFile());
+    if (successor) await writeTokenFile(successor);
+    unsaved = undefined;
+  });
+}
+
+function unsavedSuccessorOf(saved: TokenRecord | null): TokenRecord | undefined {
+  return saved && unsaved?.replaces.access_token === saved.access_token ? unsaved.record : undefined;
 }
 
 async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
@@ -53,10 +87,8 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
   if (!base.refresh_token) throw new Error('access token expired and no refresh token saved — run `vextal login`');
   try {
     // The slow call stays outside the lock.
-    const renewed = await renew(base.refresh_token, marginMs);
-    const accessToken = await withTokenLock(() => saveUnlessReplaced(base, renewed, marginMs));
-    unsaved = undefined;
-    return accessToken;
+    const renewed = await renew(base, base.refresh_token, marginMs);
+    return await saveOrKeep(base, renewed, marginMs);
   } catch (cause) {
     // Another process may have spent the refresh token first.
     const winner = await readTokenFile();
@@ -68,12 +100,26 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
 }
 
 /** After a save that failed, as on a full disk, the saved refresh token is spent: its successor is used instead. */
-async function renew(savedRefreshToken: string, marginMs: number): Promise<TokenRecord> {
-  const successor = unsaved?.replaces === savedRefreshToken ? unsaved.record : undefined;
+async function renew(base: TokenRecord, savedRefreshToken: string, marginMs: number): Promise<TokenRecord> {
+  const successor = unsavedSuccessorOf(base);
   if (successor && isValidBeyond(successor, marginMs)) return successor;
   const record = await refreshWithTenant(successor?.refresh_token ?? savedRefreshToken);
-  unsaved = { replaces: savedRefreshToken, record };
+  unsaved = { ...(successor && unsaved), replaces: base, record };
   return record;
+}
+
+/** A disk that fails is no reason to sign in again: the token serves from memory, and each use tries the disk anew. */
+async function saveOrKeep(base: TokenRecord, renewed: TokenRecord, marginMs: number): Promise<string> {
+  try {
+    const accessToken = await withTokenLock(() => saveUnlessReplaced(base, renewed, marginMs));
+    unsaved = undefined;
+    return accessToken;
+  } catch (error) {
+    const isOfTheDisk = errorCode(error) !== undefined;
+    if (!isOfTheDisk || !unsavedSuccessorOf(await readTokenFile())) throw error;
+    unsaved = { replaces: base, record: renewed, diskFailure: errorMessage(error) };
+    return renewed.access_token;
+  }
 }
 
 /** A sign-out, a sign-in or another refresh that came in between wins over this one. */

@@ -1,0 +1,29 @@
+import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { accountConfigPath } from './account/account-config.ts';
+import { removePrivateLeftovers } from './account/private-file.ts';
+import { tokenFilePath } from './account/token-file.ts';
+import { agentHost } from './api/agent-host.ts';
+
+const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
+
+/** The name that `replaceFile` gives a temporary file, and that of a plan's, which has no process id. */
+const USUAL_NAME = /\.(?:\d+|md)\.[0-9a-f-]{36}\.tmp$/;
+const STATE_FILE_NAME = /^(?:state|daemon-state|contract-sync)\.json\.\d+(?:\.[0-9a-f]{16})?\.tmp$/;
+
+/** Removes the temporary files that our killed writes left. Other programs share these folders: the name decides. */
+export async function removeLeftoverFiles(log: Logger): Promise<void> {
+  const counts = await Promise.all([
+    removePrivateLeftovers(tokenFilePath(), ABANDONED_AFTER_MS),
+    removePrivateLeftovers(accountConfigPath(), ABANDONED_AFTER_MS),
+    removeLeftovers(
+      userConfigPath(),
+      (name) => USUAL_NAME.test(name) || STATE_FILE_NAME.test(name),
+      ABANDONED_AFTER_MS,
+    ),
+    removeLeftovers(agentHost('claude-code').plansDir(), (name) => USUAL_NAME.test(name), ABANDONED_AFTER_MS),
+  ]);
+  const removed = counts.reduce((sum, count) => sum + count);
+  if (removed > 0) log.info(`removed ${removed} leftover temporary file(s)`);
+}

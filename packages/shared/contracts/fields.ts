@@ -36,6 +36,13 @@ export function list<Item extends z.ZodType>(item: Item, min = 0, max = Infinity
   return z.array(item).min(min).max(max);
 }
 
+/** A map whose keys are names of one kind. A bad key is refused in that kind's words, which `z.record` would bury. */
+export function mapOf<Value extends z.ZodType>(name: z.ZodString, value: Value): z.ZodRecord<z.ZodString, Value> {
+  return z.record(name, value, {
+    error: (issue) => (issue.code === 'invalid_key' ? issue.issues[0]?.message : undefined),
+  });
+}
+
 /** A word of a vocabulary that may grow: one that this version does not know reads as "unrecognized". */
 export function word<const Known extends string>(...known: Known[]) {
   return z
@@ -120,6 +127,7 @@ export const JsonValue = z.custom<JsonValue>().check(({ value, issues }) => {
   if (path) issues.push({ code: 'custom', input: value, path, message: 'must be a JSON value' });
 });
 export const JsonObject = z.record(z.string(), JsonValue);
+export const AnyMap = z.record(z.string(), z.unknown());
 
 const Coordinate = z.number().min(-1_000_000).max(1_000_000);
 export const CanvasPosition = closed({ x: Coordinate, y: Coordinate });

@@ -2,9 +2,10 @@
 import { readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { AgentHostKind } from '@tarrowind/shared/documents/vocabularies.ts';
 import { currentAgentHost } from './agent-host.ts';
 
-export const agentCapabilityTable: ReadonlyMap<string, readonly string[]> = new Map([
+export const agentCapabilityTable: ReadonlyMap<string, readonly string[]> = new Map<AgentHostKind, string[]>([
   ['claude-code', ['cli', 'commands', 'hooks', 'sync', 'scribe', 'resolve']],
   ['cursor', ['mcp', 'commands', 'hooks', 'rules', 'scribe', 'resolve']],
   ['codex', ['mcp', 'cli', 'hooks', 'rules', 'scribe', 'resolve']],

@@ -1,4 +1,5 @@
 import { text, trimmedText, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { FEATURE_NOUN_CHOICES, PROJECT_KINDS } from '@tarrowind/shared/documents/vocabularies.ts';
 import { z } from 'zod';
 
 const Paragraph = text(0, 1200);
@@ -36,8 +37,8 @@ export type FeatureLinkScanResult = z.infer<typeof FeatureLinkScanResult>;
 export const FeatureSettings = z.object({
   mode: z.enum(['off', 'suggest', 'assist', 'auto']),
   source: z.enum(['feryl', 'project', 'account']),
-  noun: z.enum(['feature', 'workstream', 'highlight']),
-  project_kind: z.enum(['code', 'general']).nullable(),
+  noun: z.enum(FEATURE_NOUN_CHOICES),
+  project_kind: z.enum(PROJECT_KINDS).nullable(),
   context_mode: z.enum(['always', 'auto', 'off']),
 });
 export type FeatureSettings = z.infer<typeof FeatureSettings>;

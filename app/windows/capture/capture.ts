@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
-import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { modeRefusals, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import type { RememberBridge } from '../bridge/contracts.ts';
+import { rowOf } from '../copy/row-of.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
 import { defaultScope, idsOf, scopesOf } from './scopes.ts';
 
@@ -82,5 +83,5 @@ function sentenceFor({ ok, queued, outcome, reason }: RememberResult): string {
   // Only this reason is the app's own sentence.
   if (outcome === 'feryl_gated' && reason) return reason;
   if (outcome === 'suppressed_tombstone') return 'Matches a previously rejected memory';
-  return 'Your note wasn’t saved. Try again, or open Tarrowind for help.';
+  return rowOf(modeRefusals, outcome) ?? 'Your note wasn’t saved. Try again, or open Tarrowind for help.';
 }

@@ -106,7 +106,7 @@ export class Engine {
     this.status = new StatusFacade(version, tokens, this.services, this.pluginRuntime);
     this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
-    this.memories = new MemoriesFacade(log);
+    this.memories = new MemoriesFacade(log, this.privateMode);
     this.projects = new ProjectsFacade(this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
   }

@@ -17,7 +17,7 @@ async function signedOut() {
   const standIn = await startStandIn();
   const log = recordingLogger();
   const saved = async () => (await standIn.memories()).map(({ body }) => body);
-  return { standIn, log, saved, memories: new MemoriesFacade(log) };
+  return { standIn, log, saved, memories: new MemoriesFacade(log, { lastKnownLevel: async () => undefined }) };
 }
 
 test('ten notes written while the service is down arrive once each after a restart', async () => {
@@ -92,6 +92,29 @@ test('an account on the memory-sync edition refuses a note, and keeps one that w
   });
   expect(await memories.drainRememberQueue()).toBe(0);
   expect(await waiting()).toEqual(['Written signed out']);
+});
+
+test.each([
+  ['private', 'private_mode', 'Private mode is on'],
+  ['read_only', 'read_only_mode', 'Read-only mode is on'],
+] as const)('in %s mode a note is refused, also in an outage, and an older one waits', async (level, outcome, why) => {
+  const { standIn, memories: before, saved } = await signedOut();
+  await before.rememberMemory({ text: 'Older' });
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: level });
+  await standIn.signIn();
+  const { memories, privateMode } = (await startEngine()).engine;
+  const refused = { ok: false, outcome, reason: expect.stringContaining(why) };
+  expect(await memories.rememberMemory({ text: 'Secret' })).toEqual(refused);
+  await privateMode.getPrivateMode();
+  await standIn.stop();
+  expect(await memories.rememberMemory({ text: 'Secret, offline' })).toEqual(refused);
+
+  await standIn.start();
+  expect(await memories.drainRememberQueue()).toBe(0);
+  expect(await waiting()).toEqual(['Older']);
+  await privateMode.setPrivateMode('off');
+  await memories.drainRememberQueue();
+  expect(await saved()).toEqual(['Older']);
 });
 
 test('a damaged queue reads as empty and is set aside before the next note replaces it', async () => {

@@ -1,35 +1,45 @@
-import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { modeRefusals, type RememberRequest, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { openApiContext } from '../account/api-context.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
 import type { ApiClient } from '../api/client.ts';
 import { type Memory, PendingMemoryQueue } from './pending-memories.ts';
+import type { PrivateModeFacade } from './private-mode.ts';
 
 const LOGGED_CHARACTERS = 80;
+
+type KnownMode = Pick<PrivateModeFacade, 'lastKnownLevel'>;
 
 /** Saves the user's short memories. One that cannot be saved now waits on this computer until it can. */
 export class MemoriesFacade {
   readonly #log: Logger;
+  readonly #mode: KnownMode;
   readonly #queue = new PendingMemoryQueue();
   /** Two drains side by side would send each entry twice. */
   readonly #drain = new SingleFlight<number>();
 
-  constructor(log: Logger) {
+  constructor(log: Logger, mode: KnownMode) {
     this.#log = log;
+    this.#mode = mode;
   }
 
   /** Fails only when the memory could neither be saved nor written to the queue. */
   async rememberMemory({ text, accountId, projectId }: RememberRequest): Promise<RememberResult> {
     const memory = { text, ...(accountId && { accountId }), ...(projectId && { projectId }) };
+    let failure: unknown;
     try {
       const result = await this.#saveNow(memory);
       if (result) return result;
     } catch (error) {
-      this.#log.warn(`remember save failed, queueing locally: ${errorMessage(error)}`);
+      failure = error;
     }
+    // A queued note would be published when the mode ends.
+    const outcome = await this.#modeAgainst(memory, failure);
+    if (outcome) return { ok: false, outcome, reason: modeRefusals[outcome] };
+    if (failure) this.#log.warn(`remember save failed, queueing locally: ${errorMessage(failure)}`);
     await this.#queue.enqueue(memory);
     return { ok: true, outcome: 'queued', queued: true };
   }
@@ -49,6 +59,14 @@ export class MemoriesFacade {
     const result = await save(api, accountId, memory);
     this.drainRememberQueue().catch(() => {});
     return result;
+  }
+
+  /** The mode that refused the save, or else the one that was last known: an outage does not end it. */
+  async #modeAgainst({ accountId }: Memory, failure: unknown): Promise<keyof typeof modeRefusals | undefined> {
+    const code = errorCode(failure);
+    if (code === 'private_mode' || code === 'read_only_mode') return code;
+    const level = await this.#mode.lastKnownLevel(accountId);
+    return level && `${level}_mode`;
   }
 
   async #sendQueued(): Promise<number> {

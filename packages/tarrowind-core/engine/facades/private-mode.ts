@@ -55,6 +55,13 @@ export class PrivateModeFacade {
     return setting;
   }
 
+  /** The mode that the service last told of and that has not run out; for the login account unless one is named. */
+  async lastKnownLevel(ofAccount?: string): Promise<PrivateModeLevel | undefined> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    const state = ready ? this.#cacheOf(ofAccount ?? accountId)?.state : undefined;
+    return state && levelNow(state);
+  }
+
   async getEnforceDoneDeployed(): Promise<DoneGateSetting> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return { enabled: false, canWrite: false };
@@ -74,7 +81,7 @@ export class PrivateModeFacade {
   }
 
   #adopt(accountId: string, setting: PrivateModeSetting, allowed: boolean): PrivateModeState {
-    if (isPrivateNow(setting)) {
+    if (levelNow(setting) === 'private') {
       this.#agent?.suspendForPrivateMode(accountId);
       this.#agent?.suspendForLoginPrivateMode(accountId);
     }
@@ -94,6 +101,6 @@ function settingOf({ until, level }: Partial<PrivateModeSetting>, defaultLevel: 
   return until ? { until, level: level ?? defaultLevel } : { until: null, level: null };
 }
 
-function isPrivateNow({ until, level }: PrivateModeSetting): boolean {
-  return level === 'private' && until !== null && (until === 'infinity' || Date.parse(until) > Date.now());
+function levelNow({ until, level }: PrivateModeSetting): PrivateModeLevel | undefined {
+  return level && until && (until === 'infinity' || Date.parse(until) > Date.now()) ? level : undefined;
 }

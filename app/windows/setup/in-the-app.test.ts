@@ -1,13 +1,14 @@
 import { homedir } from 'node:os';
+import { checkoutAtHome } from '@tarrowind/core/context/workspaces/testing/folders.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp } from '../../testing/launch-app.ts';
 import { builtPages } from '../testing/built-pages.ts';
 
-test('in the real app, setup leads past the agents to a folder linked to a new project, and on to the manager', async () => {
+test('in the real app, setup leads past the agents to a checkout linked to a new project, and on to the manager', async () => {
   await (await startStandIn()).signIn();
-  const folder = temporaryFolder();
+  const folder = checkoutAtHome('portal', 'git.example/harbor/portal');
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html');
   const app = launchApp({ home: homedir(), installation: { pages, runtimeBundle: temporaryFolder() } });
   onTestFinished(() => app.stop());

@@ -17,7 +17,9 @@ test('a new user signs in, puts the project off and reaches the manager', async 
     refused: 'Finish Vextal account setup before continuing to integrations.',
   });
   const login = (await ask(signIn, 'startLogin')) as LoginStart;
-  expect(driver.asked()).toEqual([{ kind: 'openAddress', target: login.verification_uri_complete }]);
+  expect(await ask(signIn, 'startLogin')).toEqual(login);
+  const opened = { kind: 'openAddress', target: login.verification_uri_complete };
+  expect(driver.asked()).toEqual([opened, opened]);
   await standIn.approve(login.user_code);
   await expect.poll(() => ask(signIn, 'getStatus')).toEqual({ auth: { state: 'ok', account_ready: true } });
   await askAndLeave(signIn, 'done');

@@ -38,7 +38,7 @@ async function startLogin(shell: Shell): Promise<LoginStart> {
   const address = assertSignInUrl(login.verification_uri_complete, shell.tenantHost);
   // The window shows the code and the address, so the user can go on without the browser.
   openLink(shell, address).catch((error) => shell.log.warn(`sign-in page not opened: ${redactForLog(error)}`));
-  return login;
+  return { ...login, verification_uri_complete: address };
 }
 
 async function leaveSignIn(shell: Shell): Promise<void> {

@@ -1,3 +1,4 @@
+import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Mark } from '../look/art/Mark.tsx';
@@ -17,6 +18,7 @@ const STATUS_LINES = {
 
 export function SignInWindow({ state }: { state: SignIn }) {
   const saved = state.saved.value;
+  const awaited = state.awaited.value;
   const signInButton = useRef<HTMLButtonElement>(null);
   const wasReady = useRef(false);
   useLayoutEffect(() => {
@@ -69,9 +71,7 @@ export function SignInWindow({ state }: { state: SignIn }) {
             </p>
           )}
         </div>
-        <div aria-live="polite">
-          {state.userCode.value !== undefined && <WaitingLine code={state.userCode.value} />}
-        </div>
+        <div aria-live="polite">{awaited && <Waiting flow={awaited} onOpen={() => state.signIn()} />}</div>
         {state.errors.text.value && (
           <div class="sign-in-failure">
             <ErrorLine place={state.errors} />
@@ -105,15 +105,25 @@ function SavedSignInButtons({ state }: { state: SignIn }) {
   );
 }
 
-function WaitingLine({ code }: { code: string }) {
+function Waiting({ flow, onOpen }: { flow: LoginStart; onOpen(): void }) {
   return (
-    <p class="sign-in-waiting">
-      <Spinner />
-      Waiting for you to click <strong>Confirm</strong> in the browser…{' '}
-      <span>
-        code <code>{code}</code> is pre-filled.
-      </span>
-    </p>
+    <div class="sign-in-waiting">
+      <p class="sign-in-code">
+        <Spinner />
+        Waiting for you to click <strong>Confirm</strong> in the browser…{' '}
+        <span>
+          code <code>{flow.user_code}</code> is pre-filled.
+        </span>
+      </p>
+      <p class="sign-in-address">
+        No page in your browser?{' '}
+        <Button kind="link" onClick={onOpen}>
+          Open it again
+        </Button>{' '}
+        or copy this address:
+        <code>{flow.verification_uri_complete}</code>
+      </p>
+    </div>
   );
 }
 

@@ -73,7 +73,23 @@ test('a retry ends the wait that was still running', async () => {
 
   // The first code would have expired by now.
   await window.pollOverTime(() => window.callsOf('getStatus').length).toBeGreaterThan(12);
-  expect(await window.buttons()).toEqual([`(${SIGN_IN})`]);
+  expect(await window.buttons()).toEqual([`(${SIGN_IN})`, 'Open it again']);
+});
+
+test('where no browser opens, the address can be copied and opened again, even in the smallest window', async () => {
+  const window = await openSignIn();
+  await window.page.setViewportSize({ width: 520, height: 560 });
+  await window.button(SIGN_IN).click();
+  const address = window.page.getByText(flow.verification_uri_complete);
+  const box = (await address.boundingBox())!;
+  expect(box.y + box.height).toBeLessThan(560);
+  await address.click();
+  expect(await window.page.evaluate(() => String(getSelection()).trim())).toBe(flow.verification_uri_complete);
+
+  await window.button('Open it again').click();
+  await expect.poll(() => window.callsOf('startLogin')).toHaveLength(2);
+  window.answers.getStatus = () => ready;
+  await window.pollOverTime(() => window.callsOf('done')).toHaveLength(1);
 });
 
 test('leaves a saved sign-in to the user, and stays usable when continuing fails', async () => {

@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import type { OnboardingBridge } from '../bridge/contracts.ts';
 import { isAccountReady } from '../bridge/records/account.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
@@ -11,8 +12,8 @@ import { waitForSignIn } from './wait-for-sign-in.ts';
 export class SignIn {
   readonly saved = signal<'checking' | 'ready' | 'not-ready'>('checking');
   readonly canSignIn = signal(false);
-  /** The code that the user is to confirm in the browser, for as long as that is awaited. */
-  readonly userCode = signal<string>();
+  /** What the user is to confirm in the browser, for as long as that is awaited. */
+  readonly awaited = signal<LoginStart>();
   readonly errors = errorPlace();
   readonly #bridge: OnboardingBridge;
   readonly #flows = new Generation();
@@ -32,13 +33,14 @@ export class SignIn {
     await Promise.all([this.#tellFailureOf(this.#showSavedState()), this.#tellFailureOf(this.#bridge.ready())]);
   }
 
+  /** While a code is awaited, this opens its page again. */
   async signIn(): Promise<void> {
     const isCurrent = this.#flows.next();
     this.errors.clear();
     this.canSignIn.value = false;
     try {
       const flow = await this.#bridge.startLogin();
-      if (isCurrent()) this.userCode.value = flow.user_code;
+      if (isCurrent()) this.awaited.value = flow;
       await waitForSignIn(this.#bridge.getStatus, flow.expires_in, isCurrent);
       if (isCurrent()) await this.continueSetup();
     } catch (failure) {
@@ -54,7 +56,7 @@ export class SignIn {
     return this.#leave.run(async () => {
       await this.#bridge.signOut();
       this.#flows.next();
-      this.userCode.value = undefined;
+      this.awaited.value = undefined;
       this.#showSaved('not-ready');
     });
   }
@@ -87,6 +89,6 @@ export class SignIn {
     // This window has no Account screen to send the user to.
     this.errors.say(sentence.replace('Open Account and sign in again', 'Sign in again'));
     this.canSignIn.value = true;
-    this.userCode.value = undefined;
+    this.awaited.value = undefined;
   }
 }

@@ -4,7 +4,7 @@ import type { AccountStatus, SignInStatus } from '../records/account.ts';
 
 export const signIn = area('sign-in', {
   getStatus: ask<[], SignInStatus>(),
-  /** Also opens the confirmation page in the browser. */
+  /** Also opens the confirmation page in the browser. While a sign-in is under way, it answers and opens that one. */
   startLogin: ask<[], LoginStart>(),
   /** Unlike the manager's, it first tells the manager that its session ended. */
   signOut: ask<[], Done>(),

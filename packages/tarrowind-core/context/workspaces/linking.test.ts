@@ -15,7 +15,7 @@ import { startEngine } from '../../engine/testing/start-engine.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';
 
-const [shop] = demo.projects;
+const [shop, tides] = demo.projects;
 const inShop = { account_id: demo.accountId, project_id: shop.id };
 
 async function signedInEngine(modules: EngineModules = {}) {
@@ -114,6 +114,17 @@ describe('links', () => {
       project_name: shop.name,
       hazard: 'none',
     });
+  });
+
+  test("a link to another project than the remote's holds in the record, the status and the row, marked for review", async () => {
+    const { engine, link } = await signedInEngine();
+    const root = checkoutAtHome('shop', shop.remote);
+    const chosen = { root, account_id: demo.accountId, project_id: tides.id, hazard: 'warn' };
+    const named = { ...chosen, project_name: tides.name };
+    expect(await engine.links.linkWorkspace(root, demo.accountId, tides.id)).toMatchObject(named);
+    expect(await engine.status.scanWorkspaces()).toMatchObject([chosen]);
+    expect(await engine.projects.listWorkspaces()).toMatchObject([named]);
+    expect(await link(root)).toMatchObject({ ...inShop, project_name: shop.name, hazard: 'none' });
   });
 
   test('a refused link writes nothing', async () => {

@@ -43,6 +43,11 @@ function withBindingRemoved(record: WorkspaceRecord): WorkspaceRecord {
 export function withLookup(record: WorkspaceRecord, lookup: WorkspaceLookup): WorkspaceRecord {
   const { resolution, binding, outcome } = lookup;
   if (outcome === 'unanswered') return bindingChanged(record, lookup) ? withBinding(record, binding) : record;
+  if (binding?.project_id && binding.project_id !== resolution.project_id) {
+    // The link decides, as it does for the hooks. That the service matches another project is for the user to review.
+    const hazard = resolution.hazard === 'block' ? 'block' : 'warn';
+    return { ...withBinding(record, binding), hazard, last_resolved_at: resolution.resolved_at };
+  }
   const matchedByBindingAlone = binding && !resolution.account_id && outcome === 'answered';
   const known = matchedByBindingAlone ? withBinding(record, binding) : resolution;
   return {
@@ -62,6 +67,6 @@ function bindingChanged(record: WorkspaceRecord, { binding, bindingTime }: Works
   if (!binding) return record.explicitly_bound;
   if (binding.root !== record.binding_root) return true;
   if (binding.account_id === record.account_id && binding.project_id === record.project_id) return false;
-  // The service may have overruled the binding; that stands until the file is written again.
+  // The service may have found a project for a binding that names none; that stands until the file is written again.
   return !record.last_resolved_at || (bindingTime ?? 0) > Date.parse(record.last_resolved_at);
 }

@@ -41,8 +41,7 @@ export class RefreshCycle {
       try {
         const lookup = await lookUpWorkspace(record.root);
         if (!lookup || stop.aborted) return;
-        await this.#repairBinding(lookup);
-        await this.#findings.resolved(lookup);
+        await this.#findings.resolved(await this.#withBindingRepaired(lookup));
       } catch (error) {
         this.#log.debug(`proactive resolve failed for ${record.root}: ${errorMessage(error)}`);
       }
@@ -57,14 +56,17 @@ export class RefreshCycle {
     await this.#findings.vanished(root);
   }
 
-  async #repairBinding({ root, binding, resolution: resolved, api }: WorkspaceLookup): Promise<void> {
+  async #withBindingRepaired(lookup: WorkspaceLookup): Promise<WorkspaceLookup> {
+    const { root, binding, resolution: resolved, api } = lookup;
     const { account_id, project_id } = resolved;
-    if (!binding?.project_id || !account_id || !project_id || binding.project_id === project_id) return;
+    if (!binding?.project_id || !account_id || !project_id || binding.project_id === project_id) return lookup;
     const knownProjectIds = await this.#projectIds(api, account_id);
     // The user may have linked or unlinked the folder while the service was asked.
-    if ((await findLocalBinding(root))?.project_id !== binding.project_id) return;
+    if ((await findLocalBinding(root))?.project_id !== binding.project_id) return lookup;
     const { repaired } = await repairStaleBinding({ bindingRoot: binding.root, binding, resolved, knownProjectIds });
-    if (repaired) this.#log.info(`repaired stale workspace pin ${root}: ${binding.project_id} → ${project_id}`);
+    if (!repaired) return lookup;
+    this.#log.info(`repaired stale workspace pin ${root}: ${binding.project_id} → ${project_id}`);
+    return { ...lookup, binding: { ...binding, project_id } };
   }
 
   #projectIds(api: ApiClient, accountId: string): Promise<Set<string>> {

@@ -61,9 +61,10 @@ async function setUp(sources?: TraySources) {
   };
   const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(new Error('No browser.')) };
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: Date.now() });
-  const controller = new TrayController(running.engine, shellActions(), { openTray, opener }, sources);
+  const showNotice = vi.fn();
+  const controller = new TrayController(running.engine, shellActions(), { openTray, opener, showNotice }, sources);
   onTestFinished(() => controller.stop());
-  return { ...running, tray, controller };
+  return { ...running, tray, controller, showNotice };
 }
 
 test('starts gray, follows the engine by one timer when it has no other sources, and leaves none behind', async () => {
@@ -113,6 +114,24 @@ test('a click syncs, and what fails goes to the log', async () => {
     );
   expect(syncNow).toHaveBeenCalledExactlyOnceWith('tray');
   expect(tray.toolTips).not.toContain(PRIVATE);
+});
+
+test('a change of mode that fails says so in a notice', async () => {
+  const { standIn, tray, controller, showNotice } = await setUp();
+  await controller.start();
+  tray.click('Read-only for 1 hour');
+  await expect.poll(tray.toolTip).toContain('Read-only mode on');
+  await standIn.stop();
+  tray.click('Private for 1 hour');
+  await expect.poll(() => showNotice).toHaveBeenCalled();
+  tray.click('Normal');
+  const body = 'Check your internet connection, then try again.';
+  await expect
+    .poll(() => showNotice.mock.calls.flat())
+    .toEqual([
+      { title: 'Vextal — Private mode was not turned on', body },
+      { title: 'Vextal — Couldn’t switch back to normal', body },
+    ]);
 });
 
 test('shows what it is told and what its sources say', async () => {

@@ -2,7 +2,11 @@ import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
-import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import type {
+  PrivateModeDuration,
+  PrivateModeLevel,
+  PrivateModeState,
+} from '@tarrowind/shared/app-records/private-mode.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
@@ -12,6 +16,7 @@ import { activePrivateModeState } from '../../windows/bridge/records/active-priv
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { TrayIcons } from './icon.ts';
 import { buildMenu, type MenuActions, type TrayActions } from './menu.ts';
+import { modeFailureNotice } from './mode-failure-notice.ts';
 import { type AgentActivity, type TrayState, trayAppearance, trayTooltip } from './status.ts';
 
 const STATUS_REFRESH_MS = 15_000;
@@ -27,7 +32,7 @@ export interface TraySources {
   traySummary?: () => string | null;
 }
 
-type TrayDesktop = Pick<DesktopSystem, 'openTray' | 'opener'>;
+type TrayDesktop = Pick<DesktopSystem, 'openTray' | 'opener' | 'showNotice'>;
 
 /** What one refresh learnt from the engine. */
 interface Reading {
@@ -72,8 +77,7 @@ export class TrayController {
       ...actions,
       openAddress: (address) => this.#logFailure('opening from the tray', desktop.opener.openAddress(address)),
       syncNow: () => this.#thenRefresh('tray sync', engine.account.syncNow('tray')),
-      setPrivateMode: (duration, level) =>
-        this.#thenRefresh('private mode change', engine.privateMode.setPrivateMode(duration, level)),
+      setPrivateMode: (duration, level) => this.#thenRefresh('private mode change', this.#changeMode(duration, level)),
     };
   }
 
@@ -219,6 +223,16 @@ export class TrayController {
       this.refreshInBackground();
     };
     this.#modeExpiryTimer = setTimeout(expire, Math.min(Date.parse(until) - now, LONGEST_TIMER_MS)).unref();
+  }
+
+  /** The menu has closed by the time this fails, and the user would go on as if the mode had changed. */
+  async #changeMode(duration: PrivateModeDuration, level: PrivateModeLevel): Promise<void> {
+    try {
+      await this.#engine.privateMode.setPrivateMode(duration, level);
+    } catch (failure) {
+      if (!this.#stopped) this.#desktop.showNotice(modeFailureNotice(duration, level, failure));
+      throw failure;
+    }
   }
 
   #thenRefresh(name: string, work: Promise<unknown>): void {

@@ -56,8 +56,9 @@ function Work() {
   );
 }
 
+/** A link that the tray marks for review is told of even where there is no Projects view to open. */
 function NeedsAttention() {
-  const items = recommendations(homeFacts.value).filter(({ view }) => hasView(view));
+  const items = recommendations(homeFacts.value).filter(({ view }) => view === 'projects' || hasView(view));
   if (items.length === 0) return null;
   return (
     <Group title="Needs attention">
@@ -68,7 +69,7 @@ function NeedsAttention() {
             lead={<IconTile name={icon} tone={tone} />}
             title={title}
             detail={copy}
-            actions={<Button onClick={() => showView(view)}>{label}</Button>}
+            actions={hasView(view) && <Button onClick={() => showView(view)}>{label}</Button>}
           />
         ))}
       </List>

@@ -1,8 +1,8 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { expect, test } from 'vitest';
 import { EVERY_VIEW, openWindow } from '../testing/open-window.ts';
-import { catalogOf, folder } from '../testing/records.ts';
-import { offline } from '../testing/usual-answers.ts';
+import { catalogOf, folder, normalMode } from '../testing/records.ts';
+import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
 
 test('a load under way is no failure, and "Refresh" recovers from one that is', async () => {
   const first = Promise.withResolvers<ProjectCatalog>();
@@ -17,6 +17,29 @@ test('a load under way is no failure, and "Refresh" recovers from one that is', 
   await page.getByRole('listitem').filter({ hasText: '<b>Shop</b>Harbor1 linked folder' }).waitFor();
   expect(callsOf('getPrivateMode')).toHaveLength(2);
   expect(await page.getByRole('main').textContent()).not.toContain('Checking');
+});
+
+test("an outage's errors go by themselves once the service is back, and then the asking ends", async () => {
+  const { page, answers, alerts, callsOf } = await openWindow(
+    { getProjectCatalog: () => ({ ...catalogOf(), catalogError: 'fetch failed' }), setPrivateMode: offline },
+    { clock: new Date(0) },
+  );
+  await page.getByText('Not confirmed').waitFor();
+  await page.getByRole('radio', { name: 'Private' }).waitFor();
+  answers.getPrivateMode = offline;
+  await page.getByRole('radio', { name: 'Private' }).click();
+  await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
+
+  answers.getProjectCatalog = () => catalogOf(folder('Harbor', 'Shop'));
+  answers.getPrivateMode = () => normalMode;
+  await page.clock.runFor(15_000);
+  await page.getByText('1 linked folder').waitFor();
+  await expect.poll(alerts).toEqual([]);
+
+  await page.clock.runFor(60_000);
+  // Requests arrive in order: one more flushes them.
+  await page.evaluate('tarrowind.getAutostart()');
+  expect([callsOf('getProjectCatalog').length, callsOf('getPrivateMode').length]).toEqual([2, 3]);
 });
 
 test('an answer that a refresh has overtaken is dropped', async () => {
@@ -34,6 +57,15 @@ test('an answer that a refresh has overtaken is dropped', async () => {
   await button('Run setup again').click();
   await page.getByRole('alert').waitFor();
   expect(await page.getByText('Unlinked since').count()).toBe(0);
+});
+
+test('a link that needs review is told of without a Projects view too, with no button that leads nowhere', async () => {
+  const { page } = await openWindow({
+    getProjectCatalog: () => catalogOf(folder('Harbor', 'Shop', { hazard: 'warn' })),
+  });
+  const item = page.getByRole('listitem').filter({ hasText: 'Some project links need review' });
+  await item.waitFor();
+  expect(await item.getByRole('button').count()).toBe(0);
 });
 
 test('with every view there, each button leads to the one that can act', async () => {

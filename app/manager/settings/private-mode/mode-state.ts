@@ -8,6 +8,7 @@ import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Generation } from '../../../windows/kit/generation.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { pageErrors } from '../../frame/page-state.ts';
+import { readAgainLater } from '../../frame/read-again.ts';
 import { type ModeChoice, requestOf, timedEnd } from './mode-texts.ts';
 
 interface ModeReading {
@@ -27,8 +28,9 @@ export async function loadPrivateMode(): Promise<void> {
   const isCurrent = reads.next();
   const state = await bridge.getPrivateMode().catch(() => null);
   if (!isCurrent()) return;
-  if (state) showState(state);
-  else privateMode.value = { unreadable: true };
+  if (state) return showState(state);
+  privateMode.value = { unreadable: true };
+  readAgainLater(loadPrivateMode, isCurrent);
 }
 
 export const chooseInSettings = action(change, pageErrors);

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { text } from '../fields.ts';
+import { closed, text } from '../fields.ts';
 
 /** An exact saved version of an artifact. */
-export const ArtifactRef = z.strictObject({
+export const ArtifactRef = closed({
   artifact_id: text(1, 256),
   version_id: text(1, 256),
   kind: z.enum([
@@ -25,7 +25,7 @@ export const ArtifactRef = z.strictObject({
     .regex(/^sha256:[a-f0-9]{64}$/, 'digest must be a lowercase sha256 value')
     .nullable(),
 });
-export type ArtifactRef = z.infer<typeof ArtifactRef>;
+export type ArtifactRef = z.output<typeof ArtifactRef>;
 
 /** Equal for two references to the same saved version. */
 export function savedVersionKey(ref: ArtifactRef): string {

@@ -4,8 +4,6 @@ import { closed, int, text, trimmedText, Uuid } from '../fields.ts';
 
 export const Identifier = z.string().regex(/^[A-Za-z0-9_-]{1,100}$/);
 export const EpochMilliseconds = int(0);
-/** Its values are not looked into, so no depth of nesting can exhaust the stack. */
-export const AnyMap = z.record(z.string(), z.unknown());
 export const PinnedDocument = closed({ document_id: Uuid, version_id: Uuid, revision: int(1) });
 
 export const ExecutionStatus = z.enum(['completed', 'unable', 'interrupted']);

@@ -1,6 +1,7 @@
 /** A receiving policy lets one workflow role take tasks from another without a review of each. */
 import { z } from 'zod';
 import {
+  AnyMap,
   closed,
   int,
   list,
@@ -13,7 +14,6 @@ import {
   UtcTimestamp,
   Uuid,
 } from '../../fields.ts';
-import { AnyMap } from '../vocabulary.ts';
 
 const TaskBytes = int(1, 8000);
 const ResultBytes = int(1, 32_000);

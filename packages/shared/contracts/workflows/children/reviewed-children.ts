@@ -1,8 +1,7 @@
 /** Children on a paired device or on this one, each of which a person reviews before it starts. */
 import { z } from 'zod';
-import { closed, int, list, oneOf, open, Sha256Hex, text, trimmedText, Uuid } from '../../fields.ts';
+import { AnyMap, closed, int, list, oneOf, open, Sha256Hex, text, trimmedText, Uuid } from '../../fields.ts';
 import { DeviceEnvelope } from '../device-envelope.ts';
-import { AnyMap } from '../vocabulary.ts';
 
 const node = {
   node_id: Uuid,

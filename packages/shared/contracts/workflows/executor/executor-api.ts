@@ -1,10 +1,10 @@
 /** What an executor sends the service and is answered: registration, inbox, claim, lease and result. */
 import { z } from 'zod';
-import { closed, int, list, open, text, Uuid } from '../../fields.ts';
+import { AnyMap, closed, int, list, open, text, Uuid } from '../../fields.ts';
 import { GrantedChildClaim } from '../children/grants.ts';
 import { NativeChildDescriptor } from '../children/reviewed-children.ts';
 import { WorkflowStep } from '../steps/steps.ts';
-import { AnyMap, Identifier } from '../vocabulary.ts';
+import { Identifier } from '../vocabulary.ts';
 import { ExecutorResultReceipt } from './step-results.ts';
 
 export const ExecutorRegistration = closed({

@@ -1,8 +1,8 @@
 /** A step of a workflow, and the receipt that its executor returns. */
 import { z } from 'zod';
 import { FeedKey, FeedSourceConfig } from '../../feeds/sources.ts';
-import { closed, int, list, open, text, trimmedText, Uuid } from '../../fields.ts';
-import { AnyMap, Identifier } from '../vocabulary.ts';
+import { AnyMap, closed, int, list, open, text, trimmedText, Uuid } from '../../fields.ts';
+import { Identifier } from '../vocabulary.ts';
 import { CliBinding, ExecutorBinding, ModelBinding, ModelInvocation, WorkerBinding } from './bindings.ts';
 import { PersonaDefinition } from './personas.ts';
 

@@ -1,29 +1,28 @@
 /** The links by which a resource is shared in public, and what their holders see. */
-import { text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { list, oneOf, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { ORIGINALS_BUCKET } from '@tarrowind/shared/contracts/library/originals.ts';
 import { z } from 'zod';
 
-const EmbeddedIds = z.array(Uuid).max(50);
+const EmbeddedIds = list(Uuid, 0, 50);
 const EmbeddedVersions = z.record(Uuid, Uuid);
 
-export const ShareLinkCommand = z.discriminatedUnion('action', [
-  z.strictObject({
-    action: z.literal('create'),
+export const ShareLinkCommand = oneOf('action', {
+  create: {
     expires_in_days: z.literal([1, 7, 30]).default(7),
     pinned_version_id: Uuid.nullish(),
     embedded_resource_ids: EmbeddedIds.default([]),
     embedded_resource_versions: EmbeddedVersions.optional(),
-  }),
-  z.strictObject({ action: z.literal('revoke'), id: Uuid }),
-]);
-export type ShareLinkCommand = z.infer<typeof ShareLinkCommand>;
+  },
+  revoke: { id: Uuid },
+});
+export type ShareLinkCommand = z.output<typeof ShareLinkCommand>;
 
-export const ShareLinkList = z.object({
+export const ShareLinkList = open({
   version: z.literal(1),
   resource_id: Uuid,
   token: z.string().nullable(),
-  links: z.array(
-    z.object({
+  links: list(
+    open({
       id: Uuid,
       created_at: z.string(),
       expires_at: z.string(),
@@ -34,10 +33,10 @@ export const ShareLinkList = z.object({
     }),
   ),
 });
-export type ShareLinkList = z.infer<typeof ShareLinkList>;
+export type ShareLinkList = z.output<typeof ShareLinkList>;
 
-export const SharedResourceView = z.object({
-  resource: z.object({
+export const SharedResourceView = open({
+  resource: open({
     id: Uuid,
     title: z.string(),
     kind: z.string(),
@@ -46,10 +45,12 @@ export const SharedResourceView = z.object({
   }),
   version_id: Uuid,
   content: text(0, 1_048_576).nullable(),
-  storage_locator: z
-    .object({ bucket: z.literal(ORIGINALS_BUCKET), path: text(1, 1024), original_filename: z.string().nullable() })
-    .nullable(),
+  storage_locator: open({
+    bucket: z.literal(ORIGINALS_BUCKET),
+    path: text(1, 1024),
+    original_filename: z.string().nullable(),
+  }).nullable(),
   embedded_resource_ids: EmbeddedIds.optional(),
   expires_at: z.string().optional(),
 });
-export type SharedResourceView = z.infer<typeof SharedResourceView>;
+export type SharedResourceView = z.output<typeof SharedResourceView>;

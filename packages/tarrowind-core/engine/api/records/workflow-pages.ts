@@ -1,10 +1,10 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { closed, int, list, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 
-const PageSide = z.int().min(1).max(10_000);
+const PageSide = int(1, 10_000);
 
-const PageControl = z.strictObject({
+const PageControl = closed({
   role: z.enum(['button', 'link', 'heading', 'textbox', 'combobox', 'checkbox', 'radio', 'status']),
   label: text(0, 160),
   disabled: z.boolean(),
@@ -15,7 +15,7 @@ const PageControl = z.strictObject({
 });
 
 /** What the workflow tools saw of the service's work page. */
-export const WorkflowPageSnapshot = z.strictObject({
+export const WorkflowPageSnapshot = closed({
   kind: z.literal('native_workflow_page'),
   version: z.literal(1),
   accountId: Uuid,
@@ -23,18 +23,18 @@ export const WorkflowPageSnapshot = z.strictObject({
   runId: Uuid,
   handoffId: Uuid,
   stepId: text(1, 100),
-  observedAt: z.int().positive(),
-  page: z.strictObject({
+  observedAt: int(1),
+  page: closed({
     url: text(0, 2000, z.url()),
     title: text(0, 240),
     width: PageSide,
     height: PageSide,
     text: text(0, 12_000),
     truncated: z.boolean().default(false),
-    controls: z.array(PageControl).max(80),
+    controls: list(PageControl, 0, 80),
   }),
 });
-export type WorkflowPageSnapshot = z.infer<typeof WorkflowPageSnapshot>;
+export type WorkflowPageSnapshot = z.output<typeof WorkflowPageSnapshot>;
 
 /** Whether an address is the work page of exactly this project in the service's web app. */
 export function isWorkflowPageUrl(address: string, accountId: string, projectId: string): boolean {

@@ -20,6 +20,8 @@ export interface Import {
   target: string;
   /** Whether it is gone at run time. `import { type A }` is not: it still loads the module. */
   typeOnly: boolean;
+  /** Whether it is an `import()`, which loads nothing until it is reached. */
+  lazy: boolean;
   /** The exported names that it takes, each with its name in the importing file; "*" for the whole module. */
   names: { exported: string; local?: string }[];
 }
@@ -52,8 +54,8 @@ export function parse(path: string, text: string): ESTree.Program {
 export function importsOf(path: string, text: string): Import[] {
   const imports: Import[] = [];
   const whole = [{ exported: '*' }];
-  const add = (specifier: string, typeOnly: boolean, names: Import['names']) =>
-    imports.push({ target: targetOf(specifier, path), typeOnly, names });
+  const add = (specifier: string, typeOnly: boolean, names: Import['names'], lazy = false) =>
+    imports.push({ target: targetOf(specifier, path), typeOnly, lazy, names });
 
   new Visitor({
     ImportDeclaration: (node) => add(node.source.value, node.importKind === 'type', node.specifiers.flatMap(takenName)),
@@ -63,7 +65,7 @@ export function importsOf(path: string, text: string): Import[] {
       if (node.source) add(node.source.value, node.exportKind === 'type', names);
     },
     ImportExpression({ source }) {
-      if (source.type === 'Literal') add(String(source.value), false, whole);
+      if (source.type === 'Literal') add(String(source.value), false, whole, true);
     },
     TSImportType: (node) => add(node.source.value, true, whole),
   }).visit(parse(path, text));

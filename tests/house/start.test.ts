@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { importsOf, readProductSources, type Sources } from './testing/sources.ts';
+
+const ENTRY = 'app/main.ts';
+
+/** Building a record's checks costs time and memory, so whoever needs one loads it at its first use. */
+const RECORDS = /^packages\/shared\/(contracts|documents)\//;
+/** Small functions that lie among the records and build no checks. */
+const PLAIN_HELPERS = /\/documents\/(research-sources|skill-frontmatter|task-origin|visibility)\.ts$/;
+
+/** Each file that is loaded before the app runs, with a way by which it is. */
+function loadedAtStart(sources: Sources): Map<string, string> {
+  const loaded = new Map([[ENTRY, ENTRY]]);
+  for (const [path, way] of loaded) {
+    for (const { target, typeOnly, lazy } of importsOf(path, sources[path]!)) {
+      // The entry loads the app by `import()`, but at once.
+      if (typeOnly || (lazy && path !== ENTRY)) continue;
+      if (target in sources && !loaded.has(target)) loaded.set(target, `${way} → ${target}`);
+    }
+  }
+  return loaded;
+}
+
+function waysToRecords(loaded: Map<string, string>): string[] {
+  return [...loaded].filter(([path]) => RECORDS.test(path) && !PLAIN_HELPERS.test(path)).map(([, way]) => way);
+}
+
+test("the app's start loads none of the records shared with the service", () => {
+  const loaded = loadedAtStart(readProductSources());
+  expect([...loaded.keys()]).toContain('packages/tarrowind-core/modules.ts');
+  expect(waysToRecords(loaded)).toEqual([]);
+});
+
+test('finds a record behind other files, but not behind a type or a later import', () => {
+  const loaded = loadedAtStart({
+    [ENTRY]: "await import('./run.ts')",
+    'app/run.ts': `export * from '@tarrowind/shared/contracts/a.ts';
+      import type { B } from '@tarrowind/shared/contracts/b.ts';
+      const later = () => import('@tarrowind/shared/contracts/b.ts');`,
+    'packages/shared/contracts/a.ts': '',
+    'packages/shared/contracts/b.ts': '',
+  });
+  expect(waysToRecords(loaded)).toEqual(['app/main.ts → app/run.ts → packages/shared/contracts/a.ts']);
+});

@@ -1,8 +1,6 @@
 /** A custom action that a team gives its agents: what it takes, and how it is carried out. */
 import { z } from 'zod';
-import { int, open, text, Uuid } from '../contracts/fields.ts';
-
-const AnyObject = z.record(z.string(), z.unknown());
+import { AnyMap, int, open, text, Uuid } from '../contracts/fields.ts';
 
 export const ActionName = text(1, 64).regex(
   /^[a-z0-9][a-z0-9._-]*$/,
@@ -42,7 +40,7 @@ export const ActionImplementation = z.discriminatedUnion('type', [
       /^[a-z][a-z0-9_]*(?:\.[a-z][a-z0-9_]*)*$/,
       'connector_id must be lowercase dot.snake_case (e.g. "github.search_issues")',
     ),
-    config: AnyObject.optional(),
+    config: AnyMap.optional(),
     operation: text(1, 128)
       .regex(/^[a-z][a-z0-9._:-]*$/, 'operation must be a lowercase namespaced identifier')
       .optional(),
@@ -54,7 +52,7 @@ export type ActionImplementation = z.output<typeof ActionImplementation>;
 export const ActionDefinition = open({
   name: ActionName,
   description: text(1, 280),
-  input_schema: AnyObject,
+  input_schema: AnyMap,
   implementation: ActionImplementation,
 });
 export type ActionDefinition = z.output<typeof ActionDefinition>;

@@ -1,6 +1,6 @@
 /** The front matter of documents, the request that writes one and the version that the service stored. */
 import { z } from 'zod';
-import { int, list, open, text, Uuid } from '../contracts/fields.ts';
+import { AnyMap, int, list, open, text, Uuid } from '../contracts/fields.ts';
 import { SKILL_DESCRIPTION_MAX_CHARS, SKILL_NAME_MAX_CHARS } from './skill-frontmatter.ts';
 import { AGENT_HOSTS, DOCUMENT_KINDS, DOCUMENT_SCOPES, DOCUMENT_STATUSES, MEMORY_KINDS } from './vocabularies.ts';
 
@@ -43,7 +43,7 @@ export const DocumentWriteRequest = open({
   content: z.string(),
   /** The version that the writer last saw. */
   expected_version: int(0).optional(),
-  metadata: z.record(z.string(), z.unknown()).default({}),
+  metadata: AnyMap.default({}),
   commit_message: text(0, 512).nullable(),
   /** The state of collaborative editing, in base64. */
   yjs_state_b64: z.string().nullish(),

@@ -9,6 +9,7 @@ import {
   int,
   JsonObject,
   list,
+  mapOf,
   NamespacedId,
   oneOf,
   Sha256Digest,
@@ -172,8 +173,8 @@ export const NodeContract = closed({
   receipt_id: Uuid,
   manifest_hash: Sha256Digest,
   artifact: HarnessArtifact,
-  inputs: z.record(NamespacedId, closed({ schema: ContractRef, required: z.boolean() })),
-  outputs: z.record(NamespacedId, ContractRef),
+  inputs: mapOf(NamespacedId, closed({ schema: ContractRef, required: z.boolean() })),
+  outputs: mapOf(NamespacedId, ContractRef),
   model_role: ContractRef.optional(),
   action: closed({ adapter: ContractRef, operation: NamespacedId }).optional(),
 });

@@ -9,7 +9,7 @@ export interface Effect {
   path: string;
 }
 
-/** A file that `createExclusive` made and that is open for writing until `close`. */
+/** A file that is open for writing until `close`. */
 export interface OpenFile {
   readonly path: string;
   readonly handle: fs.FileHandle;
@@ -38,6 +38,11 @@ export async function createExclusive(path: string, mode = 0o600): Promise<OpenF
   return { path, handle: await fs.open(path, 'wx', mode) };
 }
 
+/** Opens a file that exists for writing at its start, and changes nothing yet. A symbolic link is refused. */
+export async function openExisting(path: string): Promise<OpenFile> {
+  return { path, handle: await fs.open(path, fs.constants.O_RDWR | fs.constants.O_NOFOLLOW) };
+}
+
 /** Appends to an open file. While watched it is two effects, so that a death can leave half of the bytes. */
 export async function write(file: OpenFile, contents: Contents): Promise<void> {
   if (!watcher) return Array.isArray(contents) ? writePieces(file, contents) : file.handle.writeFile(contents);
@@ -59,6 +64,25 @@ async function writePieces({ handle }: OpenFile, pieces: Uint8Array[]): Promise<
 export async function flush(file: OpenFile): Promise<void> {
   await announce('flush', file.path);
   await file.handle.sync();
+}
+
+/** Makes a folder's list of names last. Some systems cannot, and say so with an error. */
+export async function flushFolder(path: string): Promise<void> {
+  await announce('flush', path);
+  await using folder = await fs.open(path, 'r');
+  await folder.sync();
+}
+
+/** Cuts an open file to nothing, whatever its name has come to stand for since it was opened. */
+export async function emptyFile(file: OpenFile): Promise<void> {
+  await announce('truncate', file.path);
+  await file.handle.truncate(0);
+}
+
+/** Gives an open file exactly these permissions; those asked for at its creation were cut by the umask. */
+export async function setModeOfOpenFile(file: OpenFile, mode: number): Promise<void> {
+  await announce('chmod', file.path);
+  await file.handle.chmod(mode);
 }
 
 export async function close(file: OpenFile): Promise<void> {

@@ -8,3 +8,9 @@ export function compareTexts(a: string, b: string): number {
   collator ??= new Intl.Collator('en-US');
   return collator.compare(a, b);
 }
+
+/** Orders texts by their UTF-16 code units, as `sort()` does by itself. */
+export function compareCodeUnits(a: string, b: string): -1 | 0 | 1 {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

@@ -5,7 +5,8 @@ type Order = -1 | 0 | 1;
 const NUMBER = '(?:0|[1-9]\\d*)';
 const PRERELEASE_PART = `(?:${NUMBER}|\\d*[A-Za-z-][0-9A-Za-z-]*)`;
 const BUILD_PART = '[0-9A-Za-z-]+';
-const VERSION = new RegExp(
+/** The grammar of Semantic Versioning 2.0.0, for a whole text. */
+export const semverPattern = new RegExp(
   `^(${NUMBER}\\.${NUMBER}\\.${NUMBER})` +
     `(?:-(${PRERELEASE_PART}(?:\\.${PRERELEASE_PART})*))?` +
     `(?:\\+${BUILD_PART}(?:\\.${BUILD_PART})*)?$`,
@@ -13,7 +14,7 @@ const VERSION = new RegExp(
 
 /** Whether a value is a version by Semantic Versioning 2.0.0. */
 export function isAppVersion(value: unknown): value is string {
-  return typeof value === 'string' && VERSION.test(value);
+  return typeof value === 'string' && semverPattern.test(value);
 }
 
 /**
@@ -32,7 +33,7 @@ export function compareAppVersions(left: string, right: string): Order {
 }
 
 function parseVersion(text: string): { release: string[]; prerelease: string[] | undefined } {
-  const [, release, prerelease] = VERSION.exec(text) ?? [];
+  const [, release, prerelease] = semverPattern.exec(text) ?? [];
   if (!release) throw invalidManifest(`Tarrowind version is invalid: ${text}`);
   return { release: release.split('.'), prerelease: prerelease?.split('.') };
 }

@@ -1,0 +1,59 @@
+/** Writes that outlast a power cut: the bytes are flushed, and so is every folder whose names changed. */
+import { readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { close, flush, flushFolder, openExisting, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+
+export async function syncFile(path: string): Promise<void> {
+  const file = await openExisting(path);
+  try {
+    await flush(file);
+  } finally {
+    await close(file);
+  }
+}
+
+/** Does nothing where folders cannot be flushed. */
+export async function syncDirectory(path: string): Promise<void> {
+  try {
+    await flushFolder(path);
+  } catch (error) {
+    if (!isIgnorableSyncError(error)) throw error;
+  }
+}
+
+function isIgnorableSyncError(error: unknown): boolean {
+  const codes = ['EINVAL', 'ENOTSUP', 'ENOSYS', 'EISDIR', ...(process.platform === 'win32' ? ['EPERM', 'EBADF'] : [])];
+  return codes.includes(errorCode(error) ?? '');
+}
+
+/** Flushes every folder of a tree that we have just written, the deepest first. */
+export async function syncDirectoryTree(root: string, label: string): Promise<void> {
+  for (const entry of await readdir(root, { withFileTypes: true })) {
+    if (entry.isDirectory()) await syncDirectoryTree(join(root, entry.name), label);
+    else if (entry.isSymbolicLink()) throw new Error(`${label} tree contains a symlink`);
+    else if (!entry.isFile()) throw new Error(`${label} tree contains an unsupported entry`);
+  }
+  await syncDirectory(root);
+}
+
+/**
+ * Writes and flushes a file that must not exist yet; its folder is the caller's to flush. It is open to its owner
+ * only, or has exactly `mode`, whatever the umask.
+ */
+export function writeFlushedFile(path: string, contents: string | Uint8Array, mode?: number): Promise<void> {
+  return fillNewFile(path, mode ?? 0o600, async (file) => {
+    if (mode !== undefined) await setModeOfOpenFile(file, mode);
+    await write(file, contents);
+    await flush(file);
+  });
+}
+
+/** Writes a file that must not exist yet, with the folders that it needs, all open to their owner only. */
+export async function writeNewPrivateFile(path: string, contents: string | Uint8Array): Promise<void> {
+  await ensureFolder(dirname(path));
+  await writeFlushedFile(path, contents);
+  await syncDirectory(dirname(path));
+}

@@ -1,0 +1,75 @@
+/**
+ * Pins files and folders by device and inode, so that one that was swapped under its name is taken for somebody
+ * else's. No link is ever followed. A `label` is the noun phrase with which a refusal begins.
+ */
+import type { BigIntStats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+
+export interface FileIdentity {
+  device: number;
+  inode: number;
+}
+
+export type EntryKind = 'file' | 'directory';
+
+/** Identities are kept in JSON, where larger numbers would be rounded until two files looked like one. */
+export function identityOf(status: BigIntStats): FileIdentity {
+  const identity = { device: Number(status.dev), inode: Number(status.ino) };
+  if (Number.isSafeInteger(identity.device) && Number.isSafeInteger(identity.inode)) return identity;
+  throw new Error('This disk numbers its files in a way that Tarrowind cannot record exactly');
+}
+
+export function permissionsOf(status: BigIntStats): number {
+  return Number(status.mode) & 0o777;
+}
+
+export function isSameIdentity(a: FileIdentity, b: FileIdentity): boolean {
+  return a.device === b.device && a.inode === b.inode;
+}
+
+export function assertSameIdentity(a: FileIdentity, b: FileIdentity, label: string): void {
+  if (!isSameIdentity(a, b)) throw new Error(`${label} identity changed`);
+}
+
+export async function readDirectoryIdentity(path: string, label: string): Promise<FileIdentity> {
+  const status = await lstat(path, { bigint: true });
+  if (!status.isDirectory()) throw new Error(`${label} is not a regular directory: ${path}`);
+  return identityOf(status);
+}
+
+export async function assertDirectoryIdentity(path: string, pinned: FileIdentity, label: string): Promise<void> {
+  if (isSameIdentity(await readDirectoryIdentity(path, label), pinned)) return;
+  const isCursors = label.includes('Cursor');
+  throw new Error(`${label} ${isCursors ? 'changed while Tarrowind prepared the Cursor update' : 'identity changed'}`);
+}
+
+export async function readEntryIdentity(path: string, kind: EntryKind, label: string): Promise<FileIdentity> {
+  const status = await lstat(path, { bigint: true });
+  if (!(kind === 'file' ? status.isFile() : status.isDirectory())) {
+    throw new Error(`${label} has an unsafe type: ${path}`);
+  }
+  return identityOf(status);
+}
+
+export async function assertEntryUnchanged(
+  path: string,
+  kind: EntryKind,
+  pinned: FileIdentity,
+  label: string,
+): Promise<void> {
+  if (!isSameIdentity(await readEntryIdentity(path, kind, label), pinned)) {
+    throw new Error(`${label} changed before a destructive operation`);
+  }
+}
+
+export async function readDirectoryState(path: string, label: string): Promise<'directory' | 'missing'> {
+  const status = await linkStatus(path);
+  if (!status) return 'missing';
+  if (!status.isDirectory()) throw new Error(`${label} is not a regular directory: ${path}`);
+  return 'directory';
+}
+
+export async function assertPathAbsent(path: string, label: string): Promise<void> {
+  if (await linkStatus(path)) throw new Error(`${label} already exists: ${path}`);
+}

@@ -1,0 +1,108 @@
+/** Lists, reads and proves whole folders. Paths are relative, joined by "/" and sorted by code unit. */
+import { opendir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { readSeenFile } from './bounded-reads.ts';
+import { type ContentDescriptor, verifyFileDescriptor } from './file-contents.ts';
+
+export interface ManifestFileEntry extends ContentDescriptor {
+  relativePath: string;
+}
+
+export interface TreeSnapshotEntry {
+  relativePath: string;
+  original: Buffer;
+  sha256: string;
+}
+
+export interface WalkLimits {
+  maxFiles: number;
+  /** Files and folders together; unless given, generous for that many files. */
+  maxEntries?: number;
+  maxDepth?: number;
+}
+
+export interface TreeLimits extends WalkLimits {
+  maxTotalBytes: number;
+}
+
+export const DEFAULT_TREE_LIMITS: TreeLimits = { maxFiles: 128, maxTotalBytes: 8 * 1024 * 1024 };
+
+/** The files below a folder. Fails on anything but files and folders, and as soon as a limit is passed. */
+export async function walkTree(root: string, label: string, limits: WalkLimits): Promise<string[]> {
+  const { maxFiles, maxEntries = Math.max(4 * maxFiles, maxFiles + 64), maxDepth = 32 } = limits;
+  const files: string[] = [];
+  let entries = 0;
+  async function enter(prefix: string, depth: number): Promise<void> {
+    if (depth > maxDepth) throw new Error(`${label} tree is too deep`);
+    for await (const entry of await opendir(join(root, prefix))) {
+      if (++entries > maxEntries) throw new Error(`${label} tree contains too many entries`);
+      if (entry.isSymbolicLink()) throw new Error(`${label} tree contains a symlink`);
+      if (entry.isDirectory()) await enter(`${prefix}${entry.name}/`, depth + 1);
+      else if (!entry.isFile()) throw new Error(`${label} tree contains an unsupported entry`);
+      else if (files.push(prefix + entry.name) > maxFiles) throw new Error(`${label} contains too many files`);
+    }
+  }
+  await enter('', 0);
+  return files.sort();
+}
+
+/** For trees that we wrote ourselves, so without limits. */
+export function listManagedTreeFiles(root: string): Promise<string[]> {
+  return walkTree(root, 'Managed plugin', { maxFiles: Infinity, maxDepth: Infinity });
+}
+
+/** Reads every file below a folder into memory. */
+export async function snapshotTree(
+  root: string,
+  label: string,
+  limits = DEFAULT_TREE_LIMITS,
+): Promise<TreeSnapshotEntry[]> {
+  const snapshot: TreeSnapshotEntry[] = [];
+  let total = 0;
+  for (const relativePath of await walkTree(root, label, limits)) {
+    const path = join(root, relativePath);
+    const seen = await linkStatus(path);
+    if (!seen?.isFile()) throw new Error(`${label} is unsafe`);
+    total += Number(seen.size);
+    if (total > limits.maxTotalBytes) throw new Error(`${label} is too large`);
+    const original = await readSeenFile(path, seen);
+    if (!original) throw new Error(`${label} changed while being inspected`);
+    snapshot.push({ relativePath, original, sha256: sha256Hex(original) });
+  }
+  return snapshot;
+}
+
+export function manifestEntries(snapshot: readonly TreeSnapshotEntry[]): ManifestFileEntry[] {
+  return snapshot.map(({ relativePath, original, sha256 }) => ({ relativePath, size: original.length, sha256 }));
+}
+
+/** Passes only if the folder holds these files with these bytes, and no other. */
+export async function assertTreeMatches(
+  root: string,
+  snapshot: readonly TreeSnapshotEntry[],
+  label: string,
+): Promise<void> {
+  const found = await walkTree(root, label, { maxFiles: Math.max(snapshot.length, 1) }).catch((cause) => {
+    throw new Error(`${label} tree changed: ${errorMessage(cause)}`, { cause });
+  });
+  await verifyListedFiles(root, found, manifestEntries(snapshot), label);
+}
+
+export async function verifyArchivedTree(
+  root: string,
+  entries: readonly ManifestFileEntry[],
+  label: string,
+): Promise<void> {
+  await verifyListedFiles(root, await listManagedTreeFiles(root), entries, label);
+}
+
+async function verifyListedFiles(root: string, found: string[], entries: readonly ManifestFileEntry[], label: string) {
+  const expected = entries.map(({ relativePath }) => relativePath).sort();
+  if (found.length !== expected.length || found.some((path, index) => path !== expected[index])) {
+    throw new Error(`${label} tree changed`);
+  }
+  for (const entry of entries) await verifyFileDescriptor(join(root, entry.relativePath), entry, label);
+}

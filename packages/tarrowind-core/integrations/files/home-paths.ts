@@ -1,0 +1,118 @@
+/** Paths built from stored data stay below the user's real home: they are walked name by name, and no link is followed. */
+import type { BigIntStats } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { syncDirectory } from './durable-writes.ts';
+import { assertSameIdentity, type FileIdentity, identityOf } from './entry-identity.ts';
+
+const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..';
+
+/** Whether a text is a path with "/" between its names that can only lead downwards. */
+export function isSafeRelativePath(path: unknown): path is string {
+  if (typeof path !== 'string' || path.length > 512 || path.includes('\\') || isAbsolute(path)) return false;
+  return path.split('/').every(isPlainName);
+}
+
+/** The way from one folder to a path, with "/" between its names on every system. */
+export function posixRelative(from: string, path: string): string {
+  return relative(from, path).split(sep).join('/');
+}
+
+/** A path as journals keep it. `owner` is the agent's name, with which a refusal begins. */
+export function homeRelativePath(realHome: string, path: string, owner: string): string {
+  const way = posixRelative(realHome, path);
+  if (!isSafeRelativePath(way)) throw new Error(`${owner} transaction path escaped the user home: ${path}`);
+  return way;
+}
+
+/** The real path of the home, or null when there is none. */
+export async function realHomeOrNull(home: string): Promise<string | null> {
+  try {
+    return await realpath(home);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** The status of what a stored path names, of whatever kind but a link; null when it or a folder above is missing. */
+export async function resolveStoredPath(root: string, path: string, owner: string): Promise<BigIntStats | null> {
+  if (!isSafeRelativePath(path)) throw new Error(`Unsafe ${owner} legacy path: ${path}`);
+  let reached = root;
+  let status: BigIntStats | undefined;
+  for (const name of path.split('/')) {
+    if (status && !status.isDirectory()) throw new Error(`${owner} legacy path has an unsafe ancestor: ${reached}`);
+    reached = join(reached, name);
+    status = await linkStatus(reached);
+    if (!status) break;
+    if (status.isSymbolicLink()) throw new Error(`${owner} legacy path contains a symlink: ${reached}`);
+  }
+  return status ?? null;
+}
+
+export const resolveCursorLegacyPath = (root: string, path: string) => resolveStoredPath(root, path, 'Cursor');
+export const resolveAntigravityLegacyPath = (root: string, path: string) =>
+  resolveStoredPath(root, path, 'Antigravity');
+
+/**
+ * The real path of a folder below the home. What is missing of it is made with `create`, and else only named.
+ *
+ * @example await resolveHomeDirectory(home, ['.cursor', 'vextal-tarrowind-backups'], true, 'Cursor backup')
+ */
+export async function resolveHomeDirectory(
+  home: string,
+  segments: readonly string[],
+  create: boolean,
+  label: string,
+): Promise<string> {
+  if (!segments.every((name) => isPlainName(name) && !name.includes(sep) && !name.includes('/'))) {
+    throw new Error(`${label} path is invalid`);
+  }
+  const realHome = await realpath(home);
+  let reached = realHome;
+  for (const [index, name] of segments.entries()) {
+    const path = join(reached, name);
+    let status = await linkStatus(path);
+    if (!status) {
+      if (!create) return join(reached, ...segments.slice(index));
+      await makeFolder(path);
+      await syncDirectory(path);
+      await syncDirectory(reached);
+      status = await linkStatus(path);
+    }
+    if (!status?.isDirectory()) throw new Error(`${label} ancestor is unsafe: ${path}`);
+    reached = await realpath(path);
+    if (!isSameOrInside(reached, realHome)) throw new Error(`${label} escaped the user home`);
+  }
+  return reached;
+}
+
+export async function assertHomeDirectoryIdentity(
+  home: string,
+  path: string,
+  pinned: FileIdentity,
+  label: string,
+): Promise<void> {
+  const status = await resolveCursorLegacyPath(home, path);
+  if (!status?.isDirectory()) throw new Error(`${label} is missing or unsafe`);
+  assertSameIdentity(identityOf(status), pinned, label);
+}
+
+export async function readOptionalHomeDirectoryIdentity(
+  home: string,
+  path: string,
+  label: string,
+): Promise<FileIdentity | null> {
+  const status = await resolveCursorLegacyPath(home, path);
+  if (status && !status.isDirectory()) throw new Error(`${label} is unsafe`);
+  return status && identityOf(status);
+}
+
+/** The name under which a migration holds an entry that it has moved aside. */
+export function holdingSiblingPath(path: string, id: string, index: number): string {
+  return join(dirname(path), `.${basename(path)}.vextal-tarrowind-hold-${id}-${index}`);
+}

@@ -1,0 +1,71 @@
+/** What remains of our plugin in an agent's folders, for when its program is gone and cannot be asked. */
+import { opendir, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts';
+import { resolveHomeDirectory } from '../files/home-paths.ts';
+import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
+import { NATIVE_PLUGIN_IDS } from './plugin-records.ts';
+
+const MAX_ENTRIES = 512;
+
+/** An entry that disables the plugin counts too. */
+export async function claudeSettingsListProductPlugin(home: string): Promise<boolean> {
+  const label = 'Claude Code settings';
+  const path = join(await resolveHomeDirectory(home, ['.claude'], false, label), 'settings.json');
+  const status = await linkStatus(path);
+  if (!status) return false;
+  if (!status.isFile()) throw new Error('Claude Code settings are not a safe regular file');
+  const settings: unknown = await readSafeTextFile(path, MAX_METADATA_BYTES, label)
+    .then(JSON.parse)
+    .catch((cause) => {
+      throw new Error(`Claude Code settings could not be safely inspected: ${errorMessage(cause)}`, { cause });
+    });
+  if (!isRecord(settings)) throw new Error('Claude Code settings must be an object');
+  if (settings.enabledPlugins === undefined) return false;
+  if (!isRecord(settings.enabledPlugins)) throw new Error('Claude Code enabledPlugins settings are invalid');
+  return Object.hasOwn(settings.enabledPlugins, NATIVE_PLUGIN_IDS['claude-code']);
+}
+
+/** Claude Code keeps the folder of a version that it has removed, and marks it; such a one is not at work. */
+export async function claudeCacheHasLiveVersion(home: string): Promise<boolean> {
+  const segments = ['.claude', 'plugins', 'cache', 'vextal-ai', 'vextal'];
+  for (const entry of await listFolder(home, segments, 'Claude Code Vextal plugin cache')) {
+    if (!entry.isDirectory() || !(await linkStatus(join(entry.parentPath, entry.name, '.orphaned_at')))) return true;
+  }
+  return false;
+}
+
+export async function directoryHasEntries(home: string, segments: readonly string[], label: string): Promise<boolean> {
+  return (await listFolder(home, segments, label)).length > 0;
+}
+
+async function listFolder(home: string, segments: readonly string[], label: string) {
+  const folder = await resolveHomeDirectory(home, segments, false, label);
+  const seen = await linkStatus(folder);
+  if (!seen) return [];
+  if (!seen.isDirectory()) throw new Error(`${label} is not a safe directory`);
+  if (!isSameOrInside(await realpath(folder), await realpath(home))) throw new Error(`${label} escaped the user home`);
+  const entries = [];
+  for await (const entry of await opendir(folder)) {
+    if (entries.push(entry) > MAX_ENTRIES) throw new Error(`${label} is unexpectedly large`);
+  }
+  const now = await linkStatus(folder);
+  if (!now?.isDirectory() || !isSameFile(now, seen)) throw new Error(`${label} changed while it was being inspected`);
+  return entries;
+}
+
+export async function codexConfigMentionsLegacyCache(realHome: string, segments: readonly string[]): Promise<boolean> {
+  const codexHome = await resolveHomeDirectory(realHome, segments, false, 'Codex configuration');
+  for (const name of ['config.toml', 'hooks.json']) {
+    const path = join(codexHome, name);
+    const status = await linkStatus(path);
+    if (!status || (status.isFile() && status.size === 0n)) continue;
+    const text = await readSafeTextFile(path, MAX_METADATA_BYTES, `Codex ${name}`);
+    if (mentionsLegacyCodexCache(text, codexHome)) return true;
+  }
+  return false;
+}

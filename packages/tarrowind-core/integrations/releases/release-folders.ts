@@ -1,0 +1,29 @@
+/** Where the verified releases for Claude Code and Codex lie: each a marketplace folder that the agent registers. */
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isSha256 } from '../files/file-contents.ts';
+
+/** An agent with a plugin manager of its own. */
+export type NativeHostId = 'claude-code' | 'codex';
+
+const RELEASE_VERSION = /^[0-9]+\.[0-9]+\.[0-9]+(?:[-+][a-zA-Z0-9.+-]+)?$/;
+
+export function nativeMarketplaceSegments(host: NativeHostId): string[] {
+  return ['.config', 'vextal', 'native-marketplaces', host];
+}
+
+export async function nativeMarketplaceRoot(home: string, host: NativeHostId): Promise<string> {
+  return join(await realpath(home).catch(() => home), ...nativeMarketplaceSegments(host));
+}
+
+export async function nativeReleaseDirectory(
+  home: string,
+  { host, version, sha256 }: { host: NativeHostId; version: string; sha256: string },
+): Promise<string> {
+  if (!RELEASE_VERSION.test(version) || !isSha256(sha256)) throw new Error('Invalid native release identity.');
+  return join(await nativeMarketplaceRoot(home, host), `${version}-${sha256}`);
+}
+
+export function isNativeReleaseName(name: string): boolean {
+  return RELEASE_VERSION.test(name.slice(0, -65)) && /-[0-9a-f]{64}$/.test(name);
+}

@@ -1,0 +1,159 @@
+/**
+ * Early installers wired Vextal into Codex's own files. Beside the native plugin that wiring runs a second copy, so it
+ * is migrated; a capture holds each such file as it is and as it would be without the wiring.
+ */
+import { isUtf8 } from 'node:buffer';
+import { randomUUID } from 'node:crypto';
+import { dirname, join, win32 } from 'node:path';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
+import { MAX_METADATA_BYTES, readSeenFile } from '../../files/bounded-reads.ts';
+import {
+  assertDirectoryIdentity,
+  type FileIdentity,
+  identityOf,
+  isSameIdentity,
+  permissionsOf,
+  readDirectoryIdentity,
+} from '../../files/entry-identity.ts';
+import { resolveStoredPath } from '../../files/home-paths.ts';
+import { type CodexHomePaths, resolveCodexHome } from '../../inventory/codex-home.ts';
+import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
+import { ascendingVersions } from '../../versions.ts';
+import { analyzeCodexConfig } from '../wiring/config-file.ts';
+import { analyzeCodexHooks } from '../wiring/hooks-file.ts';
+
+export const LEGACY_ROLES = ['config', 'hooks', 'launcher'] as const;
+export type LegacyRole = (typeof LEGACY_ROLES)[number];
+
+interface FileSnapshot {
+  absolutePath: string;
+  identity: FileIdentity;
+  parentIdentity: FileIdentity;
+  mode: number;
+  original: Buffer;
+}
+
+export interface CodexLegacyFile extends FileSnapshot {
+  role: LegacyRole;
+  relativeHomePath: string;
+  migrated: Buffer;
+  ownedFingerprint: string;
+}
+
+export interface CodexLegacyCapture extends CodexHomePaths {
+  id: string;
+  /** The highest of `legacyVersions`. */
+  version: string;
+  legacyVersions: string[];
+  /** Changes with our own entries, not with whatever else the files hold. */
+  semanticFingerprint: string;
+  files: CodexLegacyFile[];
+}
+
+export function legacyFilePath(codexHomeRelative: string, role: LegacyRole): string {
+  if (role === 'launcher') return '.local/bin/vextal';
+  return `${codexHomeRelative}/${role === 'config' ? 'config.toml' : 'hooks.json'}`;
+}
+
+/**
+ * The wiring in `config.toml` and `hooks.json`, if there is any. Where Codex's home or one of the files cannot be
+ * looked into and nothing of ours is seen, `strict` makes that a failure; otherwise there is nothing to migrate.
+ */
+export async function inspectCodexLegacyWiring(
+  home: string,
+  environment: NodeJS.ProcessEnv,
+  strict: boolean,
+): Promise<CodexLegacyCapture | undefined> {
+  const paths = await resolveCodexHome(home, environment).catch((error) => (strict ? Promise.reject(error) : null));
+  if (!paths) return undefined;
+  const { codexHome, codexHomeRelative } = paths;
+  const read = (name: string) =>
+    snapshotCodexLegacyFile(join(codexHome, name), `Codex ${name}`).catch(() => 'unsafe' as const);
+  const snapshots = { config: await read('config.toml'), hooks: await read('hooks.json') };
+  const textOf = (file: FileSnapshot | 'unsafe' | null) => (file && file !== 'unsafe' ? file.original.toString() : '');
+  const hooks = analyzeCodexHooks(textOf(snapshots.hooks), codexHome);
+  const hooksPath = join(codexHome, 'hooks.json');
+  const config = analyzeCodexConfig(textOf(snapshots.config), codexHome, hooksPath, hooks.trustReferences);
+
+  if (!hooks.matched && !config.matched) {
+    if (!strict || !Object.values(snapshots).includes('unsafe')) return undefined;
+    throw new Error('Codex configuration could not be safely inspected for legacy wiring');
+  }
+  const files: CodexLegacyFile[] = [];
+  for (const [role, { migrated, ownedFingerprint }] of [['config', config] as const, ['hooks', hooks] as const]) {
+    const file = snapshots[role];
+    if (!file || (file !== 'unsafe' && migrated === textOf(file))) continue;
+    // Bytes that are no UTF-8 would not come through the rewriting as they are.
+    if (file === 'unsafe' || !isUtf8(file.original)) {
+      throw new Error(
+        'Tarrowind proved legacy Codex wiring but another Codex configuration file is not safe to snapshot',
+      );
+    }
+    const relativeHomePath = legacyFilePath(codexHomeRelative, role);
+    files.push({ ...file, role, relativeHomePath, migrated: Buffer.from(migrated), ownedFingerprint });
+  }
+  if (config.nodeExecutable) await assertIsNode(config.nodeExecutable);
+  return captureOf(paths, files, [...config.versions, ...hooks.versions]);
+}
+
+async function assertIsNode(path: string): Promise<void> {
+  if (!/^node(?:\.exe)?$/i.test(win32.basename(path)) || !(await linkStatus(path))?.isFile()) {
+    throw new Error('The legacy Codex MCP command is not an exact safe Node executable');
+  }
+}
+
+export function captureOf(paths: CodexHomePaths, files: CodexLegacyFile[], versions: string[]): CodexLegacyCapture {
+  const legacyVersions = ascendingVersions(versions);
+  const version = legacyVersions.at(-1);
+  if (!version) throw new Error('Legacy Codex wiring has no exact Vextal version');
+  const owned = files
+    .map(({ role, ownedFingerprint }) => ({ role, fingerprint: ownedFingerprint }))
+    .sort((a, b) => compareCodeUnits(a.role, b.role));
+  const semanticFingerprint = sha256Hex(fingerprintJson(owned));
+  return { ...paths, id: randomUUID(), version, legacyVersions, semanticFingerprint, files };
+}
+
+/** Null when the file is missing. */
+export async function snapshotCodexLegacyFile(absolutePath: string, label: string): Promise<FileSnapshot | null> {
+  const parentIdentity = await readDirectoryIdentity(dirname(absolutePath), `${label} parent`);
+  const seen = await linkStatus(absolutePath);
+  if (!seen) return null;
+  if (!seen.isFile() || seen.size > MAX_METADATA_BYTES) throw new Error(`${label} is not a safe regular file`);
+  const original = await readSeenFile(absolutePath, seen);
+  const parentNow = await readDirectoryIdentity(dirname(absolutePath), `${label} parent`);
+  if (!original || !isSameIdentity(parentNow, parentIdentity)) {
+    throw new Error(`${label} changed while it was being inspected`);
+  }
+  return { absolutePath, identity: identityOf(seen), parentIdentity, mode: permissionsOf(seen), original };
+}
+
+export async function assertCodexPreviewUnchanged(capture: CodexLegacyCapture): Promise<void> {
+  if (!isSameCodexHome(await resolveCodexHome(capture.realHome, { CODEX_HOME: capture.codexHome }), capture)) {
+    throw new Error('CODEX_HOME changed after the migration preview');
+  }
+  for (const file of capture.files) await assertCodexLegacyFileUnchanged(capture.realHome, file);
+}
+
+export function isSameCodexHome(a: CodexHomePaths | null, b: CodexHomePaths): boolean {
+  return a?.realHome === b.realHome && a.codexHome === b.codexHome;
+}
+
+export async function assertCodexLegacyFileUnchanged(realHome: string, file: CodexLegacyFile): Promise<void> {
+  const { absolutePath: path, identity, mode, original } = file;
+  const assertSameParent = () =>
+    assertDirectoryIdentity(dirname(path), file.parentIdentity, 'Codex legacy file parent');
+  await assertSameParent();
+  const seen = await resolveStoredPath(realHome, file.relativeHomePath, 'Codex');
+  const looksTheSame =
+    seen?.isFile() &&
+    isSameIdentity(identityOf(seen), identity) &&
+    Number(seen.size) === original.length &&
+    permissionsOf(seen) === mode;
+  if (!seen || !looksTheSame) throw new Error(`Codex legacy file changed after preview: ${path}`);
+  if (!(await readSeenFile(path, seen))?.equals(original)) {
+    throw new Error(`Codex legacy file contents changed after preview: ${path}`);
+  }
+  await assertSameParent();
+}

@@ -1,0 +1,155 @@
+/**
+ * The exchange of one file for its migrated form. The new text is written beside it, the old file is moved to a holding
+ * name, and the new one linked into its place; so the exchange can be undone or completed from whatever is on the disk.
+ */
+import type { BigIntStats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectory, writeFlushedFile } from '../../files/durable-writes.ts';
+import {
+  assertDirectoryIdentity,
+  assertEntryUnchanged,
+  assertPathAbsent,
+  type FileIdentity,
+  identityOf,
+  permissionsOf,
+  readEntryIdentity,
+} from '../../files/entry-identity.ts';
+import { type ContentDescriptor, fileMatchesDescriptor, verifyFileDescriptor } from '../../files/file-contents.ts';
+import { resolveStoredPath } from '../../files/home-paths.ts';
+import { assertCodexLegacyFileUnchanged, type CodexLegacyFile } from './capture.ts';
+import type { CodexLegacyJournal, CodexLegacyMutation, CodexLegacyTransaction } from './journal.ts';
+
+export class FileSwap {
+  readonly #transaction: CodexLegacyTransaction;
+  #mutation: CodexLegacyMutation;
+  readonly #source: string;
+  readonly #holding: string;
+  readonly #replacement: string;
+
+  constructor(transaction: CodexLegacyTransaction, mutation: CodexLegacyMutation) {
+    this.#transaction = transaction;
+    this.#mutation = mutation;
+    this.#source = join(transaction.realHome, mutation.sourceRelativeHome);
+    this.#holding = join(transaction.realHome, mutation.holdingRelativeHome);
+    this.#replacement = join(transaction.realHome, mutation.replacementRelativeHome);
+  }
+
+  async publish(file: CodexLegacyFile): Promise<void> {
+    const { mode, original, replacement, sourceIdentity } = this.#mutation;
+    await this.#change(() => writeFlushedFile(this.#replacement, file.migrated, mode));
+    const replacementIdentity = await readEntryIdentity(this.#replacement, 'file', 'Codex legacy replacement');
+    await this.#verify(this.#replacement, replacementIdentity, replacement);
+    await this.#record({ phase: 'replacement-durable', replacementIdentity }, { phase: 'mutating' });
+
+    await assertPathAbsent(this.#holding, 'Codex legacy holding path');
+    await assertCodexLegacyFileUnchanged(this.#transaction.realHome, file);
+    await this.#change(() => rename(this.#source, this.#holding));
+    await this.#verify(this.#holding, sourceIdentity, original);
+    await this.#record({ phase: 'source-held', holdingIdentity: sourceIdentity });
+
+    await assertPathAbsent(this.#source, 'Codex migrated target');
+    await this.#verify(this.#replacement, replacementIdentity, replacement);
+    // Unlike a rename, a link fails if Codex has just written a file of that name.
+    await this.#change(() => link(this.#replacement, this.#source));
+    await this.verifyPublished();
+    await this.#record({ phase: 'published', publishedIdentity: replacementIdentity });
+  }
+
+  /** Passes only if the file in place is our replacement, unchanged. */
+  async verifyPublished(): Promise<void> {
+    const { publishedIdentity, replacementIdentity, replacement, sourceRelativeHome } = this.#mutation;
+    const status = await this.#look(sourceRelativeHome, `Codex migrated file is unsafe: ${this.#source}`);
+    if (!status) throw new Error(`Codex migrated file is missing: ${this.#source}`);
+    await this.#verify(this.#source, publishedIdentity ?? replacementIdentity ?? identityOf(status), replacement);
+  }
+
+  /** Removes the two siblings, after which there is no way back but the backup. */
+  async commit(): Promise<void> {
+    const { holdingRelativeHome, holdingIdentity, sourceIdentity, original } = this.#mutation;
+    await this.verifyPublished();
+    if (await this.#look(holdingRelativeHome, 'Codex legacy holding is unsafe')) {
+      await this.#verify(this.#holding, holdingIdentity ?? sourceIdentity, original);
+      await this.#change(() => unlink(this.#holding));
+    }
+    await this.#removeReplacement('Codex legacy replacement is unsafe');
+  }
+
+  /** Puts the old file back. Content that is neither the old nor ours is somebody's work, and is never replaced. */
+  async rollBack(): Promise<void> {
+    const { original, replacement, holdingIdentity, sourceIdentity, ...mutation } = this.#mutation;
+    const backup = join(this.#transaction.realHome, mutation.backupRelativeHome);
+    const unsafe = `Codex rollback preserved unsafe concurrent content at ${this.#source}`;
+    const whenMissing = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
+    const isHeld = await this.#look(mutation.holdingRelativeHome, whenMissing);
+
+    // A file that we never moved is as its owner wants it, whatever it holds by now.
+    if (isHeld || holdingIdentity) {
+      await verifyFileDescriptor(backup, original, `Codex legacy backup ${backup}`);
+      const inPlace = await this.#look(mutation.sourceRelativeHome, unsafe);
+      if (!inPlace || !(await fileMatchesDescriptor(this.#source, original))) {
+        if (inPlace && !(await fileMatchesDescriptor(this.#source, replacement))) {
+          throw new Error(
+            `Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`,
+          );
+        }
+        if (!isHeld) throw new Error(whenMissing);
+        await this.#verify(this.#holding, holdingIdentity ?? sourceIdentity, original);
+        if (inPlace) await this.verifyPublished();
+        await this.#change(() => rename(this.#holding, this.#source));
+        await this.#verify(this.#source, holdingIdentity ?? sourceIdentity, original);
+      }
+    }
+    await this.#removeReplacement('Codex legacy replacement is unsafe during rollback');
+  }
+
+  async #removeReplacement(whenUnsafe: string): Promise<void> {
+    const { replacementRelativeHome, replacementIdentity, replacement } = this.#mutation;
+    const status = await this.#look(replacementRelativeHome, whenUnsafe);
+    if (!status) return;
+    // Until its identity is recorded it may be half-written. Its name holds our id, and was free when we began.
+    if (replacementIdentity) await this.#verify(this.#replacement, replacementIdentity, replacement);
+    else if (status.size > replacement.size) throw new Error(whenUnsafe);
+    await this.#change(() => unlink(this.#replacement));
+  }
+
+  /** The status of a regular file below the home, or null when there is nothing. */
+  async #look(path: string, whenUnsafe: string): Promise<BigIntStats | null> {
+    const status = await resolveStoredPath(this.#transaction.realHome, path, 'Codex').catch((cause) => {
+      throw new Error(whenUnsafe, { cause });
+    });
+    if (status && !status.isFile()) throw new Error(whenUnsafe);
+    return status;
+  }
+
+  /** The label holds the path: a failure here blocks Codex's card until the user has seen to that file. */
+  async #verify(path: string, identity: FileIdentity, content: ContentDescriptor): Promise<void> {
+    const label = `Codex file ${path}`;
+    await assertEntryUnchanged(path, 'file', identity, label);
+    await verifyFileDescriptor(path, content, label);
+    const mode = permissionsOf(await lstat(path, { bigint: true }));
+    if (mode !== this.#mutation.mode) throw new Error(`${label} permissions changed`);
+    await assertEntryUnchanged(path, 'file', identity, label);
+  }
+
+  /** One lasting change in the file's folder, while that folder and the journal are the ones that we know. */
+  async #change(effect: () => Promise<void>): Promise<void> {
+    const folder = dirname(this.#source);
+    const assertSameFolder = () =>
+      assertDirectoryIdentity(folder, this.#mutation.sourceParentIdentity, `Codex folder ${folder}`);
+    await this.#transaction.journal.assertUnchanged();
+    await assertSameFolder();
+    await effect();
+    await syncDirectory(folder);
+    await assertSameFolder();
+  }
+
+  async #record(changes: Partial<CodexLegacyMutation>, ofJournal: Partial<CodexLegacyJournal> = {}): Promise<void> {
+    const { journal } = this.#transaction;
+    const next = { ...this.#mutation, ...changes };
+    const mutations = journal.record.mutations.map((mutation) => (mutation.role === next.role ? next : mutation));
+    await journal.update({ ...ofJournal, mutations });
+    this.#mutation = next;
+  }
+}

@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { assertPathAbsent } from '../../files/entry-identity.ts';
+import { describeBytes } from '../../files/file-contents.ts';
+import { writeCodexLegacyBackup } from './backup.ts';
+import { assertCodexPreviewUnchanged, type CodexLegacyCapture, type CodexLegacyFile } from './capture.ts';
+import { FileSwap } from './file-swap.ts';
+import { type CodexLegacyMutation, type CodexLegacyTransaction, mutationPaths } from './journal.ts';
+import { settleCodexLegacyMigration } from './recovery.ts';
+
+export interface MigrationResult {
+  exitCode: number;
+  stdout: string;
+  stderr: string;
+  errorCode?: string;
+}
+
+/**
+ * Backs the captured files up and exchanges them all, or none. `assertNativeOwner` is asked once more while the old
+ * wiring can still be put back. Never fails: a failure is a result.
+ */
+export async function runCodexLegacyMigration(
+  capture: CodexLegacyCapture,
+  transaction: CodexLegacyTransaction,
+  assertNativeOwner: () => Promise<unknown>,
+): Promise<MigrationResult> {
+  const { journal } = transaction;
+  let backup: string | undefined;
+  try {
+    const { id, phase, codexHomeRelative, semanticFingerprint } = journal.record;
+    if (codexHomeRelative !== capture.codexHomeRelative || semanticFingerprint !== capture.semanticFingerprint) {
+      throw new Error('The approved Codex migration no longer matches its durable intent');
+    }
+    await assertCodexPreviewUnchanged(capture);
+    if (phase !== 'native-pending') throw new Error('Codex legacy migration transaction is not ready for cleanup');
+
+    const folder = capture.files.length > 0 ? await writeCodexLegacyBackup(capture, id) : undefined;
+    const planned = [];
+    for (const [index, file] of capture.files.entries()) {
+      planned.push({ file, mutation: await planMutation(transaction, file, index) });
+    }
+    await journal.update({ phase: 'cleanup-prepared', mutations: planned.map(({ mutation }) => mutation) });
+    backup = folder;
+
+    for (const { file, mutation } of planned) await new FileSwap(transaction, mutation).publish(file);
+    await assertNativeOwner();
+    // Last, because asking Codex takes long enough for it to have written to its files.
+    for (const mutation of journal.record.mutations) await new FileSwap(transaction, mutation).verifyPublished();
+    await journal.update({ phase: 'committed' });
+    await settleCodexLegacyMigration(transaction);
+  } catch (error) {
+    const trouble = await settleAfterFailure(transaction).then(
+      () => '',
+      (second) => `; recovery needs attention: ${errorMessage(second)}`,
+    );
+    return {
+      exitCode: 1,
+      stdout: backup ? `Legacy backup retained at ${backup}` : '',
+      stderr: errorMessage(error) + trouble,
+      errorCode: 'CODEX_LEGACY_MIGRATION_FAILED',
+    };
+  }
+  const stdout = backup
+    ? `Migrated exact legacy Codex wiring; reversible backup retained at ${backup}`
+    : 'Verified the native Codex plugin; exact legacy wiring was already retired';
+  return { exitCode: 0, stdout, stderr: '' };
+}
+
+async function planMutation(
+  { realHome, journal }: CodexLegacyTransaction,
+  file: CodexLegacyFile,
+  index: number,
+): Promise<CodexLegacyMutation> {
+  const paths = mutationPaths(journal.record, file.role, index);
+  await assertPathAbsent(join(realHome, paths.holdingRelativeHome), 'Codex legacy holding path');
+  await assertPathAbsent(join(realHome, paths.replacementRelativeHome), 'Codex legacy replacement path');
+  return {
+    role: file.role,
+    ...paths,
+    mode: file.mode,
+    phase: 'pending',
+    sourceIdentity: file.identity,
+    sourceParentIdentity: file.parentIdentity,
+    holdingIdentity: null,
+    replacementIdentity: null,
+    publishedIdentity: null,
+    original: describeBytes(file.original),
+    replacement: describeBytes(file.migrated),
+  };
+}
+
+async function settleAfterFailure(transaction: CodexLegacyTransaction): Promise<void> {
+  const { journal } = transaction;
+  await journal.restore();
+  const { phase } = journal.record;
+  if (phase !== 'native-pending' && phase !== 'committed') await journal.update({ phase: 'rollback-required' });
+  await settleCodexLegacyMigration(transaction);
+}

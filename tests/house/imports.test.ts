@@ -51,6 +51,20 @@ function importsAgainstTheArrows(sources: Sources): string[] {
   });
 }
 
+/** Each circle of imports, those of types and those made at first use included. */
+function circlesIn(sources: Sources): string[] {
+  const circles: string[] = [];
+  const done = new Set<string>();
+  const visit = (path: string, way: string[]) => {
+    if (way.includes(path)) circles.push([...way.slice(way.indexOf(path)), path].join(' → '));
+    if (way.includes(path) || done.has(path) || !(path in sources)) return;
+    for (const { target } of importsOf(path, sources[path]!)) visit(target, [...way, path]);
+    done.add(path);
+  };
+  for (const path of Object.keys(sources)) visit(path, []);
+  return circles;
+}
+
 /** Each way by which a page comes to load something that needs Node. */
 function waysFromPagesToNode(sources: Sources): string[] {
   const pages = Object.keys(sources).filter((path) => layerOf(path) === 'pages');
@@ -71,6 +85,20 @@ const product = readProductSources();
 test('imports run one way, and never into what is there for tests', () => {
   expect(product).toHaveProperty(['packages/shared/files/disk.ts']);
   expect(importsAgainstTheArrows(product)).toEqual([]);
+});
+
+test('no file comes back to itself through its imports', () => {
+  expect(circlesIn(product)).toEqual([]);
+});
+
+test('finds a circle, even one closed by a type, and takes two ways to one file for none', () => {
+  const circles = circlesIn({
+    'app/a.ts': "import './b.ts'; import './c.ts'; import './d.ts'",
+    'app/b.ts': "import './c.ts'; import './d.ts'",
+    'app/c.ts': "import type { B } from './b.ts'",
+    'app/d.ts': '',
+  });
+  expect(circles).toEqual(['app/b.ts → app/c.ts → app/b.ts']);
 });
 
 test('no page loads what needs Node', () => {

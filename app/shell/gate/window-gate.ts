@@ -1,6 +1,7 @@
 /** Who may ask what: a request counts only from the window that serves its surface now, at that surface's own page. */
-import type { DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import type { Shell } from '../shell.ts';
+import type { DesktopPlatform, DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { PendingReadiness } from '../surfaces/readiness.ts';
+import type { WindowSlots } from '../surfaces/slots.ts';
 import { WINDOW_KINDS, type WindowKind } from '../surfaces/surface.ts';
 
 /** Throws unless the sender may ask. The refusal never says which condition failed. */
@@ -16,7 +17,15 @@ export function createWindowGate(lookUp: () => DesktopWindow | undefined, addres
   };
 }
 
-export function createGates({ desktop, slots, readiness, draftCloseGuards }: Shell) {
+/** What the gates need to know of the windows. */
+interface KnownWindows {
+  desktop: Pick<DesktopPlatform, 'windows'>;
+  slots: WindowSlots;
+  readiness: PendingReadiness;
+  draftCloseGuards: { has(windowId: string): boolean };
+}
+
+export function createGates({ desktop, slots, readiness, draftCloseGuards }: KnownWindows) {
   const addressOf = (kind: WindowKind) => desktop.windows.pageAddress(WINDOW_KINDS[kind].page);
   const gateOf = (kind: WindowKind, refusal: string) =>
     createWindowGate(() => (kind === 'capture' ? slots.capture : slots.surfaceWindow(kind)), addressOf(kind), refusal);

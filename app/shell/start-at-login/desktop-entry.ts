@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { ownAppImage } from '../own-app-image.ts';
 import { AUTOSTART_ARGUMENT, type Registration } from './registration.ts';
 
 const ENTRY_NAME = 'vextal-tarrowind.desktop';
@@ -24,8 +25,8 @@ export function desktopEntryRegistration(ownExecutable: string): Registration {
         () => true,
       ),
     async set(enabled) {
-      // An AppImage runs from a mount that is gone by the next login; the variable names the image itself.
-      if (enabled) await writeEntry(process.env.APPIMAGE?.trim() || ownExecutable);
+      // An AppImage runs from a mount that is gone by the next login; the image itself stays.
+      if (enabled) await writeEntry(ownAppImage(ownExecutable, process.env) ?? ownExecutable);
       else await removeFile(entryPath());
     },
   };

@@ -71,11 +71,21 @@ describe('the autostart entry', () => {
     process.env.XDG_CONFIG_HOME = 'relative';
     await login.setStartAtLogin(true);
     expect(existsSync(inHome(ENTRY))).toBe(true);
-    Object.assign(process.env, { XDG_CONFIG_HOME: ` ${inHome('xdg')} `, APPIMAGE: program('app.AppImage') });
+    Object.assign(process.env, {
+      XDG_CONFIG_HOME: ` ${inHome('xdg')} `,
+      APPIMAGE: program('app.AppImage'),
+      APPDIR: inHome(''),
+    });
     await login.setStartAtLogin(true);
     expect(readFiles(inHome('xdg'))).toEqual({
       'autostart/vextal-tarrowind.desktop': expect.stringContaining(`Exec="${inHome('app.AppImage')}"`),
     });
+  });
+
+  test.each([['another mount'], [undefined]])('does not start an inherited AppImage (%s)', async (mount) => {
+    Object.assign(process.env, { APPIMAGE: program('editor.AppImage') }, mount && { APPDIR: inHome(mount) });
+    await setUp().login.setStartAtLogin(true);
+    expect(readFileSync(inHome(ENTRY), 'utf8')).toContain(`Exec="${inHome('tarrowind')}"`);
   });
 
   test('is refused for a program that cannot be trusted to start; the choice is kept', async () => {

@@ -19,6 +19,10 @@ const BROWSER = {
   debianPackage: 'chromium',
   advice: 'Tarrowind draws its windows with Chromium, Chrome, Edge or Brave: install one of them.',
 };
+const DESKTOP_TOOLS = [
+  { programs: ['zenity'], debianPackage: 'zenity', advice: 'Install zenity to choose files and folders in Tarrowind.' },
+  { programs: ['xdg-open'], debianPackage: 'xdg-utils', advice: 'Install xdg-utils to let Tarrowind open links.' },
+];
 const TEST_TOOLS = [
   ['dbus-daemon', 'dbus', 'the tray'],
   ['gnome-keyring-daemon', 'gnome-keyring', 'protected storage'],
@@ -77,5 +81,7 @@ function installPrograms(needs) {
 installDependencies();
 // Elsewhere browsers are not on the PATH; the app itself says so when it finds none.
 if (process.platform === 'linux') {
-  installPrograms(process.argv.includes('--for-tests') ? [BROWSER, ...TEST_TOOLS] : [BROWSER]);
+  const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  const forTests = process.argv.includes('--for-tests');
+  installPrograms([BROWSER, ...(hasDisplay ? DESKTOP_TOOLS : []), ...(forTests ? TEST_TOOLS : [])]);
 }

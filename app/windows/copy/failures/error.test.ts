@@ -36,6 +36,11 @@ test.each([
     'Sign-in timed out. Finish the browser step, then retry.',
     'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
   ],
+  [
+    'a missing picker',
+    'Error: Install zenity to choose files and folders, then try again.',
+    'Install zenity to choose files and folders, then try again.',
+  ],
   ['a server error', 'HTTP 503', 'Check your internet connection, then try again.'],
   ['a refusal, which is no outage', 'POST /projects → 409: 500 projects at most', fallback],
   ['"lock" inside a word', 'a block of clocks', fallback],

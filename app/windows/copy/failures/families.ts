@@ -20,6 +20,10 @@ const families: Family[] = [
     advice: codes.TARROWIND_PROTECTED_STORAGE_UNAVAILABLE,
   },
   {
+    signs: ['install zenity'],
+    advice: 'Install zenity to choose files and folders, then try again.',
+  },
+  {
     signs: ['privacy settings could not be verified'],
     advice: codes.NATIVE_CAPTURE_POLICY_UNAVAILABLE,
   },

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
@@ -16,6 +17,21 @@ function run(name: string, args: string[], cwd?: string) {
   });
 }
 
+/** Lets a signal do what a screen's "Restart" does, and has the app say how it was started. */
+function restartOnSignal(): string {
+  const file = join(temporaryFolder(), 'restart.mjs');
+  const moduleAt = (path: string) => JSON.stringify(pathToFileURL(script(`../platform/desktop/${path}`)));
+  writeFileSync(
+    file,
+    `import { NodeApplication } from ${moduleAt('application.ts')};
+    NodeApplication.prototype.ready = async function () {
+      console.log('app process', process.pid, process.argv.slice(2).join(' '));
+      process.on('SIGUSR2', () => (this.relaunch(), this.quit()));
+    };`,
+  );
+  return `--import=${pathToFileURL(file)}`;
+}
+
 beforeEach(() => {
   // So deep that the usual place is too long for a socket.
   process.env.VEXTAL_TRIAL_FOLDER = join(temporaryFolder(), 'a-deep-checkout'.repeat(6));
@@ -24,8 +40,11 @@ beforeEach(() => {
   delete process.env.INIT_CWD;
 });
 
-test("a newcomer without a display signs in and gets context, and nothing of the person's own is touched", async () => {
-  const start = spawn(process.execPath, [script('start.ts')], { stdio: ['ignore', 'pipe', 'inherit'] });
+test("a newcomer without a display signs in and gets context, also after a restart, and nothing of the person's own is touched", async () => {
+  const start = spawn(process.execPath, [script('start.ts')], {
+    env: { ...process.env, NODE_OPTIONS: restartOnSignal() },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   const exited = once(start, 'exit');
   onTestFinished(async () => {
     start.kill();
@@ -41,9 +60,14 @@ test("a newcomer without a display signs in and gets context, and nothing of the
   const approval = /curl -X POST (\S+)/.exec(said)![1]!;
   expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
   const checkout = /cd "(.+)" &&/.exec(said)![1]!;
-  await expect
-    .poll(async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout, { timeout: 30_000 })
-    .toContain('Money is whole cents');
+  const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
+  await expect.poll(() => said, { timeout: 30_000 }).toContain('You are signed in.');
+  await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
+
+  const processes = () => [...said.matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
+  process.kill(processes()[0]!, 'SIGUSR2');
+  await expect.poll(processes, { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
 
   const second = await run('start.ts', []);
   expect([second.code, second.stdout]).toEqual([0, expect.stringContaining('already running')]);

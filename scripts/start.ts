@@ -1,6 +1,4 @@
 /** `npm start [-- --home <folder>]`: the app, with the stand-in of the service unless `VEXTAL_API_URL` names a real one. */
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -17,15 +15,14 @@ import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import type { StandInAddress } from '@tarrowind/stand-ins/service/stand-in.ts';
-import { NODE_FLAGS } from '../app/node-flags.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
 import { environmentWithHome } from './trial/home-environment.ts';
 import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
+import { TrialApp } from './trial/trial-app.ts';
 import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
 
-const APP_ARGUMENTS = [...NODE_FLAGS, join(import.meta.dirname, '..', 'app', 'main.ts')];
 const USAGE = 'Usage: npm start [-- --home <folder>]';
 
 try {
@@ -49,16 +46,16 @@ async function start(chosen: string | undefined): Promise<number> {
   const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
   await replaceFile(SOCKET_NOTE, tarrowindSocketPath(env));
 
-  const app = spawn(process.execPath, APP_ARGUMENTS, { env, stdio: 'inherit' });
   // The stand-in lives in this process, which therefore stays until the app has sent its last and gone.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal));
-  const exited = once(app, 'exit');
-
-  const status = await firstStatus(env, () => app.exitCode !== null || app.signalCode !== null);
-  if (status && status.pid === app.pid) await welcome({ home, env, status, standIn, checkout: checkouts[0] });
-  else if (status) console.log(`Tarrowind is already running (process ${status.pid}); it shows its window.`);
-  const [code] = await exited;
-  return code ?? 1;
+  const app = new TrialApp(env);
+  const status = await firstStatus(env, () => app.pid === undefined);
+  if (status && status.pid === app.pid) {
+    await welcome({ home, env, status, standIn, checkout: checkouts[0] });
+    if (!status.auth.account_ready) void confirmSignIn(env);
+  } else if (status) {
+    console.log(`Tarrowind is already running (process ${status.pid}); it shows its window.`);
+  }
+  return app.exited;
 }
 
 function chosenHome(): string | undefined {
@@ -105,6 +102,13 @@ async function welcome(running: Running): Promise<void> {
   const lines = [`Tarrowind ${status.daemon_version} is running. Ctrl+C ends it.`, `  Home folder  ${home}`];
   if (standIn) lines.push(`  Service      a stand-in with a demo account; its control interface is ${standIn.control}`);
   if (isHeadless()) lines.push('', 'There is no display, so the windows run headless.', ...(await signInHint(running)));
+  else if (standIn && !status.auth.account_ready) {
+    lines.push(
+      '',
+      'Sign in from the window. If no browser opens, approve the code that it shows from another terminal:',
+    );
+    lines.push(`  curl -X POST ${standIn.control}/codes/<the code>/approve`);
+  }
   if (checkout) {
     lines.push('', 'Once signed in, see what a coding agent would read:');
     lines.push(`  cd "${checkout}" && npm run hook -- "How do we handle refunds?"`);
@@ -119,4 +123,12 @@ async function signInHint({ env, status, standIn }: Running): Promise<string[]> 
   return standIn
     ? ['Sign in from another terminal:', `  curl -X POST ${standIn.control}/codes/${login.user_code}/approve`]
     : [`Sign in with the code ${login.user_code} in any browser:`, `  ${login.verification_uri_complete}`];
+}
+
+async function confirmSignIn(env: NodeJS.ProcessEnv): Promise<void> {
+  do {
+    await sleep(1000);
+    resetTarrowindClientCache();
+  } while (!(await tarrowindStatus({ env }))?.auth.account_ready);
+  console.log('You are signed in.');
 }

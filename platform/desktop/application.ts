@@ -24,6 +24,7 @@ interface Surroundings {
   /** Asks every window to close, and tells whether all did. */
   closeWindows(): boolean;
   dispose(): Promise<void>;
+  startAgain?: (() => void) | undefined;
 }
 
 type QuitHandler = (event: Cancellable) => void;
@@ -87,7 +88,7 @@ export class NodeApplication implements Application {
     if (this.#phase === 'exiting') return;
     this.#phase = 'exiting';
     const leave = () => {
-      if (this.#relaunch) this.#startAgain();
+      if (this.#relaunch) (this.#surroundings.startAgain ?? this.#startAgain)();
       process.exit(code);
     };
     setTimeout(leave, EXIT_TIMEOUT_MS);
@@ -109,11 +110,11 @@ export class NodeApplication implements Application {
   };
 
   /** An installed app goes through its launcher, which after an update leads to the new version. */
-  #startAgain(): void {
+  readonly #startAgain = (): void => {
     const program = this.packaged ? this.executable : process.execPath;
     const args = this.packaged ? process.argv.slice(2) : [...process.execArgv, ...process.argv.slice(1)];
     spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
-  }
+  };
 }
 
 function allAgree(handlers: QuitHandler[]): boolean {

@@ -4,6 +4,7 @@ import { createDialogs } from './dialogs/create-dialogs.ts';
 import { filePicker } from './dialogs/file-picker.ts';
 import { raiseMessageBoxes } from './dialogs/message-box.ts';
 import { createSystem } from './system/create-system.ts';
+import type { StorageKey } from './system/protected-storage.ts';
 import { TEST_MODE_VARIABLE, TestMode } from './test-mode.ts';
 import { BrowserHost } from './windows/browser-host.ts';
 import { sweepProfiles } from './windows/browser-profile.ts';
@@ -11,7 +12,14 @@ import { pageAddress } from './windows/page-files.ts';
 
 const PAGES_ORIGIN = 'https://tarrowind.invalid';
 
-export interface DesktopOptions extends ApplicationFacts {
+/** What the entry of a trial does in its own way. It is passed in code, so an installed app cannot be led to it. */
+export interface TrialWays {
+  storageKey?: StorageKey;
+  /** Called as the process ends, in place of starting the next one apart from it. */
+  startAgain?: () => void;
+}
+
+export interface DesktopOptions extends ApplicationFacts, TrialWays {
   /** The folder of the windows' built pages. */
   pages: string;
   log: DesktopLog;
@@ -41,7 +49,11 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
     await Promise.all([host.dispose(), system.dispose(), swept]);
     application.dispose();
   };
-  const application = new NodeApplication(options, { closeWindows: () => host.closeWindows(), dispose });
+  const application = new NodeApplication(options, {
+    closeWindows: () => host.closeWindows(),
+    dispose,
+    startAgain: options.startAgain,
+  });
   application.onQuitRequested(raiseMessageBoxes);
 
   return {

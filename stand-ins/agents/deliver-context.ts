@@ -119,6 +119,7 @@ function failureSentence({ error }: ResolvePhaseResult): string {
 async function whyNoAnswer(): Promise<string> {
   const status = await tarrowindStatus();
   if (!status) return 'Tarrowind is not running. Start it and try again.';
-  if (status.auth.state !== 'ok') return 'Tarrowind is not signed in. Sign in from its window and try again.';
+  if (status.auth.state !== 'ok')
+    return 'Tarrowind is not signed in. Sign in from its window, or as `npm start` tells you, and try again.';
   return 'Tarrowind did not take the request. The prompt may be over 64 KiB; otherwise its log says why.';
 }

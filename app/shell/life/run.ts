@@ -1,4 +1,4 @@
-import { createDesktop } from '@tarrowind/platform/desktop/create-desktop.ts';
+import { createDesktop, type TrialWays } from '@tarrowind/platform/desktop/create-desktop.ts';
 import { createLogger, type Logger } from '@tarrowind/shared/logging/logger.ts';
 import { refuseStandIn } from '@tarrowind/shared/network/address-map.ts';
 import { createShell, type Shell } from '../shell.ts';
@@ -8,14 +8,14 @@ import { registerQuitHooks } from './shutdown.ts';
 import { startApp } from './start.ts';
 
 /** Makes this process the app. Resolves when start-up is over; the process then stays until it is told to quit. */
-export async function runApp(installation: Installation = thisInstallation()): Promise<void> {
+export async function runApp(installation: Installation = thisInstallation(), trial?: TrialWays): Promise<void> {
   let log: Logger | undefined;
   // Opened at first use, since the desktop must be there to say that the log could not be opened.
   const openLog = () => {
     log ??= createLogger();
     return log;
   };
-  const desktop = createDesktop({ ...installation, log: (message) => openLog().warn(message) });
+  const desktop = createDesktop({ ...installation, ...trial, log: (message) => openLog().warn(message) });
   let shell: Shell | undefined;
   try {
     if (installation.packaged && refuseStandIn()) openLog().warn('VEXTAL_STAND_IN is ignored by an installed app.');

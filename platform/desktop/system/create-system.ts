@@ -1,15 +1,18 @@
 import type { DesktopLog, DesktopSystem, Tray, TrayOptions } from '../desktop-platform.ts';
+import { KeyringKey } from './keyring-key.ts';
 import { createLoginItem } from './login-item.ts';
 import { Notices } from './notices.ts';
 import { createOpener } from './opener.ts';
 import { SampledPower } from './power.ts';
-import { KeyringStorage } from './protected-storage.ts';
+import { EncryptedStorage, type StorageKey } from './protected-storage.ts';
 import { SessionBus } from './session-bus.ts';
 
 export interface SystemOptions {
   /** The launcher that a login item starts. */
   executable: string;
   log: DesktopLog;
+  /** In place of the key in the system's keyring. */
+  storageKey?: StorageKey;
 }
 
 /** Builds the half of the desktop that needs no window. Nothing is loaded, opened or started until it is used. */
@@ -28,7 +31,7 @@ export function createSystem(options: SystemOptions): DesktopSystem {
     showNotice: (notice) => notices.show(notice),
     loginItem: createLoginItem(options.executable),
     power,
-    protectedStorage: new KeyringStorage(bus, log),
+    protectedStorage: new EncryptedStorage(options.storageKey ?? new KeyringKey(bus, log)),
     opener: createOpener(bus),
     async dispose() {
       for (const tray of trays.splice(0)) tray.destroy();

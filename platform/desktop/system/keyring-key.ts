@@ -1,0 +1,73 @@
+import { randomBytes } from 'node:crypto';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { DesktopLog } from '../desktop-platform.ts';
+import { KEY_BYTES, type StorageKey } from './protected-storage.ts';
+import type { BusService, SessionBus } from './session-bus.ts';
+
+const FIRST_PAUSE_MS = 60_000;
+
+const secretService: BusService = {
+  destination: 'org.freedesktop.secrets',
+  path: '/org/freedesktop/secrets',
+  interface: 'org.freedesktop.DBus.Peer',
+};
+
+/** The key of the protected storage, as the system's keyring holds it. */
+export class KeyringKey implements StorageKey {
+  readonly #bus: SessionBus;
+  readonly #log: DesktopLog;
+  readonly #fetching = new SingleFlight<Buffer | undefined>();
+  #key: Buffer | undefined;
+  #refusals = 0;
+  #pausedUntil = 0;
+
+  constructor(bus: SessionBus, log: DesktopLog) {
+    this.#bus = bus;
+    this.#log = log;
+  }
+
+  backend(): string {
+    if (process.platform === 'darwin') return 'keychain';
+    return process.platform === 'win32' ? 'credential-manager' : 'secret-service';
+  }
+
+  async find(): Promise<Buffer | undefined> {
+    this.#key ??= await this.#fetching.run(() => this.#fetchKey());
+    return this.#key;
+  }
+
+  async #fetchKey(): Promise<Buffer | undefined> {
+    if (Date.now() < this.#pausedUntil) return undefined;
+    try {
+      // The keyring library connects synchronously: let the service start, or be found missing, without blocking.
+      if (process.platform === 'linux') await this.#bus.call(secretService, 'Ping');
+      return await readOrCreateKey().catch((error) => {
+        // Each try at a locked keyring asks for the user's password; whoever declines is asked ever more rarely.
+        this.#pausedUntil = Date.now() + FIRST_PAUSE_MS * 2 ** this.#refusals++;
+        throw error;
+      });
+    } catch (error) {
+      this.#log(`protected storage unavailable: ${errorMessage(error)}`);
+      return undefined;
+    }
+  }
+}
+
+/** A key is made only when the keyring plainly says it has none: a new one would orphan every stored secret. */
+async function readOrCreateKey(): Promise<Buffer> {
+  const { AsyncEntry } = await import('@napi-rs/keyring');
+  // Left to choose, the library falls back to kernel memory, which forgets the key at the next boot.
+  const entry = new AsyncEntry(buildSettings.productId, 'protected-storage-key', {
+    linux: { store: 'secret-service' },
+  });
+  let stored = await entry.getPassword();
+  if (stored === null) {
+    await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'));
+    stored = await entry.getPassword();
+  }
+  const key = Buffer.from(stored ?? '', 'base64');
+  if (key.length !== KEY_BYTES) throw new Error("the keyring's entry holds no usable key");
+  return key;
+}

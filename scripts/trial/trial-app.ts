@@ -1,0 +1,46 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { NODE_FLAGS } from '../../app/node-flags.ts';
+
+/** The exit code by which the app asks to be started again. */
+export const RESTART_CODE = 75;
+/** The argument that tells the app that its home is not the person's own. */
+export const OTHER_HOME = '--other-home';
+
+/** The app as a child of this process, through all its restarts. This process's signals go on to it. */
+export class TrialApp {
+  /** The exit code of its last run. */
+  readonly exited: Promise<number>;
+  #child: ChildProcess | undefined;
+  #toldToEnd = false;
+
+  constructor(env: NodeJS.ProcessEnv) {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => {
+        this.#toldToEnd = true;
+        this.#child?.kill(signal);
+      });
+    }
+    this.exited = this.#run(env);
+  }
+
+  /** Undefined once it has ended for good. */
+  get pid(): number | undefined {
+    return this.#child?.pid;
+  }
+
+  async #run(env: NodeJS.ProcessEnv): Promise<number> {
+    const args = [...NODE_FLAGS, join(import.meta.dirname, 'app-main.ts')];
+    if (env.HOME !== undefined && env.HOME !== homedir()) args.push(OTHER_HOME);
+    for (;;) {
+      this.#child = spawn(process.execPath, args, { env, stdio: 'inherit' });
+      const [code] = await once(this.#child, 'exit');
+      this.#child = undefined;
+      if (code !== RESTART_CODE) return code ?? 1;
+      if (this.#toldToEnd) return 0;
+      console.log('Tarrowind starts again.');
+    }
+  }
+}

@@ -18,6 +18,11 @@ export interface Transaction {
   outcome?: Step;
   /** The outcomes that are sound; usually the state before and the state after. */
   allowed: unknown[];
+  /**
+   * For long transactions: the recovery dies too only after the first death to leave each set of file names. With
+   * `CRASH_ALL_PAIRS` in the environment it does after every death all the same.
+   */
+  samplePairs?: boolean;
 }
 
 /**
@@ -36,6 +41,7 @@ export interface Transaction {
 export async function crashAtEveryEffect(transaction: Transaction): Promise<unknown[]> {
   const home = process.env.HOME;
   const outcomes: unknown[] = [];
+  const sampled = new Set<string>();
 
   async function attempt(workDiesAt?: number, recoveryDiesAt?: number) {
     const result = await runScenario(transaction, workDiesAt, recoveryDiesAt);
@@ -48,7 +54,9 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     const { workEffects } = await attempt();
     if (workEffects === 0) throw new Error('The work changed nothing through disk.ts, so there is nothing to prove.');
     for (let first = 0; first < workEffects; first++) {
-      const { recoveryEffects } = await attempt(first);
+      const { recoveryEffects, namesAtDeath } = await attempt(first);
+      if (transaction.samplePairs && !process.env.CRASH_ALL_PAIRS && sampled.has(namesAtDeath)) continue;
+      sampled.add(namesAtDeath);
       for (let second = 0; second < recoveryEffects; second++) await attempt(first, second);
     }
     return outcomes;
@@ -74,16 +82,23 @@ async function runScenario(transaction: Transaction, workDiesAt?: number, recove
   try {
     await prepare?.(folder);
     const workEffects = await run('work', work, workDiesAt);
+    const namesAtDeath = transaction.samplePairs ? namesIn(folder) : '';
     if (recoveryDiesAt !== undefined) await run('recovery', recover, recoveryDiesAt);
     const recoveryEffects = await run('recovery', recover);
     const outcome = await readOutcome(folder);
     if (!allowed.some((sound) => isDeepStrictEqual(sound, outcome))) {
       throw new Error(`this outcome is not allowed: ${inspect(outcome, { depth: null })}`);
     }
-    return { workEffects, recoveryEffects, outcome };
+    return { workEffects, recoveryEffects, namesAtDeath, outcome };
   } catch (cause) {
     throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
   }
+}
+
+/** The names of a folder's files, with the ids and long numbers that differ from run to run made equal. */
+function namesIn(folder: string): string {
+  const names = Object.keys(readFiles(folder)).map((name) => name.replace(/[0-9a-f]{8}-[0-9a-f-]{27}|\d{3,}/g, '#'));
+  return names.sort().join('\n');
 }
 
 function setHome(folder: string | undefined): void {
@@ -112,7 +127,8 @@ class MortalProcess {
   }
 
   beforeEffect(kind: string, path: string): void {
-    if (!this.death && this.effects++ === this.#diesAt) {
+    // A kill loses nothing that is unflushed, so one before a flush leaves what one before the next effect does.
+    if (!this.death && kind !== 'flush' && this.effects++ === this.#diesAt) {
       this.death = `effect ${this.effects} (${kind} ${relative(this.#folder, path)})`;
       this.#filesAtDeath = readFiles(this.#folder);
     }

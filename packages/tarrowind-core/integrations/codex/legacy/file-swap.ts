@@ -13,6 +13,7 @@ import {
   assertPathAbsent,
   type FileIdentity,
   identityOf,
+  isSameIdentity,
   permissionsOf,
   readEntryIdentity,
 } from '../../files/entry-identity.ts';
@@ -78,30 +79,37 @@ export class FileSwap {
 
   /** Puts the old file back. Content that is neither the old nor ours is somebody's work, and is never replaced. */
   async rollBack(): Promise<void> {
-    const { original, replacement, holdingIdentity, sourceIdentity, ...mutation } = this.#mutation;
-    const backup = join(this.#transaction.realHome, mutation.backupRelativeHome);
-    const unsafe = `Codex rollback preserved unsafe concurrent content at ${this.#source}`;
+    const { original, holdingIdentity, sourceIdentity, ...paths } = this.#mutation;
+    const backup = join(this.#transaction.realHome, paths.backupRelativeHome);
     const whenMissing = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
-    const isHeld = await this.#look(mutation.holdingRelativeHome, whenMissing);
+    const isHeld = await this.#look(paths.holdingRelativeHome, whenMissing);
 
     // A file that we never moved is as its owner wants it, whatever it holds by now.
     if (isHeld || holdingIdentity) {
       await verifyFileDescriptor(backup, original, `Codex legacy backup ${backup}`);
-      const inPlace = await this.#look(mutation.sourceRelativeHome, unsafe);
-      if (!inPlace || !(await fileMatchesDescriptor(this.#source, original))) {
-        if (inPlace && !(await fileMatchesDescriptor(this.#source, replacement))) {
-          throw new Error(
-            `Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`,
-          );
-        }
+      if (!(await this.#isOriginalInPlace())) {
         if (!isHeld) throw new Error(whenMissing);
-        await this.#verify(this.#holding, holdingIdentity ?? sourceIdentity, original);
-        if (inPlace) await this.verifyPublished();
+        // By identity alone: had Codex written to its file just as we moved it, it would still have to come back.
+        await assertEntryUnchanged(this.#holding, 'file', sourceIdentity, `Codex file ${this.#holding}`);
         await this.#change(() => rename(this.#holding, this.#source));
-        await this.#verify(this.#source, holdingIdentity ?? sourceIdentity, original);
       }
     }
     await this.#removeReplacement('Codex legacy replacement is unsafe during rollback');
+  }
+
+  /** False if the place is empty or holds our replacement. Fails on anything else. */
+  async #isOriginalInPlace(): Promise<boolean> {
+    const { sourceRelativeHome, sourceIdentity, original, replacement } = this.#mutation;
+    const unsafe = `Codex rollback preserved unsafe concurrent content at ${this.#source}`;
+    const status = await this.#look(sourceRelativeHome, unsafe);
+    if (!status) return false;
+    if (isSameIdentity(identityOf(status), sourceIdentity)) return true;
+    if (await fileMatchesDescriptor(this.#source, original)) return true;
+    if (!(await fileMatchesDescriptor(this.#source, replacement))) {
+      throw new Error(`Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`);
+    }
+    await this.verifyPublished();
+    return false;
   }
 
   async #removeReplacement(whenUnsafe: string): Promise<void> {

@@ -20,7 +20,14 @@ export function standInRoute(address: URL): StandInRoute | undefined {
   const file = process.env.VEXTAL_STAND_IN;
   const secure = address.protocol === 'https:' || address.protocol === 'wss:';
   if (!file || !secure || !MAPPED_HOSTS.has(address.host)) return undefined;
-  return { host: LOOPBACK, servername: address.hostname, ...readStandIn(file) };
+  const { port, ca } = readStandIn(file);
+  return { host: LOOPBACK, servername: address.hostname, port, ca };
+}
+
+/** The keys with which the stand-in signs what it publishes (SPKI PEM, by key id); none unless it is in use. */
+export function standInKeys(): Record<string, string> {
+  const file = process.env.VEXTAL_STAND_IN;
+  return file ? readStandIn(file).keys : {};
 }
 
 /**
@@ -46,13 +53,14 @@ export function refuseStandIn(): boolean {
 }
 
 /** Read each time, since a restarted stand-in has a new port. That takes microseconds, and a packaged app never does. */
-function readStandIn(file: string): { port: number; ca: string } {
+function readStandIn(file: string): { port: number; ca: string; keys: Record<string, string> } {
   try {
     const line: unknown = JSON.parse(readFileSync(file, 'utf8'));
     if (!isRecord(line) || typeof line.port !== 'number' || typeof line.ca !== 'string') {
       throw new Error('it lacks "port" or "ca"');
     }
-    return { port: line.port, ca: readFileSync(line.ca, 'utf8') };
+    const keys = Object.entries(isRecord(line.keys) ? line.keys : {}).map(([id, pem]) => [id, String(pem)]);
+    return { port: line.port, ca: readFileSync(line.ca, 'utf8'), keys: Object.fromEntries(keys) };
   } catch (cause) {
     const problem = `VEXTAL_STAND_IN names ${file}, which does not describe a stand-in (${errorMessage(cause)}).`;
     throw new Error(`${problem} Save the line that the stand-in prints there, or unset the variable.`, { cause });

@@ -1,0 +1,53 @@
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { IdeHostId } from '../artifact-allowlist.ts';
+
+class ArtifactPreparationError extends Error {
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export class CursorArtifactPreparationError extends ArtifactPreparationError {
+  override readonly name = 'CursorArtifactPreparationError';
+}
+
+export class AntigravityArtifactPreparationError extends ArtifactPreparationError {
+  override readonly name = 'AntigravityArtifactPreparationError';
+}
+
+export const IDE_NAMES = { cursor: 'Cursor', antigravity: 'Antigravity' } as const;
+
+const REFUSALS = {
+  cursor: {
+    Refusal: CursorArtifactPreparationError,
+    missing: 'CURSOR_ARTIFACT_MISSING',
+    sizeRequired: 'CURSOR_ARTIFACT_SIZE_REQUIRED',
+    invalid: 'INVALID_CURSOR_BUNDLE',
+  },
+  antigravity: {
+    Refusal: AntigravityArtifactPreparationError,
+    missing: 'ANTIGRAVITY_ARTIFACT_MISSING',
+    sizeRequired: 'ANTIGRAVITY_ARTIFACT_SIZE_REQUIRED',
+    invalid: 'INVALID_ANTIGRAVITY_BUNDLE',
+  },
+};
+
+export function preparationError(
+  host: IdeHostId,
+  kind: 'missing' | 'sizeRequired' | 'invalid',
+  message: string,
+): Error {
+  return new REFUSALS[host].Refusal(REFUSALS[host][kind], message);
+}
+
+/** Runs checks that throw plain errors, and fails as that agent's invalid bundle. */
+export function checkingBundle<T>(host: IdeHostId, checks: () => T): T {
+  try {
+    return checks();
+  } catch (error) {
+    throw preparationError(host, 'invalid', errorMessage(error));
+  }
+}

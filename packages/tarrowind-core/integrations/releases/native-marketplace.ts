@@ -1,0 +1,90 @@
+/** Lays a verified release out as a marketplace folder, which is never changed again, and names the active one. */
+import { randomUUID } from 'node:crypto';
+import { lstat, readdir, realpath } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
+import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
+import type { PreparedNativeArtifact } from './prepare-artifact.ts';
+import { type NativeHostId, nativeMarketplaceSegments, nativeReleaseDirectory } from './release-folders.ts';
+
+/** Gives the release's folder, verified. One that is there already is not written again, right or wrong. */
+export async function stageNativeMarketplace(home: string, artifact: PreparedNativeArtifact): Promise<string> {
+  const release = await nativeReleaseDirectory(home, artifact);
+  const root = await ensureRoot(home, artifact.host);
+  if (await linkStatus(release)) {
+    await verifyNativeMarketplace(release, artifact);
+    return release;
+  }
+  const stage = join(root, `.stage-${randomUUID()}`);
+  await makeFolder(stage);
+  try {
+    for (const { relativePath, bytes, sha256 } of artifact.files) {
+      if (sha256Hex(bytes) !== sha256) throw new Error('Prepared plugin changed after verification.');
+      await ensureFolder(dirname(join(stage, relativePath)));
+      await writeFlushedFile(join(stage, relativePath), bytes);
+    }
+    // All is on the disk before it gets its name: a release that a power cut had torn would be refused for ever.
+    await syncDirectoryTree(stage, 'Native marketplace');
+    await verifyNativeMarketplace(stage, artifact);
+    await renameAtomically(stage, release);
+    await syncDirectory(root);
+    return release;
+  } finally {
+    await removeTree(stage);
+  }
+}
+
+async function ensureRoot(home: string, host: NativeHostId): Promise<string> {
+  let folder = await realpath(home);
+  for (const name of nativeMarketplaceSegments(host)) {
+    folder = join(folder, name);
+    await ensureFolder(folder);
+    await assertRealFolder(folder);
+  }
+  return folder;
+}
+
+async function assertRealFolder(path: string): Promise<void> {
+  if (!(await lstat(path)).isDirectory()) throw new Error('Unsafe native marketplace directory.');
+}
+
+/** Passes only if the folder holds the artifact's files, byte for byte, and nothing else. */
+export async function verifyNativeMarketplace(folder: string, { files }: PreparedNativeArtifact): Promise<void> {
+  const awaited = new Map(files.map(({ relativePath, sha256 }) => [relativePath, sha256]));
+  async function enter(path: string, prefix: string): Promise<void> {
+    await assertRealFolder(path);
+    for (const entry of await readdir(path, { withFileTypes: true })) {
+      const [entryPath, relativePath] = [join(path, entry.name), prefix + entry.name];
+      if (entry.isSymbolicLink()) throw new Error('Native marketplace contains a symbolic link.');
+      if (entry.isDirectory()) {
+        await enter(entryPath, `${relativePath}/`);
+        continue;
+      }
+      const sha256 = entry.isFile() && awaited.get(relativePath);
+      if (!sha256 || (await digestFile(entryPath)).sha256 !== sha256) {
+        throw new Error('Native marketplace contents changed.');
+      }
+      awaited.delete(relativePath);
+    }
+  }
+  await enter(folder, '');
+  if (awaited.size > 0) throw new Error('Native marketplace is incomplete.');
+}
+
+/** Points the user's `vextal` command to a staged release. */
+export async function activateNativeRelease(home: string, artifact: PreparedNativeArtifact): Promise<void> {
+  const release = await nativeReleaseDirectory(home, artifact);
+  await verifyNativeMarketplace(release, artifact);
+  const root = dirname(release);
+  await replaceFile(join(root, 'active.json'), JSON.stringify({ directory: basename(release) }), {
+    flush: true,
+    temporary: join(root, `.active-${randomUUID()}.tmp`),
+  });
+}

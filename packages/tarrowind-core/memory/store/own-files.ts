@@ -1,0 +1,19 @@
+/** How memory sync writes the files that are its own: whole, and never through a link. */
+import { dirname } from 'node:path';
+import type { Contents } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+
+export async function refuseLink(path: string): Promise<void> {
+  if ((await linkStatus(path))?.isSymbolicLink()) throw new Error(`Feryl sync refuses symlink: ${path}`);
+}
+
+export async function writeOwnFile(path: string, contents: Contents): Promise<void> {
+  await refuseLink(dirname(path));
+  await refuseLink(path);
+  await replaceFile(path, contents, { flush: true });
+}
+
+export function writeOwnJson(path: string, value: unknown): Promise<void> {
+  return writeOwnFile(path, `${JSON.stringify(value, null, 2)}\n`);
+}

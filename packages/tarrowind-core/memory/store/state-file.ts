@@ -1,0 +1,88 @@
+/** The file `.vextal/feryl-agents.json` of a workspace. */
+import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { writeOwnFile, writeOwnJson } from './own-files.ts';
+import { readProjectChoices, writeProjectChoices } from './project-choices.ts';
+import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
+import { acquireMemorySyncLock, type WorkspaceLock } from './workspace-lock.ts';
+
+/** The checkout that memory sync works in, and whose it is. */
+export interface SyncWorkspace {
+  ferylRoot: string;
+  home: string;
+  /** Of the enrolled project. */
+  projectId: string | null;
+}
+
+const STATE_FILE = 'feryl-agents.json';
+/** The state, its lock, and what is kept aside or half written. */
+const IGNORED = '/feryl-agents.*';
+
+/** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
+export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
+  const bytes = await readIfPresent(join(ferylRoot, '.vextal', STATE_FILE));
+  const state = bytes ? (parseState(bytes) ?? stateFrom({ damaged: true })) : emptyState();
+  const latest = projectId && (await readProjectChoices(home, projectId));
+  return latest && latest.choicesRevision > state.choicesRevision ? { ...state, ...latest } : state;
+}
+
+/** Only while the lock is still ours. A malformed file is kept aside, not replaced. */
+export async function writeMemorySyncState(ferylRoot: string, state: MemorySyncState, lock: WorkspaceLock) {
+  const folder = join(ferylRoot, '.vextal');
+  const path = join(folder, STATE_FILE);
+  await lock.renew();
+  await keepOutOfGit(folder);
+  await removeLeftovers(folder, (name) => name.startsWith(STATE_FILE) && name.endsWith('.tmp'));
+  const old = state.damaged && (await readIfPresent(path));
+  if (old && !parseState(old)) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
+  await writeOwnJson(path, state);
+}
+
+/** Changes the state in place, under the lock. Fails with `FerylSyncBusyError` while another holds it. */
+export async function updateMemorySyncState<Result>(
+  workspace: SyncWorkspace,
+  change: (state: MemorySyncState) => Result | Promise<Result>,
+): Promise<Result> {
+  const { ferylRoot, home, projectId } = workspace;
+  const lock = await acquireMemorySyncLock(ferylRoot);
+  try {
+    const state = await readMemorySyncState(workspace);
+    const result = await change(state);
+    state.choicesRevision += 1;
+    // First, because a death between the two leaves the later choices where every checkout finds them.
+    if (projectId) await writeProjectChoices(home, projectId, state);
+    await writeMemorySyncState(ferylRoot, state, lock);
+    return result;
+  } finally {
+    await lock.release();
+  }
+}
+
+function parseState(bytes: Buffer): MemorySyncState | undefined {
+  const stored = parseJson(bytes.toString());
+  return isRecord(stored) && stored.schemaVersion === 1 ? stateFrom(stored) : undefined;
+}
+
+async function readIfPresent(path: string): Promise<Buffer | undefined> {
+  try {
+    // Reading a pipe would never end.
+    if (!(await stat(path)).isFile()) throw new Error(`Feryl sync needs a regular file at ${path}`);
+    return await readFile(path);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** The state holds excerpts of memories, which `git add .` would publish. */
+async function keepOutOfGit(folder: string): Promise<void> {
+  const path = join(folder, '.gitignore');
+  const present = await readIfPresent(path);
+  if (!present) return writeOwnFile(path, `${IGNORED}\n/.gitignore\n`);
+  if (present.toString().split(/\r?\n/).includes(IGNORED)) return;
+  await writeOwnFile(path, [present, Buffer.from(`${present.at(-1) === 0x0a ? '' : '\n'}${IGNORED}\n`)]);
+}

@@ -1,0 +1,146 @@
+/** What memory sync remembers of one workspace between its passes. */
+import type {
+  AgentsMdPrompt,
+  FerylSyncReport,
+  ItemPick,
+  MemorySyncSuggestion,
+  PreviewHost,
+  SyncKind,
+} from '@tarrowind/shared/app-records/memory-sync.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+
+/** The agents whose memory files are read. */
+export const memoryHosts: readonly PreviewHost[] = ['claude', 'codex', 'antigravity', 'windsurf'];
+
+export const MOST_DISMISSED = 500;
+
+export interface HostPreference {
+  included: boolean;
+  /** Codex alone has memories that belong to no repository. */
+  includeGlobal?: boolean;
+  previewedAt?: string;
+}
+
+/** What this computer knows of the document behind a note, plan or skill. */
+export interface MemorySyncDocRecord {
+  document_id: string;
+  version: number;
+  /** Of the source text that the document stood for when it was last written or seen. */
+  content_hash: string;
+  /** Of this computer's own text when it last agreed with the document, or yielded to it. Else `content_hash` is. */
+  source_hash?: string;
+  path: string;
+  title: string;
+  /** Null while this computer has never changed the document. */
+  uploaded_at: string | null;
+  hosts: string[];
+  provenance: string;
+  /** Both sides changed: nothing is written until the user resumes. */
+  conflict?: true;
+  source_updated_at?: string | null;
+  /** The plan fell beyond the cap. */
+  archived?: boolean;
+  /** The paid service has made a plan of the document. */
+  plans_row?: true;
+}
+
+/** What the user decided. It holds for the project, in whichever checkout it was said. */
+export interface MemorySyncChoices {
+  /** Grows with every change, so that a checkout can tell that another has later choices. */
+  choicesRevision: number;
+  hosts: Partial<Record<PreviewHost, HostPreference>>;
+  plansEnabled: boolean;
+  skillsEnabled: boolean;
+  /** By item key. */
+  items: Record<string, NonNullable<ItemPick>>;
+  delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
+  /** Keys of the suggestions that were dismissed on this computer only, newest last. */
+  dismissed: string[];
+}
+
+export interface MemorySyncState extends MemorySyncChoices {
+  schemaVersion: 1;
+  account_id: string | null;
+  project_id: string | null;
+  /** The note or plan that each item became, so that keys stay the same from pass to pass. */
+  keys: Record<'memory' | 'plan', Record<string, string>>;
+  docs: Record<SyncKind, Record<string, MemorySyncDocRecord>>;
+  /** Plans and skills whose new text is still settling, by kind, colon and key. */
+  pending: Record<string, { content_hash: string; first_seen_at: string }>;
+  /** Keys whose freeze the user lifted; their next write drops it. */
+  resume: string[];
+  cadence: { lastRunAt: string | null; lastUploadAt: string | null; day: string | null; dayWrites: number };
+  cursorImports: string[];
+  lastReport: FerylSyncReport | null;
+  suggestions: MemorySyncSuggestion[];
+  /** The file before this one was malformed, so choices may be lost: uploads wait for the user's "Sync now". */
+  damaged?: true;
+}
+
+export function isHostIncluded(state: Pick<MemorySyncChoices, 'hosts'>, host: string): boolean {
+  const known = memoryHosts.find((name) => name === host);
+  return known !== undefined && (state.hosts[known]?.included ?? known === 'claude');
+}
+
+export function emptyState(): MemorySyncState {
+  return stateFrom({});
+}
+
+/** Takes each field that has its own type, and the default of every other. */
+export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
+  const [keys, docs, cadence] = [fieldsOf(stored.keys), fieldsOf(stored.docs), fieldsOf(stored.cadence)];
+  return {
+    schemaVersion: 1,
+    account_id: textOrNull(stored.account_id),
+    project_id: textOrNull(stored.project_id),
+    ...choicesFrom(stored),
+    keys: { memory: tableOf(keys.memory), plan: tableOf(keys.plan) },
+    docs: { memory: tableOf(docs.memory), plan: tableOf(docs.plan), skill: tableOf(docs.skill) },
+    pending: tableOf(stored.pending),
+    resume: textsOf(stored.resume),
+    cadence: {
+      lastRunAt: textOrNull(cadence.lastRunAt),
+      lastUploadAt: textOrNull(cadence.lastUploadAt),
+      day: textOrNull(cadence.day),
+      dayWrites: typeof cadence.dayWrites === 'number' ? cadence.dayWrites : 0,
+    },
+    cursorImports: textsOf(stored.cursorImports),
+    lastReport: isRecord(stored.lastReport) ? (stored.lastReport as unknown as FerylSyncReport) : null,
+    suggestions: Array.isArray(stored.suggestions) ? stored.suggestions : [],
+    ...(stored.damaged === true && { damaged: true }),
+  };
+}
+
+export function choicesFrom(value: unknown): MemorySyncChoices {
+  const stored = fieldsOf(value);
+  const { agentsMd, prompt } = fieldsOf(stored.delivery);
+  return {
+    choicesRevision: typeof stored.choicesRevision === 'number' ? stored.choicesRevision : 0,
+    hosts: tableOf<HostPreference>(stored.hosts),
+    plansEnabled: stored.plansEnabled !== false,
+    skillsEnabled: stored.skillsEnabled !== false,
+    items: tableOf(stored.items),
+    delivery: {
+      agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
+      prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',
+    },
+    dismissed: textsOf(stored.dismissed).slice(-MOST_DISMISSED),
+  };
+}
+
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+/** Without a prototype: a skill may well be called "constructor". */
+export function tableOf<Entry>(value?: unknown): Record<string, Entry> {
+  return Object.setPrototypeOf(fieldsOf(value), null);
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+}

@@ -1,0 +1,91 @@
+/** Lets one pass or one change at a time touch a workspace's state, across processes. */
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { isProcessAlive, isProcessId } from '@tarrowind/shared/process-id.ts';
+import { refuseLink } from './own-files.ts';
+
+const STALE_MS = 10 * 60_000;
+
+export class FerylSyncBusyError extends Error {
+  override readonly name = 'FerylSyncBusyError';
+  readonly code = 'feryl_sync_busy';
+
+  constructor() {
+    super('Feryl sync is already running on this device.');
+  }
+}
+
+export interface WorkspaceLock {
+  /** Keeps a long pass from being taken for dead. Fails with `FerylSyncBusyError` when another has the lock by now. */
+  renew(): Promise<void>;
+  /** Leaves a later holder's lock alone. */
+  release(): Promise<void>;
+}
+
+/** Fails with `FerylSyncBusyError` while another holds it. */
+export async function acquireMemorySyncLock(ferylRoot: string): Promise<WorkspaceLock> {
+  const parent = join(ferylRoot, '.vextal');
+  const folder = join(parent, 'feryl-agents.lock');
+  const ownerFile = join(folder, 'owner.json');
+  const token = randomUUID();
+  const owner = () => JSON.stringify({ pid: process.pid, at: Date.now(), token });
+
+  async function claim(): Promise<boolean> {
+    try {
+      await makeFolder(folder);
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') return false;
+      throw error;
+    }
+    try {
+      await writeNewFile(ownerFile, owner());
+      return true;
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') return false;
+      // A folder without an owner would keep everybody out for ten minutes.
+      await removeTree(folder).catch(() => {});
+      throw error;
+    }
+  }
+
+  async function isOurs(): Promise<boolean> {
+    const stored = await readJsonFile(ownerFile);
+    return isRecord(stored) && stored.token === token;
+  }
+
+  await refuseLink(parent);
+  await ensureFolder(parent);
+  if (!(await claim())) {
+    if (!(await isStale(folder, ownerFile))) throw new FerylSyncBusyError();
+    await removeTree(folder);
+    if (!(await claim())) throw new FerylSyncBusyError();
+  }
+  return {
+    async renew() {
+      if (!(await isOurs())) throw new FerylSyncBusyError();
+      await replaceFile(ownerFile, owner());
+    },
+    async release() {
+      if (await isOurs()) await removeTree(folder);
+    },
+  };
+}
+
+async function isStale(folder: string, ownerFile: string): Promise<boolean> {
+  const owner = await readJsonFile(ownerFile);
+  if (!isRecord(owner)) {
+    const status = await linkStatus(folder).catch(() => undefined);
+    return !status || Date.now() - Number(status.mtimeMs) > STALE_MS;
+  }
+  const { pid, at } = owner;
+  return !isProcessId(pid) || !isProcessAlive(pid) || typeof at !== 'number' || Date.now() - at > STALE_MS;
+}

@@ -10,12 +10,11 @@ import { assertDirectoryIdentity, readDirectoryIdentity } from '../files/entry-i
 import { snapshotTree } from '../files/file-trees.ts';
 import { isSafeRelativePath, resolveHomeDirectory } from '../files/home-paths.ts';
 import { assertPinnedPluginTree, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
+import { installedTreeLimits } from '../releases/artifact-allowlist.ts';
 import { type NativeHostId, nativeMarketplaceSegments } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
 import { codexCacheSegments, resolveCodexHome, wayFromHome } from './codex-home.ts';
 import type { InstalledPluginRecord } from './plugin-records.ts';
-
-const PLUGIN_TREE_LIMITS = { maxFiles: 160, maxTotalBytes: 128 * 1024 * 1024 };
 
 const METADATA = {
   'claude-code': { manifestFolder: '.claude-plugin', packageName: 'vextal' },
@@ -35,7 +34,7 @@ export async function captureNativePluginTree(
   await readNativePluginManifest(host, pluginPath, record.version);
   const label = `${host} Vextal plugin selected for removal`;
   const pluginIdentity = await readDirectoryIdentity(pluginPath, label);
-  const files = await snapshotTree(pluginPath, label, PLUGIN_TREE_LIMITS);
+  const files = await snapshotTree(pluginPath, label, installedTreeLimits.cursor);
   const tree = { id: randomUUID(), realHome, pluginPath, pluginIdentity, files };
   await assertNativePluginUnchanged(host, record.version, tree);
   return tree;

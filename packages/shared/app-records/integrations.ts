@@ -6,6 +6,9 @@ export type IntegrationHostId = 'claude-code' | 'codex' | 'cursor' | 'antigravit
 /** An agent whose command line can run a task. */
 export type CodingCliId = Exclude<IntegrationHostId, 'antigravity'>;
 
+/** The programs that the user chose in place of those that a search finds. */
+export type IntegrationLocations = Readonly<Partial<Record<IntegrationHostId, string>>>;
+
 export type IntegrationAction = 'install' | 'update' | 'repair' | 'uninstall';
 
 export interface IntegrationRuntime {

@@ -1,9 +1,14 @@
-import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NoticeSink } from '@tarrowind/shared/logging/notifier.ts';
+
+/** The state of the Node that the app carries for the agents' plugins. */
+export type ManagedRuntimeStatus =
+  | { state: 'ready'; executable: string; version: string }
+  | { state: 'repair-required' | 'unsupported-platform'; message: string };
 
 /** What the shell hands the engine. All is optional, so that a script can start the engine by itself. */
 export interface EngineStartOptions {
@@ -25,9 +30,9 @@ export interface EngineStartOptions {
 
   // The rest is for the modules, which find it in `EngineCore.options`.
   integrationLocationsPath?: string;
-  integrationExecutableOverrides?: Partial<Record<IntegrationHostId, string>>;
+  integrationExecutableOverrides?: IntegrationLocations;
   integrationDiscoveryHome?: string;
-  managedRuntime?(): Promise<{ state: string; executable?: string }>;
+  managedRuntime?(): Promise<ManagedRuntimeStatus>;
   managedCatalogBase?: string;
   localSources?: { workerPath: string; systemIdleSeconds(): number; onBatteryPower(): boolean };
   onNativeMemoryState?(state: NativeMemoryState): void;

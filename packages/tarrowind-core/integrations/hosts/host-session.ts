@@ -1,0 +1,149 @@
+import { homedir } from 'node:os';
+import { isDeepStrictEqual } from 'node:util';
+import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import type { MarketplaceState } from '../inventory/marketplace-state.ts';
+import {
+  type CommandResult,
+  type CommandRunner,
+  defaultCommandRunner,
+  failureResult,
+} from '../runtime/command-runner.ts';
+import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
+import { type HostTable, INTEGRATION_HOST_IDS, integrationHostDefinitions } from './host-table.ts';
+import { isSafeAbsolutePath } from './program-paths.ts';
+
+const COMMAND_TIMEOUT_MS = 15_000;
+const CODEX_LIST_TIMEOUT_MS = 30_000;
+const APPLY_TIMEOUT_MS = 2 * 60_000;
+
+/** How an agent's command line is started. */
+export interface AgentProgram {
+  executable: string;
+  /** What stands before the agent's own arguments: its script, when `executable` is what runs scripts. */
+  commandPrefix: readonly string[];
+  /** Replaces the session's environment. */
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface HostSessionOptions {
+  platform?: NodeJS.Platform;
+  /** Where the agents' folders are, and the working folder of their commands. */
+  home?: string;
+  /** Where their programs and applications are looked for; `home` unless given. */
+  discoveryHome?: string | undefined;
+  env?: NodeJS.ProcessEnv;
+  runner?: CommandRunner;
+  /** For commands that only ask. */
+  timeoutMs?: number;
+  /** For each command that changes something. */
+  applyTimeoutMs?: number;
+  executableOverrides?: IntegrationLocations | undefined;
+  managedRuntime?: ManagedRuntime | undefined;
+  antigravityApplicationCandidates?: readonly string[];
+  /** The bundles to try on macOS, in place of those in the two Applications folders. */
+  applicationCandidates?: Partial<Record<IntegrationHostId, readonly string[]>>;
+}
+
+/**
+ * This computer as all work on the agents sees it, and what the last inspection learned of each. It is used from
+ * within the manager's queue only, so nothing here changes under a running operation.
+ */
+export class HostSession {
+  readonly platform: NodeJS.Platform;
+  readonly home: string;
+  readonly discoveryHome: string;
+  readonly env: NodeJS.ProcessEnv;
+  readonly hosts: HostTable;
+  readonly applicationCandidates: Partial<Record<IntegrationHostId, readonly string[]>>;
+  /** Absent where the app runs without its own Node, and the computer's must do. */
+  readonly includedRuntime: IncludedRuntime | undefined;
+  readonly applyTimeoutMs: number;
+
+  readonly executableOverrides = new Map<IntegrationHostId, string>();
+  /** Why a saved location was not used. */
+  readonly executableOverrideFailures = new Map<IntegrationHostId, string>();
+  /** The agents whose command line answered. */
+  readonly programs = new Map<IntegrationHostId, AgentProgram>();
+  readonly marketplaceStates = new Map<IntegrationHostId, MarketplaceState>();
+
+  readonly #runner: CommandRunner;
+  readonly #timeoutMs: number | undefined;
+
+  constructor(options: HostSessionOptions = {}) {
+    const { platform = process.platform, home = homedir(), discoveryHome = home, env = process.env } = options;
+    if (!isSafeAbsolutePath(discoveryHome)) throw new Error('Software discovery home must be an absolute local path');
+    this.platform = platform;
+    this.home = home;
+    this.discoveryHome = discoveryHome;
+    this.env = { ...env, HOME: home, ...(platform === 'win32' && { USERPROFILE: home }) };
+    this.hosts = integrationHostDefinitions(platform, home, options.antigravityApplicationCandidates, discoveryHome);
+    this.applicationCandidates = {
+      antigravity: this.hosts.antigravity.applicationCandidates ?? [],
+      ...options.applicationCandidates,
+    };
+    this.includedRuntime = options.managedRuntime && new IncludedRuntime(options.managedRuntime);
+    this.applyTimeoutMs = options.applyTimeoutMs ?? APPLY_TIMEOUT_MS;
+    this.#runner = options.runner ?? defaultCommandRunner;
+    this.#timeoutMs = options.timeoutMs;
+    this.adoptLocations(options.executableOverrides ?? {});
+  }
+
+  adoptLocations(locations: IntegrationLocations): void {
+    for (const hostId of INTEGRATION_HOST_IDS) {
+      const path = locations[hostId];
+      if (path === undefined) continue;
+      if (!isSafeAbsolutePath(path)) {
+        throw new Error(`Invalid saved executable location for ${this.hosts[hostId].displayName}`);
+      }
+      this.executableOverrides.set(hostId, path);
+    }
+  }
+
+  /** Forgets how the last search for an agent came out. */
+  forgetProgram(hostId: IntegrationHostId): void {
+    this.programs.delete(hostId);
+    this.executableOverrideFailures.delete(hostId);
+  }
+
+  /** Whether the agent is still started as it was when a plan was previewed. */
+  stillRunsAs(hostId: IntegrationHostId, program: AgentProgram): boolean {
+    return isDeepStrictEqual(this.programs.get(hostId), program);
+  }
+
+  /** Never fails: a failure is a result. */
+  async run(
+    executable: string,
+    args: readonly string[],
+    timeoutMs = this.#timeoutMs ?? COMMAND_TIMEOUT_MS,
+    env = this.env,
+  ): Promise<CommandResult> {
+    try {
+      return await this.#runner(executable, args, { env, home: this.home, platform: this.platform, timeoutMs });
+    } catch (error) {
+      return failureResult(errorMessage(error), errorCode(error));
+    }
+  }
+
+  runProgram(program: AgentProgram, args: readonly string[], timeoutMs?: number): Promise<CommandResult> {
+    return this.run(program.executable, [...program.commandPrefix, ...args], timeoutMs, program.env);
+  }
+
+  /** Runs a command of an agent as the last inspection found it. Without a time limit it is one that only asks. */
+  async runHostExecutable(
+    hostId: IntegrationHostId,
+    args: readonly string[],
+    timeoutMs?: number,
+  ): Promise<CommandResult> {
+    const program = this.programs.get(hostId);
+    if (!program) {
+      const { displayName } = this.hosts[hostId];
+      return failureResult(
+        `${displayName} command-line entry was not found; the application was not started.`,
+        'ENOENT',
+      );
+    }
+    const askingLimit = this.#timeoutMs ?? (hostId === 'codex' ? CODEX_LIST_TIMEOUT_MS : undefined);
+    return this.runProgram(program, args, timeoutMs ?? askingLimit);
+  }
+}

@@ -1,0 +1,40 @@
+import type {
+  IntegrationAction,
+  IntegrationHostId,
+  IntegrationPlan,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { minimumNodeMajor } from '../hosts/host-table.ts';
+import { type IssuedPlan, issuePlan } from './prepared-plan.ts';
+
+const NODE_DOWNLOAD_URL = 'https://nodejs.org/en/download';
+
+/** The code tells the windows which remedy to offer; null is for a refusal that has none. */
+export function issueBlockedPlan(
+  hostId: IntegrationHostId,
+  action: IntegrationAction,
+  blockedReason: string,
+  blockedCode: NonNullable<IntegrationPlan['blockedCode']> | null = 'INSPECTION_REQUIRED',
+): IssuedPlan {
+  return issuePlan({
+    hostId,
+    action,
+    status: 'blocked',
+    steps: [],
+    restartRequired: false,
+    blockedReason,
+    ...(blockedCode && { blockedCode }),
+    ...(blockedCode === 'NODE_REQUIRED' && {
+      prerequisite: {
+        id: 'node',
+        state: 'missing-or-incompatible',
+        minimumMajor: minimumNodeMajor[hostId],
+        installerUrl: NODE_DOWNLOAD_URL,
+      },
+    }),
+  });
+}
+
+export function refuseRepair(hostId: IntegrationHostId): IssuedPlan {
+  const reason = 'Tarrowind repair is currently limited to Tarrowind-managed native Cursor plugins.';
+  return issueBlockedPlan(hostId, 'repair', reason, null);
+}

@@ -1,0 +1,38 @@
+import type {
+  IntegrationApplyResult,
+  IntegrationPlan,
+  IntegrationPlanStep,
+  StepResult,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
+
+export function stepResultOf(step: IntegrationPlanStep, result: CommandResult): StepResult {
+  return { step, success: succeeded(result), ...result };
+}
+
+/** A plan succeeded exactly when there is no `error`. */
+export function applyResultOf(
+  plan: IntegrationPlan,
+  stepResults: StepResult[],
+  error?: string,
+): IntegrationApplyResult {
+  const outcome = { planId: plan.id, hostId: plan.hostId, action: plan.action, stepResults };
+  if (error === undefined) return { ...outcome, ok: true, status: 'succeeded' };
+  return { ...outcome, ok: false, status: plan.status === 'blocked' ? 'blocked' : 'failed', error };
+}
+
+/** Performs the steps in order, up to and including the first that fails. */
+export async function runSteps(
+  plan: IntegrationPlan,
+  perform: (step: IntegrationPlanStep) => Promise<CommandResult>,
+): Promise<IntegrationApplyResult> {
+  const stepResults: StepResult[] = [];
+  for (const step of plan.steps) {
+    const result = await perform(step);
+    stepResults.push(stepResultOf(step, result));
+    if (succeeded(result)) continue;
+    const detail = result.stderr.trim() || result.errorCode || `exit code ${result.exitCode}`;
+    return applyResultOf(plan, stepResults, `${step.description} failed: ${detail}`);
+  }
+  return applyResultOf(plan, stepResults);
+}

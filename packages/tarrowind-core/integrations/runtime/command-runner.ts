@@ -1,0 +1,110 @@
+/** Runs one program without a shell, for a bounded time and with bounded output. */
+import { spawn } from 'node:child_process';
+import { access } from 'node:fs/promises';
+import { delimiter, resolve } from 'node:path';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+
+const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+
+/** What a command or a step of our own came to. */
+export interface CommandResult {
+  /** 1 for a program that was killed or did not start. */
+  exitCode: number;
+  stdout: string;
+  stderr: string;
+  errorCode?: string;
+}
+
+export interface CommandOptions {
+  env: NodeJS.ProcessEnv;
+  /** The working folder. */
+  home: string;
+  platform: NodeJS.Platform;
+  timeoutMs: number;
+}
+
+export type CommandRunner = (
+  executable: string,
+  args: readonly string[],
+  options: CommandOptions,
+) => Promise<CommandResult>;
+
+export function succeeded(result: CommandResult): boolean {
+  return result.exitCode === 0 && result.errorCode === undefined;
+}
+
+export function successResult(stdout = ''): CommandResult {
+  return { exitCode: 0, stdout, stderr: '' };
+}
+
+export function failureResult(stderr: string, code?: string): CommandResult {
+  return { exitCode: 1, stdout: '', stderr, ...(code && { errorCode: code }) };
+}
+
+export const defaultCommandRunner: CommandRunner = async (executable, args, options) => {
+  if (await isNowhere(executable, options)) return failureResult('', 'ENOENT');
+  return runProgram(executable, args, options).catch((error) => failureResult(errorMessage(error), errorCode(error)));
+};
+
+/** An inspection tries dozens of places, and a start stalls the event loop even when there is nothing to start. */
+async function isNowhere(executable: string, { env, home }: CommandOptions): Promise<boolean> {
+  const folders = executable.includes('/') ? [''] : env.PATH?.split(delimiter);
+  if (process.platform === 'win32' || !folders) return false;
+  const isMissing = (folder: string) =>
+    access(resolve(home, folder, executable)).then(
+      () => false,
+      (error) => errorCode(error) === 'ENOENT',
+    );
+  return (await Promise.all(folders.map(isMissing))).every(Boolean);
+}
+
+function runProgram(executable: string, args: readonly string[], options: CommandOptions): Promise<CommandResult> {
+  return new Promise((settle) => {
+    // A group of its own, because an agent is often a script that starts the real program, and both must end.
+    const detached = process.platform !== 'win32';
+    const child = spawn(executable, args, {
+      cwd: options.home,
+      env: options.env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      detached,
+    });
+    let failure: string | undefined;
+    const end = (code: string) => {
+      // A program that has answered has not failed because something that it left running holds its output open.
+      if (code !== 'ETIMEDOUT' || child.exitCode === null) {
+        failure ??= code;
+        try {
+          if (child.pid) process.kill(detached ? -child.pid : child.pid, 'SIGKILL');
+        } catch {
+          // It has just ended by itself.
+        }
+      }
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
+    const timer = setTimeout(end, options.timeoutMs, 'ETIMEDOUT');
+    child.on('error', (error) => {
+      failure ??= errorCode(error);
+    });
+    const stdout = collect(child.stdout, () => end('ENOBUFS'));
+    const stderr = collect(child.stderr, () => end('ENOBUFS'));
+    child.on('close', (exitCode) => {
+      clearTimeout(timer);
+      const output = { stdout: stdout(), stderr: stderr() };
+      settle(failure ? { exitCode: 1, ...output, errorCode: failure } : { exitCode: exitCode ?? 1, ...output });
+    });
+  });
+}
+
+/** The stream is missing when the system had no file descriptors left for it. */
+function collect(stream: NodeJS.ReadableStream | undefined, onOverflow: () => void): () => string {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  stream?.on('data', (chunk: Buffer) => {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > MAX_OUTPUT_BYTES) onOverflow();
+  });
+  return () => Buffer.concat(chunks, Math.min(size, MAX_OUTPUT_BYTES)).toString();
+}

@@ -15,6 +15,8 @@ export interface IntegrationManagerService {
   /** A refusal is a blocked plan. A ready one must end in `applyPlan` or `discardPlan`, given that very object. */
   prepareInstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
   prepareUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
+  /** An update that nobody previews: it is blocked where it would install or migrate. */
+  prepareMaintenanceUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
   prepareRepairPlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
   prepareUninstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
   /** Once for a plan. Fails when it may not begin; a step that fails is a result. */
@@ -24,18 +26,13 @@ export interface IntegrationManagerService {
   getExecutableOverrides(): Promise<IntegrationLocations>;
   /** Null forgets the choice. Nothing is saved. */
   setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void>;
+  /** Writes the choices to their file, from which the next start reads them. */
+  saveLocations(): Promise<void>;
   /** These two ask the service each time. */
   publishedNativeVersion(hostId: 'claude-code' | 'codex'): Promise<string>;
-  publishedIntegrationCatalog(): Promise<{ artifacts: readonly { host: string; version: string }[] }>;
+  publishedIntegrationCatalog(): Promise<{ artifacts: readonly { host: string; version: string; sha256: string }[] }>;
   /** Refuses to apply any more plans, and waits until no inspection or plan is under way. */
   stop(): Promise<void>;
-}
-
-/** The file of the programs that the user chose. */
-export interface SavedLocations {
-  /** Never fails. */
-  read(): Promise<IntegrationLocations>;
-  write(locations: IntegrationLocations): Promise<void>;
 }
 
 /** The service's plugins in the coding agents. */

@@ -24,5 +24,8 @@ export function sameStepCommand(a: IntegrationPlanStep, b: IntegrationPlanStep):
 }
 
 export function hasExactSteps({ steps }: IntegrationPlan, expected: readonly IntegrationPlanStep[]): boolean {
-  return steps.length === expected.length && steps.every((step, index) => sameStepCommand(step, expected[index]!));
+  return (
+    steps.length === expected.length &&
+    steps.every((step, index) => expected[index] !== undefined && sameStepCommand(step, expected[index]))
+  );
 }

@@ -1,0 +1,53 @@
+import { join, resolve } from 'node:path';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
+
+const PROJECT_LIST_BYTES = 16 * 1024 * 1024;
+
+/** The first that has a value decides. */
+export const SETTINGS_ORDER = ['local', 'project', 'user'] as const;
+
+export type SettingsSource = (typeof SETTINGS_ORDER)[number];
+
+export interface ClaudeSettingsFile {
+  autoMemoryDirectory: string | null;
+  autoMemoryEnabled: boolean | null;
+  plansDirectory: string | null;
+}
+
+export interface ClaudeSettings extends Partial<Record<SettingsSource, ClaudeSettingsFile | undefined>> {
+  /** The project's settings name a memory folder, and the user has told Claude Code to trust the project. */
+  projectTrusted?: boolean;
+}
+
+/** A file that can't be read counts as absent. */
+export async function readClaudeSettings(home: string, workspaceRoot: string): Promise<ClaudeSettings> {
+  const root = resolve(workspaceRoot);
+  const reader = new HostReader('claude', 'memory', home, root);
+  const readJson = async (path: string, cap: number = hostReadLimits.settingsFileBytes) =>
+    parseJson((await reader.readText(path, cap, { countTowardBudget: false }))?.text ?? '');
+
+  const user = toSettingsFile(await readJson(join(home, '.claude', 'settings.json')));
+  const project = toSettingsFile(await readJson(join(root, '.claude', 'settings.json')));
+  const local = toSettingsFile(await readJson(join(root, '.claude', 'settings.local.json')));
+  // The list of projects changes all the time and can be megabytes long: it is read only when it decides something.
+  const projectTrusted =
+    Boolean(project?.autoMemoryDirectory) &&
+    trusts(await readJson(join(home, '.claude.json'), PROJECT_LIST_BYTES), root);
+  return { user, project, local, projectTrusted };
+}
+
+function toSettingsFile(json: unknown): ClaudeSettingsFile | undefined {
+  if (!isRecord(json)) return undefined;
+  const { autoMemoryDirectory, autoMemoryEnabled, plansDirectory } = json;
+  return {
+    autoMemoryDirectory: typeof autoMemoryDirectory === 'string' ? autoMemoryDirectory : null,
+    autoMemoryEnabled: typeof autoMemoryEnabled === 'boolean' ? autoMemoryEnabled : null,
+    plansDirectory: typeof plansDirectory === 'string' ? plansDirectory : null,
+  };
+}
+
+function trusts(json: unknown, root: string): boolean {
+  const project = isRecord(json) && isRecord(json.projects) ? json.projects[root] : undefined;
+  return isRecord(project) && project.hasTrustDialogAccepted === true;
+}

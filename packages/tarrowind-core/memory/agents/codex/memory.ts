@@ -1,0 +1,120 @@
+import { join, resolve } from 'node:path';
+import type { HostReadStatus, ItemScope } from '@tarrowind/shared/app-records/agent-files.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { findMainCheckoutRoot } from '../../host-files/checkout-root.ts';
+import { lastComponent } from '../../host-files/display-paths.ts';
+import type { HostReadResult } from '../../host-files/host-items.ts';
+import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
+import { titleSlug } from '../../host-files/secret-free.ts';
+import { DistinctKeys, slugify, withoutTrailing } from '../../host-files/text-identity.ts';
+import { codexMemoriesSwitch } from './memories-switch.ts';
+import { parseMemorySummary, type SummarySection } from './memory-summary.ts';
+import { parseTaskGroups, type TaskGroup } from './task-groups.ts';
+
+const GROUPS = 'MEMORY.md';
+const SUMMARY = 'memory_summary.md';
+
+interface MemoryFile {
+  name: string;
+  abs: string;
+  text: string;
+  mtime: string;
+}
+
+/** What a part of a file becomes. The anchor is its key within the file. */
+interface Memory {
+  anchor: string;
+  title: string;
+  body: string;
+  scope: ItemScope;
+}
+
+type InRoot = (path: string) => boolean;
+
+/** `includeGlobal`: also what Codex remembers beyond any one repository. */
+export async function readCodexMemory(
+  home: string,
+  workspaceRoot: string,
+  includeGlobal: boolean,
+): Promise<HostReadResult> {
+  const root = resolve(workspaceRoot);
+  const reader = new HostReader('codex', 'memory', home, root);
+  const isInRoot = inRootTest(home, [root, (await findMainCheckoutRoot(root, reader)) ?? root]);
+  const isShadowed = (await reader.lstat(join(root, 'AGENTS.override.md'))) !== null;
+  if (isShadowed) reader.notes.push('AGENTS.override.md at the root hides the shared AGENTS.md section from Codex.');
+  const flags: HostReadStatus[] = isShadowed ? ['shadowed_by_override'] : [];
+  const isOn = await memoriesAreOn(reader);
+
+  const folder = join(home, '.codex', 'memories');
+  const hasFolder = await reader.isDir(folder);
+  const readFile = async (name: string): Promise<MemoryFile> => {
+    const abs = join(folder, name);
+    const file = hasFolder ? await reader.readText(abs, hostReadLimits.memoryFileBytes) : null;
+    if (file) reader.addSource(folder);
+    return { name, abs, text: file?.text ?? '', mtime: file?.mtime ?? '' };
+  };
+  const keys = new DistinctKeys();
+  const add = ({ name, abs, mtime }: MemoryFile, { anchor, ...memory }: Memory) =>
+    reader.addItem({ ...memory, item_key: keys.take(`codex:memory:${name}#${anchor}`), abs, updated_at: mtime });
+  let otherRoot = 0;
+
+  const groupsFile = await readFile(GROUPS);
+  const groups = parseTaskGroups(groupsFile.text);
+  for (const group of groups) {
+    await restWhenDue();
+    if (group.paths.length === 0 || group.paths.some(isInRoot)) {
+      add(groupsFile, groupMemory(group));
+    } else {
+      reader.skip(groupsFile.abs, 'other_root', group.title);
+      otherRoot++;
+    }
+  }
+
+  const summaryFile = await readFile(SUMMARY);
+  const sections = parseMemorySummary(summaryFile.text);
+  const general = sections.filter(({ repository }) => !repository);
+  const ours = sections.filter(({ repository }) => repository && isInRoot(repository.path));
+  otherRoot += sections.length - general.length - ours.length;
+  for (const section of includeGlobal ? [...ours, ...general] : ours) {
+    await restWhenDue();
+    add(summaryFile, sectionMemory(section));
+  }
+  Object.assign(reader.counts, { historyGroups: groups.length, otherRoot });
+
+  const hasText = Boolean(groupsFile.text.trim() || summaryFile.text.trim());
+  if (hasText && groups.length + sections.length === 0) return reader.result('format_unsupported', { flags });
+  if (!isOn && !hasText) return reader.result('disabled');
+  flags.push(reader.itemsStatus());
+  if (isOn) return reader.result(isShadowed ? 'shadowed_by_override' : reader.itemsStatus(), { flags });
+  const noun = groups.length === 1 ? 'group' : 'groups';
+  reader.notes.push(`Codex memories are off — ${groups.length} earlier memory ${noun} found.`);
+  return reader.result('disabled_with_history', { flags });
+}
+
+async function memoriesAreOn(reader: HostReader): Promise<boolean> {
+  const path = join(reader.home, '.codex', 'config.toml');
+  const config = await reader.readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false });
+  return codexMemoriesSwitch(config?.text ?? '') === true;
+}
+
+/** By the text of the paths alone: Codex may have written them on another system. */
+function inRootTest(home: string, roots: string[]): InRoot {
+  const asFolder = (path: string) => `${withoutTrailing(path.replaceAll('\\', '/'), '/')}/`;
+  return (path) => {
+    const folder = asFolder(path).replace(/^~\//, () => asFolder(home));
+    return roots.some((root) => folder.startsWith(asFolder(root)));
+  };
+}
+
+function groupMemory({ title, body, paths }: TaskGroup): Memory {
+  return { anchor: titleSlug(title, 60), title, body, scope: paths.length > 0 ? 'in_root' : 'unscoped' };
+}
+
+function sectionMemory({ heading, body: text, repository }: SummarySection): Memory {
+  const body = `## ${heading}\n\n${text}`;
+  if (!repository)
+    return { anchor: `global-${titleSlug(heading, 60)}`, title: `Codex ${heading}`, body, scope: 'suggested' };
+  const { path, older } = repository;
+  const title = `Codex memory summary — ${lastComponent(path)}${older ? ' (older topics)' : ''}`;
+  return { anchor: `${older ? 'older-' : ''}${slugify(path, 60)}`, title, body, scope: 'in_root' };
+}

@@ -18,6 +18,7 @@ import type { StandInAddress } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
+import { ensureDemoMemories } from './trial/demo-memories.ts';
 import { environmentWithHome } from './trial/home-environment.ts';
 import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
 import { TrialApp } from './trial/trial-app.ts';
@@ -43,6 +44,7 @@ async function start(chosen: string | undefined): Promise<number> {
     buildPages(),
     packRuntime(),
   ]);
+  if (checkouts[0]) ensureDemoMemories(home, checkouts[0]);
   const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
   await replaceFile(SOCKET_NOTE, tarrowindSocketPath(env));
 

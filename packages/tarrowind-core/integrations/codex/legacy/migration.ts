@@ -2,18 +2,12 @@ import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import { describeBytes } from '../../files/file-contents.ts';
+import { type CommandResult, successResult } from '../../runtime/command-runner.ts';
 import { writeCodexLegacyBackup } from './backup.ts';
 import { assertCodexPreviewUnchanged, type CodexLegacyCapture, type CodexLegacyFile } from './capture.ts';
 import { FileSwap } from './file-swap.ts';
 import { type CodexLegacyMutation, type CodexLegacyTransaction, mutationPaths } from './journal.ts';
 import { settleCodexLegacyMigration } from './recovery.ts';
-
-export interface MigrationResult {
-  exitCode: number;
-  stdout: string;
-  stderr: string;
-  errorCode?: string;
-}
 
 /**
  * Backs the captured files up and exchanges them all, or none. `assertNativeOwner` is asked once more while the old
@@ -23,7 +17,7 @@ export async function runCodexLegacyMigration(
   capture: CodexLegacyCapture,
   transaction: CodexLegacyTransaction,
   assertNativeOwner: () => Promise<unknown>,
-): Promise<MigrationResult> {
+): Promise<CommandResult> {
   const { journal } = transaction;
   let backup: string | undefined;
   try {
@@ -63,7 +57,7 @@ export async function runCodexLegacyMigration(
   const stdout = backup
     ? `Migrated exact legacy Codex wiring; reversible backup retained at ${backup}`
     : 'Verified the native Codex plugin; exact legacy wiring was already retired';
-  return { exitCode: 0, stdout, stderr: '' };
+  return successResult(stdout);
 }
 
 async function planMutation(

@@ -38,7 +38,10 @@ function readPlan(call: AccountCall): Reply {
   return json({ ...summary(plan), body: plan.body });
 }
 
+/** Memory sync names a document of its own, which is a plan here already. */
 function createPlan(call: AccountCall): Reply {
+  const { document_id } = z.object({ document_id: z.string().optional() }).parse(call.body);
+  if (document_id) return json(summary(ownPlan({ ...call, id: document_id })));
   const { title, body, ...place } = newPlan.parse(call.body);
   const owners = { account_id: call.account.id, project_id: projectIdFor(call, place), author_id: call.user.id };
   const plan = addDocument(call.store, { ...owners, kind: 'plan', status: 'draft', source: 'sync', title, body });

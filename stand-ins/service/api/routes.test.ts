@@ -137,7 +137,7 @@ test('the done-gate, the edition and the report follow the data', async () => {
   expect((await api('GET /feryl')).status).toBe(404);
   const feryl = { enrolled: true, active: true, project_id: shop.id };
   await standIn.update('accounts', demo.accountId, { feryl });
-  expect((await api('GET /feryl')).body).toEqual({ feryl });
+  expect((await api('GET /feryl')).body).toMatchObject({ feryl });
 
   await standIn.seed('audits', { tokens_saved: 5, created_at: '2001-01-01T00:00:00.000Z' });
   expect((await api('GET /report?days=7')).body.tokens_saved_estimate).toBe(0);

@@ -1,7 +1,8 @@
 import type { Route } from '../http/route.ts';
 import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
-import { ferylEndpoints } from './feryl.ts';
+import { documentEndpoints } from './documents.ts';
+import { ferylEndpoints } from './feryl/endpoints.ts';
 import { meRoute } from './me.ts';
 import { memoryEndpoints } from './memory.ts';
 import { planEndpoints } from './plans.ts';
@@ -17,6 +18,7 @@ const FAMILIES = [
   resolveEndpoints,
   accountEndpoints,
   contractEndpoints,
+  documentEndpoints,
   ferylEndpoints,
   memoryEndpoints,
   planEndpoints,

@@ -40,6 +40,11 @@ function add(store: Store, table: TableName, fields: unknown): Row<TableName> {
 }
 
 function change(store: Store, table: TableName, id: string, fields: Record<string, unknown>): Row<TableName> {
-  if (table === 'documents') return reviseDocument(store, found(store.get(table, id), 'row'), fields);
+  if (table === 'documents') {
+    const document = found(store.get(table, id), 'row');
+    // As in the web app, a text of memory sync that the user edits is theirs from then on.
+    const frozen = document.custom && 'body' in fields && { custom: { ...document.custom, vextal_frozen: true } };
+    return reviseDocument(store, document, { ...frozen, ...fields });
+  }
   return store.put(table, { ...found(store.get(table, id), 'row'), ...fields, id });
 }

@@ -25,10 +25,15 @@ export const faultSchema = z
     headers: z.record(z.string(), z.string()).optional(),
     delayMs: z.number().min(0).optional(),
     drop: z.boolean().optional(),
+    /** The request is carried out, and only then the connection dropped. */
+    loseReply: z.boolean().optional(),
     /** Without it the fault stays until it is cleared. */
     times: z.int().positive().optional(),
   })
-  .refine((fault) => fault.status || fault.drop || fault.delayMs !== undefined, 'Give "status", "delayMs" or "drop".');
+  .refine(
+    (fault) => fault.status || fault.drop || fault.loseReply || fault.delayMs !== undefined,
+    'Give "status", "delayMs", "drop" or "loseReply".',
+  );
 export type Fault = z.output<typeof faultSchema>;
 
 const SECRETS = ['authorization', 'proxy-authorization', 'cookie'];
@@ -65,6 +70,7 @@ export class Traffic {
     if (fault?.delayMs) await sleep(fault.delayMs, undefined, { signal: call.signal });
     if (fault?.drop) return undefined;
     const reply = fault?.status ? faultReply(fault, fault.status) : await answer(call);
+    if (fault?.loseReply) return undefined;
     entry.status = reply.status;
     return reply;
   }

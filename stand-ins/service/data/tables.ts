@@ -31,7 +31,18 @@ export const tables = {
     private_level: z.enum(['private', 'read_only']).default('private'),
     private_allowed: z.boolean().default(true),
     enforce_done_deployed: z.boolean().default(false),
-    feryl: z.object({ enrolled: z.boolean(), active: z.boolean(), project_id: textOrNull }).nullable().default(null),
+    feryl: z
+      .object({
+        enrolled: z.boolean(),
+        /** False: the project is still there, on a paid plan without quotas. */
+        active: z.boolean(),
+        project_id: textOrNull,
+        /** Used in the period, which ends with the month unless `resets_at` is given. */
+        writes: z.int().default(0),
+        resets_at: z.iso.datetime().optional(),
+      })
+      .nullable()
+      .default(null),
   }),
   projects: z.strictObject({
     id,
@@ -59,6 +70,8 @@ export const tables = {
     pinned: z.boolean().default(false),
     source: z.enum(['seed', 'remember', 'native', 'sync']).default('seed'),
     author_id: textOrNull,
+    /** The free metadata of memory sync. */
+    custom: anyRecord.optional(),
     version_number: z.int().positive().default(1),
     updated_at: timestamp,
   }),
@@ -70,6 +83,52 @@ export const tables = {
     body: z.string(),
     commit_message: textOrNull,
     created_at: timestamp,
+  }),
+  /** Who may write one agent's documents of the memory-sync edition. */
+  leases: z.strictObject({
+    id,
+    account_id: accountId,
+    host: z.string(),
+    device_id: z.string(),
+    holder: z.string(),
+    fencing_token: z.int(),
+    expires_at: z.number(),
+  }),
+  suppressions: z.strictObject({
+    id,
+    account_id: accountId,
+    project_id: z.string(),
+    host: z.enum(['claude', 'codex', 'cursor', 'antigravity', 'windsurf', 'devin']),
+    item_key: z.string().min(1).max(512),
+    content_hash: z.hash('sha256'),
+    note_key: textOrNull,
+    reason: z.string().default('forget'),
+  }),
+  suggestions: z.strictObject({
+    id,
+    account_id: accountId,
+    status: z.enum(['open', 'accepted', 'dismissed']).default('open'),
+    reason: z.enum(['suppressed_changed', 'source_drift']),
+    kind: z.enum(['memory', 'plan', 'skill']),
+    title: z.string(),
+    content_hash: z.hash('sha256'),
+    host: textOrNull,
+    item_key: textOrNull,
+    note_key: textOrNull,
+    document_id: textOrNull,
+    suppression_id: textOrNull,
+    display_path: textOrNull,
+    excerpt: textOrNull,
+  }),
+  /** What a device last reported of one agent. */
+  syncedAgents: z.strictObject({
+    id,
+    account_id: accountId,
+    host: z.string(),
+    device_id: z.string(),
+    status: z.string(),
+    items: anyRecord,
+    reported_at: timestamp,
   }),
   /** What others are doing in a project: one entry of a context's lane, such as "work_in_flight". */
   activity: z.strictObject({ id, project_id: z.string(), lane: z.string(), entry: anyRecord }),

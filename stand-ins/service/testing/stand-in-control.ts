@@ -119,7 +119,7 @@ export class StandInControl {
   }
 
   /** A document gets a new version, and the change feed tells of it. */
-  update<Name extends TableName>(table: Name, id: string, changes: Partial<Row<Name>>): Promise<Row<Name>> {
+  update<Name extends TableName>(table: Name, id: string, changes: Partial<NewRow<Name>>): Promise<Row<Name>> {
     return this.#call('PATCH', `/data/${table}/${encodeURIComponent(id)}`, changes);
   }
 

@@ -1,0 +1,47 @@
+import { extensionOf, type FolderTree, pathIn } from '../folders/folder-tree.ts';
+import { isIgnoredName, TEST_FOLDERS } from '../folders/ignored-names.ts';
+
+const MAX_DEPTH = 8;
+const SKIPPED = new Set([...TEST_FOLDERS, 'bin', 'obj', 'vendor']);
+const MANIFESTS = new Set([
+  'package.json',
+  'go.mod',
+  'pyproject.toml',
+  'cargo.toml',
+  'pom.xml',
+  'build.gradle',
+  'build.gradle.kts',
+  'requirements.txt',
+  'gemfile',
+  'composer.json',
+]);
+const PROJECT_EXTENSIONS = new Set(['.csproj', '.fsproj', '.vbproj']);
+
+/** The folders below the root that hold a package's manifest, sorted. */
+export function findComponentRoots(tree: FolderTree): string[] {
+  return foldersBelow(tree, '', 1)
+    .filter((folder) =>
+      tree
+        .entries(folder)
+        .entries()
+        .some(([name, kind]) => kind === 'file' && isManifest(name.toLowerCase())),
+    )
+    .toArray()
+    .sort();
+}
+
+function* foldersBelow(tree: FolderTree, parent: string, depth: number): Generator<string, undefined> {
+  if (depth > MAX_DEPTH) return;
+  for (const [name, kind] of tree.entries(parent)) {
+    // Deeper down, `packages` is where .NET keeps what it has downloaded.
+    if (kind !== 'folder' || isIgnoredName(name) || SKIPPED.has(name) || (name === 'packages' && depth > 1)) continue;
+    const folder = pathIn(parent, name);
+    if (tree.isNestedRepository(folder)) continue;
+    yield folder;
+    yield* foldersBelow(tree, folder, depth + 1);
+  }
+}
+
+function isManifest(name: string): boolean {
+  return MANIFESTS.has(name) || PROJECT_EXTENSIONS.has(extensionOf(name));
+}

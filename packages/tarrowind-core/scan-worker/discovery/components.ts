@@ -1,0 +1,66 @@
+/** The units by which a scan groups all that it finds. */
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { type FolderTree, nameOf, pathIn } from '../folders/folder-tree.ts';
+import { isExcludedPath, isIgnoredName, TEST_FOLDERS } from '../folders/ignored-names.ts';
+import type { RepoSignals, ScanComponent } from '../records.ts';
+import { findComponentRoots } from './component-roots.ts';
+import { readPackageManifest } from './package-manifest.ts';
+
+const MAX_COMPONENTS = 200;
+
+const FRAMEWORK_TAGS = {
+  next: 'next',
+  react: 'react',
+  '@supabase/supabase-js': 'supabase',
+  '@modelcontextprotocol/sdk': 'mcp',
+  '@anthropic-ai/sdk': 'anthropic',
+  express: 'express',
+  fastify: 'fastify',
+  tailwindcss: 'tailwind',
+  typescript: 'typescript',
+};
+
+const DATABASE: ScanComponent = {
+  name: 'supabase',
+  slug: 'supabase',
+  path_pattern: 'supabase/**',
+  purpose: 'Database migrations, RLS policies, and Supabase edge functions.',
+  tech_stack: ['supabase'],
+};
+
+export function discoverComponents(tree: FolderTree, signals: RepoSignals): ScanComponent[] {
+  const found = componentFolders(tree, signals).flatMap((folder) => describeComponent(tree, folder) ?? []);
+  if (tree.entries('').has('supabase')) found.push(DATABASE);
+  return found.filter((component) => found.find(({ slug }) => slug === component.slug) === component);
+}
+
+function componentFolders(tree: FolderTree, signals: RepoSignals): string[] {
+  const roots = findComponentRoots(tree);
+  if (roots.length > MAX_COMPONENTS) {
+    const skipped = roots.length - MAX_COMPONENTS;
+    console.error(`[walker] ${roots.length} component roots found; capping at 200 — ${skipped} skipped this scan.`);
+  }
+  if (roots.length > 0) return roots.slice(0, MAX_COMPONENTS);
+  if (!signals.has_pnpm_workspace) return [''];
+  return ['apps', 'packages', 'services']
+    .flatMap((parent) => [...tree.entries(parent).keys()].map((name) => pathIn(parent, name)))
+    .filter((folder) => tree.isFolder(folder) && !tree.isNestedRepository(folder));
+}
+
+function describeComponent(tree: FolderTree, folder: string): ScanComponent | undefined {
+  if (folder && isExcludedPath(`${folder}/`)) return undefined;
+  const counts = (name: string) => !isIgnoredName(name) && !TEST_FOLDERS.includes(name);
+  if (!tree.entries(folder).keys().some(counts)) return undefined;
+
+  const { description, dependencies } = readPackageManifest(tree, folder);
+  const [firstParagraph = ''] = (tree.readFirst(folder, ['README.md', 'README']) ?? '').split('\n\n', 1);
+  return {
+    name: nameOf(folder) || 'root',
+    slug: folder.replaceAll('/', '-') || 'root',
+    path_pattern: pathIn(folder, '**'),
+    purpose: firstUnits(firstParagraph.trim(), 500) || description || folder || '.',
+    tech_stack: Object.entries(FRAMEWORK_TAGS)
+      .filter(([dependency]) => dependencies.includes(dependency))
+      .map(([, tag]) => tag),
+  };
+}

@@ -1,0 +1,141 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import type { ScanJob, ScanPayload, ScanResult } from './records.ts';
+import { folderWith } from './testing/scan-files.ts';
+
+function jobFor(root: string): ScanJob {
+  const queue = temporaryFolder();
+  return {
+    root,
+    sourceId: 'source',
+    projectId: 'project',
+    displayName: 'Shop',
+    payloadFile: join(queue, 'payload.json.gz'),
+    resultFile: join(queue, 'result.json'),
+    trigger: 'manual',
+    tarrowindVersion: '1.2.3',
+    git: { sha: null, branch: 'main' },
+  };
+}
+
+function runWorker(job: ScanJob, env: NodeJS.ProcessEnv = {}) {
+  const jobFile = join(temporaryFolder(), 'job.json');
+  writeFileSync(jobFile, JSON.stringify(job));
+  return new Promise<{ code: unknown; stdout: string; stderr: string }>((resolve) => {
+    const args = [join(import.meta.dirname, 'main.ts'), jobFile];
+    execFile(process.execPath, args, { env: { ...process.env, ...env }, timeout: 25_000 }, (error, stdout, stderr) =>
+      resolve({ code: error ? (error.code ?? error.signal) : 0, stdout, stderr }),
+    );
+  });
+}
+
+const payloadText = (job: ScanJob) => gunzipSync(readFileSync(job.payloadFile)).toString();
+const payloadOf = (job: ScanJob): ScanPayload => JSON.parse(payloadText(job));
+const resultOf = (job: ScanJob): ScanResult => JSON.parse(readFileSync(job.resultFile, 'utf8'));
+
+test('the service gets the shape of a folder and none of its text; the app gets its documents', async () => {
+  const job = jobFor(
+    folderWith({
+      'README.md': '# Shop\n\nMARKER   in the readme',
+      'Contract.md': 'MARKER',
+      'docs/contract.md': 'MARKER',
+      'package.json': '{"description": "MARKER"}',
+      'src/pay.ts':
+        '// MARKER\nexport function pay() { return [total("MARKER"), Buffer.from("MARKER")]; }\nfunction total(_: string) {}',
+      'schema.sql': "-- MARKER\nCREATE TABLE orders (note text DEFAULT 'MARKER');",
+    }),
+  );
+  const { code, stdout, stderr } = await runWorker(job);
+  expect([code, stderr]).toEqual([0, '']);
+  expect(
+    stdout
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line).phase),
+  ).toEqual(['discovering', 'analyzing', 'preparing', 'uploading']);
+
+  expect(payloadText(job)).not.toMatch(new RegExp(`MARKER|${job.root}`));
+  expect(payloadOf(job)).toMatchObject({
+    projectId: 'project',
+    source_id: 'source',
+    manifest: { components: [{ slug: 'root', purpose: 'root' }], functions: [{ name: 'pay', excerpt: '' }] },
+    componentFacts: [{ status: 'analyzed', facts: { calls: [{ calleeFile: 'src/pay.ts', calleeName: 'total' }] } }],
+    scan_meta: { commit_sha: null, branch: 'main', tool: 'vextal-tarrowind', trigger: 'manual' },
+  });
+  expect(resultOf(job)).toMatchObject({
+    components: 1,
+    functions: 1,
+    nodes: 2,
+    documents: [{ path: 'README.md', size: 30, preview: '# Shop MARKER in the readme' }, { path: 'docs/contract.md' }],
+  });
+  expect([job.payloadFile, job.resultFile].map((file) => statSync(file).mode & 0o777)).toEqual([0o600, 0o600]);
+});
+
+test('pipes, huge files and links out of the folder are passed over', async () => {
+  const outside = folderWith({
+    'secret.ts': 'export function leaked() { leaked2(); }\nfunction leaked2() {}',
+    'notes.md': 'leaked',
+  });
+  const root = folderWith({
+    'tsconfig.json': '{}',
+    'huge.ts': 'export function leaked() {}',
+    'main.ts':
+      "import './pipe';\nimport './huge';\nimport './zero';\nexport function main() { step(); }\nfunction step() {}",
+  });
+  execFileSync('mkfifo', [join(root, 'pipe.ts'), join(root, 'pipe.sql'), join(root, 'README.md')]);
+  truncateSync(join(root, 'huge.ts'), 3 * 2 ** 30);
+  symlinkSync('/dev/zero', join(root, 'zero.ts'));
+  symlinkSync(join(outside, 'secret.ts'), join(root, 'link.ts'));
+  symlinkSync(outside, join(root, 'docs'));
+  symlinkSync('.', join(root, 'loop'));
+
+  const job = jobFor(root);
+  expect(await runWorker(job)).toMatchObject({ code: 0, stderr: '' });
+  expect(payloadOf(job).componentFacts[0]?.facts?.calls).toMatchObject([{ callerName: 'main', calleeName: 'step' }]);
+  expect(payloadText(job)).not.toContain('leaked');
+  expect(resultOf(job).documents).toEqual([]);
+});
+
+test('a payload that spells out the folder is not written', async () => {
+  const job = jobFor(temporaryFolder());
+  writeFiles(job.root, { 'a.ts': `import '${job.root}/b.ts';` });
+  expect(await runWorker(job)).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('contained an absolute source path'),
+  });
+  expect([job.payloadFile, job.resultFile].filter(existsSync)).toEqual([]);
+});
+
+test('an empty folder is a scan; a missing one, or a payload that is there already, is a failure', async () => {
+  const job = jobFor(temporaryFolder());
+  expect((await runWorker(job)).code).toBe(0);
+  expect(resultOf(job)).toMatchObject({ components: 0, functions: 0, nodes: 0, documents: [] });
+  expect(await runWorker(job)).toMatchObject({ code: 1, stderr: expect.stringContaining('EEXIST') });
+  expect(await runWorker(jobFor(join(job.root, 'gone')))).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('ENOENT'),
+  });
+});
+
+test('a broken grammar costs its own components only', async () => {
+  const job = jobFor(
+    folderWith({
+      'api/Api.csproj': '',
+      'api/A.cs': 'class A { void Run() {} }',
+      'jobs/requirements.txt': '',
+      'jobs/run.py': 'import os',
+    }),
+  );
+  const env = { POLYGLOT_GRAPH_ENABLED: 'true', VEXTAL_WASM_DIR: folderWith({ 'tree-sitter-c_sharp.wasm': 'broken' }) };
+  const { code, stderr } = await runWorker(job, env);
+  expect([code, stderr]).toEqual([
+    0,
+    expect.stringMatching(/^\[run-scan\] analyzer \(tree-sitter-csharp\) failed for api: /),
+  ]);
+  expect(payloadOf(job).componentFacts.map(({ status }) => status)).toEqual(['empty', 'analyzed']);
+});

@@ -1,0 +1,39 @@
+/** The scan worker: `node main.ts <job file>` analyses one folder, writes the two files that the job names, and ends. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { offeredDocuments } from './documents/offered-documents.ts';
+import { FolderTree } from './folders/folder-tree.ts';
+import type { ScanJob, ScanProgress } from './records.ts';
+import { runScan } from './scan.ts';
+import { writePayload, writeResult } from './write-results.ts';
+
+async function runScanWorker(jobFile: string | undefined): Promise<void> {
+  process.env.VEXTAL_WASM_DIR ||= join(import.meta.dirname, 'wasm');
+  if (!jobFile) throw new Error('missing scan job file');
+  const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
+
+  emitScanProgress('discovering', 'Discovering components and documentation');
+  const start = performance.now();
+  const elapsed = () => Math.round(performance.now() - start);
+  emitScanProgress('analyzing', 'Analyzing code locally');
+  const tree = new FolderTree(job.root);
+  const scan = await runScan(tree, job.displayName, process.env.POLYGLOT_GRAPH_ENABLED === 'true');
+  const documents = offeredDocuments(tree, scan.manifest.markdownDocs);
+
+  emitScanProgress('preparing', 'Removing source excerpts and unapproved documents');
+  await writePayload(job, scan, tree.root, elapsed());
+  await writeResult(job, scan, documents, elapsed());
+  emitScanProgress('uploading', 'Safe structural payload is ready to upload');
+}
+
+function emitScanProgress(phase: ScanProgress['phase'], message: string): void {
+  console.log(JSON.stringify({ type: 'progress', phase, message } satisfies ScanProgress));
+}
+
+try {
+  await runScanWorker(process.argv[2]);
+} catch (error) {
+  console.error(error instanceof Error ? (error.stack ?? error.message) : String(error));
+  // Not `process.exit`, which may cut off what is still on its way out.
+  process.exitCode = 1;
+}

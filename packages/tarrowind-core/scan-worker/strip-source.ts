@@ -1,0 +1,40 @@
+/** What keeps the person's text and the place of their folder on this computer. */
+import type { ScanManifest, ScanPayload } from './records.ts';
+
+/** The manifest with names and shapes only. */
+export function stripSource({ components, functions, signals }: ScanManifest): ScanManifest {
+  return {
+    components: components.map((component) => ({ ...component, purpose: component.name })),
+    functions: functions.map((entry) => ({ ...entry, excerpt: '' })),
+    proposals: [],
+    markdownDocs: [],
+    signals: { ...signals, readme_excerpt: '' },
+  };
+}
+
+/** The payload's text. Fails when it spells out one of the paths under which the scanned folder is known. */
+export function safePayloadText(payload: ScanPayload, roots: readonly string[]): string {
+  const text = JSON.stringify(payload);
+  const spelled = absolutePathPattern(roots);
+  if (spelled.test(text) && spelled.test(JSON.stringify(withoutWebAddresses(payload)))) {
+    throw new Error('safe scan payload contained an absolute source path');
+  }
+  return text;
+}
+
+/** A root counts only as a path of its own: a folder at `/app` must be able to hold `web/app/page.tsx`. */
+function absolutePathPattern(roots: readonly string[]): RegExp {
+  const spellings = roots.flatMap((root) => [root, root.replaceAll('\\', '/'), JSON.stringify(root).slice(1, -1)]);
+  const anyRoot = [...new Set(spellings)].map((spelling) => RegExp.escape(spelling)).join('|');
+  // The compiler writes paths in lower case where the file system makes no difference.
+  const flags = process.platform === 'linux' ? '' : 'i';
+  return new RegExp(`(?<=["'\\s=:,;!?|(]|//)(?:${anyRoot})(?![\\w.-])`, flags);
+}
+
+/** A page named "/app/settings" is no path on this computer, even when the folder lies at `/app`. */
+function withoutWebAddresses(payload: ScanPayload): ScanPayload {
+  const functions = payload.manifest.functions.map((entry) =>
+    entry.kind === 'page' || entry.kind === 'api_route' ? { ...entry, name: '', route_path: null } : entry,
+  );
+  return { ...payload, manifest: { ...payload.manifest, functions } };
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { factLines, manyFiles, scanFiles } from '../testing/scan-files.ts';
+import { buildRoutePath } from './controller-routes.ts';
+
+const polyglot = { polyglot: true };
+
+const SHOP = {
+  'Orders.cs': `using Shop.Data;
+    [ApiController, Route("api/[controller]")]
+    public class OrdersController {
+      [HttpGet("{id}")] public Order Get(int id) { return store.Load<Order>(db.Orders.Where(Fits)); }
+      [HttpPost] public void Place() {
+        void Check() { Twice(); Check(); }
+        db.Orders.Add(order);
+        bus.CreateSender(queue: @"orders"); bus.CreateReceiver("""refunds"""); bus.CreateProcessor(name);
+        Run($"SELECT * FROM Lines JOIN Prices WHERE id = {id}");
+      }
+      void Ship([ServiceBusTrigger("shipments")] string message) { Place(); }
+      void Twice() {}
+    }`,
+  'Store.cs': 'class Store { DbSet<Order> Orders { get; set; } T Load<T>(object query) {} void Twice() {} }',
+  'obj/Generated.cs': 'class Generated { void Place() {} }',
+};
+
+test('a controller has its routes with and without the switch; calls, tables and topics come only with it', async () => {
+  const [off, on] = [await scanFiles(SHOP), await scanFiles(SHOP, polyglot)];
+  for (const { manifest } of [off, on]) {
+    expect(manifest.functions.filter(({ kind }) => kind === 'api_route')).toMatchObject([
+      { name: 'GET /Orders/Get', route_path: '/api/orders/:param' },
+      { name: 'POST /Orders/Place', route_path: '/api/orders' },
+    ]);
+    expect(manifest.functions.find(({ name }) => name === 'Get')?.exports).toEqual([
+      'Get',
+      'Place',
+      'Check',
+      'Ship',
+      'Twice',
+    ]);
+  }
+  expect(off.componentFacts).toEqual([{ slug: 'root', status: 'empty', facts: null, analyzerName: 'typescript' }]);
+  expect(factLines(on)).toEqual({
+    calls: ['Orders.cs:4 Get → Store.cs Load', 'Orders.cs:11 Ship → Orders.cs Place'],
+    imports: ['Orders.cs Shop.Data → external'],
+    tableRefs: ['Get read? from Orders', 'Place write from Orders', 'Place read from Lines', 'Place read from Prices'],
+    busRefs: ['Place publish orders', 'Place consume refunds', 'Ship consume shipments'],
+  });
+});
+
+test.each([
+  [undefined, undefined, null],
+  ['', undefined, '/'],
+  ['api/[controller]', '~/health', '/health'],
+  ['api/[controller]', '/health/', '/health'],
+  ['/[Controller]//[action]', '{id:int}', '/users/get/:param'],
+])('the templates %s and %s give %s', (classTemplate, methodTemplate, path) => {
+  expect(buildRoutePath(classTemplate, methodTemplate, 'Users', 'Get')).toBe(path);
+});
+
+test('Python: imports, calls by name and SQL, but nothing outside a function', async () => {
+  const files = {
+    'app.py':
+      'import os.path, numpy as np\nfrom .models import Till\nsave()\ndef pay():\n  Till().save("UPDATE tills SET open = 1")',
+    'models.py': `class Till:\n  x = pay()\n  def save(self, sql):\n    return ${'"a" + '.repeat(20_000)}self.save(sql)`,
+  };
+  expect(factLines(await scanFiles(files, polyglot))).toEqual({
+    calls: ['app.py:5 pay → models.py save', 'app.py:5 pay → models.py Till'],
+    imports: ['app.py os.path → external', 'app.py numpy → external', 'app.py .models → external'],
+    tableRefs: ['pay write from tills'],
+    busRefs: [],
+  });
+});
+
+test.each([
+  [{ 'a.cs': '', 'a.py': '' }, 'tree-sitter-csharp', 'analyzed'],
+  [{ 'a.py': '', 'a.js': '' }, 'typescript', 'analyzed'],
+  [manyFiles(1501, (number) => `${number}.py`), 'tree-sitter-python', 'partial'],
+])('the most common language chooses the analyser (%#)', async (files, analyzerName, status) => {
+  expect((await scanFiles(files, polyglot)).componentFacts).toMatchObject([{ analyzerName, status }]);
+});

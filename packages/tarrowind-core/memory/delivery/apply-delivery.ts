@@ -1,0 +1,73 @@
+/** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
+import { dirname, join } from 'node:path';
+import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
+import { type Edit, editFile, removeUnfinishedEdits } from './edit-file.ts';
+import { probeDeliveryPath, toByteText } from './file-text.ts';
+import { updateExcludeBlock } from './git-exclude.ts';
+import { locateGitExclude } from './git-queries.ts';
+import { stripManagedSections, upsertManagedSection } from './managed-section.ts';
+import { bearsOwnedMarker, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS } from './owned-files.ts';
+import { planIndexDelivery } from './plan-delivery.ts';
+
+const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
+const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
+
+/** A failure of the file system passes on; what was done before it stays done. */
+export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: DeliveryPlan): Promise<DeliveryResult> {
+  const result: DeliveryResult = { written: [], removed: [], unchanged: [], skipped: [], excludeUpdated: false };
+  const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
+  if (exclude) {
+    await removeUnfinishedEdits(dirname(exclude.file));
+    // First, so that Git ignores a new file before it exists.
+    result.excludeUpdated = await updateExcludeBlock(exclude, excludePaths, 'widen');
+  }
+
+  for (const op of ops) {
+    const { path } = op.target;
+    const unsafe = await hasUnsafeParent(ferylRoot, path);
+    const outcome = unsafe ? UNSAFE_PARENT : await editFile(join(ferylRoot, path), editFor(op));
+    if (outcome === 'changed') result[isWrite(op) ? 'written' : 'removed'].push(path);
+    else if (outcome !== 'unchanged') result.skipped.push({ path, reason: outcome.skipped });
+    else if (isWrite(op)) result.unchanged.push(path);
+  }
+
+  if (exclude) {
+    const stillThere = await filesWithIndex(ferylRoot);
+    if (await updateExcludeBlock(exclude, [...excludePaths, ...stillThere], 'narrow')) result.excludeUpdated = true;
+  }
+  return result;
+}
+
+/** Takes every section and every file of ours out of a workspace. */
+export async function removeIndexDelivery(ferylRoot: string): Promise<DeliveryResult> {
+  const plan = await planIndexDelivery({ ferylRoot, detectedHosts: [], agentsMdDelivery: false, paid: true });
+  return applyIndexDelivery(plan);
+}
+
+function editFor(op: DeliveryOp): Edit {
+  const mayReplace = (current: string | null) => current === null || isOwnedIndexFile(current);
+  switch (op.op) {
+    case 'upsert_section':
+      return (current) => upsertManagedSection(current ?? '', op.content);
+    case 'write_owned':
+      return (current) => (mayReplace(current) ? toByteText(op.content) : NOT_OWNED);
+    case 'remove_section':
+      return (current) => current && (stripManagedSections(current) || null);
+    case 'remove_owned':
+      return (current) => (mayReplace(current) ? null : NOT_OWNED);
+  }
+}
+
+async function tidyWorkspace(root: string): Promise<void> {
+  await removeUnfinishedEdits(root);
+  for (const path of OWNED_PATHS) {
+    if (!(await hasUnsafeParent(root, path))) await removeUnfinishedEdits(dirname(join(root, path)));
+  }
+}
+
+/** Also one that a person has made their own: the memories in it are still not for the repository. */
+async function filesWithIndex(root: string): Promise<string[]> {
+  const found = await Promise.all(OWNED_PATHS.map((path) => probeDeliveryPath(join(root, path))));
+  return OWNED_PATHS.filter((_, at) => found[at]?.kind === 'file' && bearsOwnedMarker(found[at].text));
+}

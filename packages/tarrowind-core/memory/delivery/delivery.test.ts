@@ -1,0 +1,204 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { describe, expect, test } from 'vitest';
+import { OWNED_MARKER } from '../shared-index/targets.ts';
+import { applyIndexDelivery, removeIndexDelivery } from './apply-delivery.ts';
+import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
+import { checkAgentsMdTracking } from './git-queries.ts';
+import { CLAUDE_IMPORT_SECTION } from './managed-section.ts';
+import { type DeliveryRequest, planIndexDelivery } from './plan-delivery.ts';
+
+const ALL = ['antigravity', 'windsurf', 'cursor', 'codex', 'claude', 'unknown'];
+const CLAUDE = '.vextal/agent-memory.md';
+const CURSOR = '.cursor/rules/vextal-shared-memory.mdc';
+const DEVIN = '.devin/rules/vextal-shared-memory.md';
+const AGENTS = '.agents/rules/vextal-shared-memory.md';
+
+const git = (root: string, ...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' }).toString();
+const untracked = (root: string) => git(root, 'ls-files', '--others', '--exclude-standard').split('\n').filter(Boolean);
+const filesOf = (root: string) => readFiles(root, /^\.git\//);
+
+function repository(files: FolderContents = {}, root = temporaryFolder()): string {
+  git(root, 'init', '--template=');
+  writeFiles(root, files);
+  for (const name of Object.keys(files)) utimesSync(join(root, name), 1, 1);
+  return root;
+}
+
+function plan(ferylRoot: string, request: Partial<DeliveryRequest> = {}) {
+  const notes = [{ id: 'n1', title: 'Déploiement', body: 'Never on Fridays' }];
+  return planIndexDelivery({ ferylRoot, detectedHosts: ALL, agentsMdDelivery: true, paid: false, notes, ...request });
+}
+
+const deliver = async (root: string, request?: Partial<DeliveryRequest>) =>
+  applyIndexDelivery(await plan(root, request));
+const routes = ({ hosts }: DeliveryPlan) =>
+  Object.fromEntries(hosts.map(({ host, status, index, reason }) => [host, index?.path ?? `${status}: ${reason}`]));
+
+test('the index comes, moves to rule files and goes, and the workspace is as it was', async () => {
+  const mine = { 'AGENTS.md': '# Mine\r\n', '.git/info/exclude': '*.log\n' };
+  const root = repository(mine);
+  const before = readFiles(root);
+
+  expect(await deliver(root)).toMatchObject({ written: ['AGENTS.md', CLAUDE, 'CLAUDE.md'], excludeUpdated: true });
+  expect(filesOf(root)['AGENTS.md']).toMatch(
+    /^# Mine\r\n\n<!--.*- Déploiement: Never on Fridays \(id n1\)\n<!--.*-->\n$/s,
+  );
+  expect(filesOf(root)['CLAUDE.md']).toBe(`${CLAUDE_IMPORT_SECTION}\n`);
+  expect(await deliver(root)).toMatchObject({ written: [], unchanged: { length: 3 }, excludeUpdated: false });
+
+  const moved = await deliver(root, { agentsMdDelivery: false });
+  expect(moved).toMatchObject({ written: [CURSOR, DEVIN, AGENTS], removed: ['AGENTS.md'], skipped: [] });
+  expect(untracked(root)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+
+  expect((await removeIndexDelivery(root)).removed).toEqual(['CLAUDE.md', CLAUDE, CURSOR, DEVIN, AGENTS]);
+  expect(readFiles(root)).toEqual(before);
+});
+
+describe('each agent gets one index, or a reason', () => {
+  const shadowed = 'shadowed_by_override: AGENTS.override.md hides AGENTS.md';
+  const off = { agentsMdDelivery: false };
+
+  test.each<[string, FolderContents, Partial<DeliveryRequest>, object]>([
+    ['an import of AGENTS.md', { 'CLAUDE.md': ' @./AGENTS.md\r\n' }, {}, { claude: 'AGENTS.md' }],
+    [
+      'an import of an AGENTS.md without index',
+      { 'CLAUDE.md': '@AGENTS.md' },
+      { detectedHosts: ['claude'] },
+      { claude: CLAUDE },
+    ],
+    ['an override', { 'AGENTS.override.md': '' }, {}, { claude: CLAUDE, codex: shadowed, cursor: shadowed }],
+    ['an override, no consent', { 'AGENTS.override.md': '' }, off, { codex: shadowed, cursor: CURSOR }],
+    ['no consent', {}, off, { codex: 'search_only: no project-scoped channel besides AGENTS.md', windsurf: DEVIN }],
+    [
+      'older rule folders',
+      { '.windsurf/rules/a': '', '.agent/rules/a': '', '.agents/rules/a': '' },
+      off,
+      { windsurf: '.windsurf/rules/vextal-shared-memory.md', antigravity: AGENTS },
+    ],
+    ['a rule of the user', { [CURSOR]: 'mine' }, off, { cursor: `needs_attention: ${CURSOR} is not ours` }],
+    [
+      'a late marker',
+      { [CURSOR]: '\n'.repeat(1000) + OWNED_MARKER },
+      off,
+      { cursor: expect.stringMatching(/not ours/) },
+    ],
+    ['a folder', { 'CLAUDE.md/a': '' }, {}, { claude: 'needs_attention: CLAUDE.md is not a regular file' }],
+    ['UTF-16', { 'AGENTS.md': '#\0 \0' }, {}, { codex: 'needs_attention: AGENTS.md is not saved as UTF-8' }],
+    ['a huge file', { 'AGENTS.md': 'x'.repeat(2 ** 21 + 1) }, {}, { codex: expect.stringMatching(/too large/) }],
+    ['a paid account', {}, { paid: true }, { claude: 'paid_no_index: paid accounts use resolve' }],
+  ])('%s', async (_, files, request, expected) => {
+    expect(routes(await plan(repository(files), request))).toMatchObject(expected);
+  });
+
+  test('a plan that would serve an agent twice, or not at all, is refused', async () => {
+    const sound = await plan(repository());
+    const check = (change: Partial<DeliveryPlan>) => () => checkDeliveryInvariants({ ...sound, ...change }, ['claude']);
+    expect(check({ ops: [...sound.ops, sound.ops[0]!] })).toThrow('violated: AGENTS.md is planned twice');
+    expect(check({ hosts: [] })).toThrow('claude has 0 status rows');
+    expect(check({ ops: [] })).toThrow('claude resolves to 0 indexes');
+    expect(check({ hosts: [{ host: 'claude', status: 'search_only', index: null }] })).toThrow('still has an index');
+    expect(check({ paid: true })).toThrow('paid plan writes a Feryl index');
+  });
+});
+
+test('nothing is written or removed through a link or into a pipe, even one made after the planning', async () => {
+  const [root, elsewhere] = [repository(), repository()];
+  await deliver(elsewhere, { agentsMdDelivery: false, notes: [] });
+  const before = readFiles(elsewhere);
+  const planned = await plan(root, { agentsMdDelivery: false });
+  symlinkSync(join(elsewhere, '.cursor'), join(root, '.cursor'));
+  symlinkSync(join(elsewhere, 'CLAUDE.md'), join(root, 'CLAUDE.md'));
+  execFileSync('mkfifo', [join(root, 'AGENTS.md')]);
+  writeFiles(root, { [DEVIN]: 'mine' });
+
+  expect((await applyIndexDelivery(planned)).skipped).toEqual([
+    { path: CURSOR, reason: 'parent is not a plain directory' },
+    { path: DEVIN, reason: 'file is not owned by Vextal Feryl' },
+    { path: 'CLAUDE.md', reason: 'not a regular file' },
+  ]);
+  expect((await plan(root)).hosts[2]).toMatchObject({
+    reason: 'AGENTS.md is not a regular file',
+    fallbackOffer: { kind: 'owned_file', path: CURSOR },
+  });
+  await removeIndexDelivery(root);
+  expect(readFiles(elsewhere)).toEqual(before);
+});
+
+test('a rule file with a line by hand is left as it is, and still kept out of Git', async () => {
+  const root = repository();
+  await deliver(root, { agentsMdDelivery: false, detectedHosts: ['cursor'] });
+  appendFileSync(join(root, CURSOR), 'Always use tabs.\n');
+  const edited = filesOf(root);
+  await deliver(root, { agentsMdDelivery: false, detectedHosts: ['cursor'], notes: [] });
+  await removeIndexDelivery(root);
+  expect(filesOf(root)).toEqual(edited);
+  expect(untracked(root)).toEqual([]);
+});
+
+test('two workspaces of one repository share the exclude block, and a line by hand in it stays', async () => {
+  const top = repository({ 'app [1]/.keep': '', 'wéb/.keep': '' });
+  const linked = join(temporaryFolder(), 'link');
+  symlinkSync(join(top, 'wéb'), linked);
+  const cursorOnly = { agentsMdDelivery: false, detectedHosts: ['cursor'] };
+  await deliver(join(top, 'app [1]'), cursorOnly);
+  const exclude = join(top, '.git/info/exclude');
+  writeFileSync(exclude, readFileSync(exclude, 'utf8').replace('\n', '\n.keep\n'));
+  await deliver(linked, cursorOnly);
+  expect(untracked(top)).toEqual([]);
+
+  await removeIndexDelivery(linked);
+  expect(untracked(top)).toEqual([]);
+  await removeIndexDelivery(join(top, 'app [1]'));
+  expect(readFileSync(exclude, 'utf8')).toBe('.keep\n');
+});
+
+test('works in a linked worktree, and outside Git', async () => {
+  const { worktree } = checkoutWithWorktree(temporaryFolder());
+  await deliver(worktree);
+  expect(untracked(worktree)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });
+});
+
+test('an AGENTS.md that Git tracks, or may track, needs the consent of the user', async () => {
+  const root = repository();
+  const reason = async (folder = root) => (await checkAgentsMdTracking(folder)).reason;
+  expect(await reason()).toBe('agents_md_absent');
+  writeFiles(root, { 'AGENTS.md': '' });
+  expect(await reason()).toBe('agents_md_untracked');
+  git(root, 'add', '.');
+  expect(await checkAgentsMdTracking(root)).toEqual({ enabled: false, promptUser: true, reason: 'agents_md_tracked' });
+
+  process.env.PATH = '';
+  expect(await reason()).toBe('agents_md_tracked');
+  mkdirSync(join(root, 'plain'));
+  writeFiles(root, { 'plain/AGENTS.md': '' });
+  expect(await reason(join(root, 'plain'))).toBe('agents_md_untracked');
+});
+
+test('a kill at any moment leaves whole files and none for Git to publish, and the next pass finishes', async () => {
+  const mine = { 'AGENTS.md': 'mine\n', 'CLAUDE.md': `also mine\n\n${CLAUDE_IMPORT_SECTION}\n` };
+  const files = { ...mine, [CURSOR]: `${OWNED_MARKER}\n` };
+  const work = (root: string) => deliver(root, { detectedHosts: ['claude', 'codex'] });
+  const undisturbed = repository(files);
+  await work(undisturbed);
+
+  const after = filesOf(undisturbed);
+  const isWhole = ([name, text]: [string, string]) => text === after[name] || text === files[name as 'AGENTS.md'];
+  await crashAtEveryEffect({
+    prepare: (root) => repository(files, root),
+    work,
+    async outcome(root) {
+      const whole = Object.entries(readFiles(root, /^\.git\/|\.tmp$/)).every(isWhole);
+      const published = untracked(root).includes(CLAUDE);
+      await work(root);
+      return { whole, published, files: readFiles(root) };
+    },
+    allowed: [{ whole: true, published: false, files: readFiles(undisturbed) }],
+  });
+}, 120_000);

@@ -1,0 +1,118 @@
+/**
+ * Changes a file that a person may be saving at this very moment. There is no lock that editors honour, so it waits
+ * until the file has rested, looks again right before replacing it, and looks into the replaced file once more.
+ */
+import { randomBytes } from 'node:crypto';
+import type { BigIntStats } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
+import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
+import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
+import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
+import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { linesOf, openRegularFile, probeWithoutFile, readOpenFile, statusOf } from './file-text.ts';
+
+const REST_MS = 100;
+const MOST_LOOKS = 20;
+const TEMPORARY = /^\..+\.vextal-\d+-[0-9a-f]{8}\.tmp$/;
+
+/** Byte text, or null for no file. */
+type Contents = string | null;
+type Skipped = { skipped: string };
+export type Edit = (current: Contents) => Contents | Skipped;
+export type EditOutcome = 'changed' | 'unchanged' | Skipped;
+
+/** `edit` may be asked several times, each time with what the file holds by then. */
+export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
+  for (let look = 0; look < MOST_LOOKS; look++) {
+    await using file = await openRegularFile(path);
+    const found = file ? await readOpenFile(file) : await probeWithoutFile(path);
+    if (found.kind === 'unusable') return { skipped: found.reason };
+    const { text, status } = found.kind === 'file' ? found : { text: null, status: undefined };
+
+    const next = edit(text);
+    if (next === text) return 'unchanged';
+    if (isSkipped(next)) return next;
+    if (status) await letRest(status);
+    if (!(await replaceUnlessChanged(path, next, status))) continue;
+
+    const late = file && (await readWhenRested(file, text));
+    if (late !== undefined && late !== text) {
+      const outcome = await editFile(path, (current) => {
+        const theirs = current === next ? late : withNewLines(current ?? '', text ?? '', late);
+        const edited = edit(theirs);
+        return isSkipped(edited) ? theirs : edited;
+      });
+      if (isSkipped(outcome)) throw new Error(`${basename(path)} was saved while it was replaced: check its text`);
+    }
+    return 'changed';
+  }
+  return { skipped: 'file is being edited' };
+}
+
+/** Removes what a killed process left of an edit. */
+export async function removeUnfinishedEdits(folder: string): Promise<void> {
+  await removeLeftovers(folder, (name) => TEMPORARY.test(name));
+}
+
+function isSkipped(value: Contents | Skipped): value is Skipped {
+  return typeof value === 'object' && value !== null;
+}
+
+async function letRest({ mtimeMs }: BigIntStats): Promise<void> {
+  const age = Date.now() - Number(mtimeMs);
+  if (Math.abs(age) < REST_MS) await sleep(REST_MS - age);
+}
+
+async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntStats | undefined): Promise<boolean> {
+  if (next === null) return (await isAsSeen(path, seen)) && removeFile(path);
+  const temporary = join(
+    dirname(path),
+    `.${basename(path)}.vextal-${process.pid}-${randomBytes(4).toString('hex')}.tmp`,
+  );
+  const mode = seen ? Number(seen.mode) & 0o777 : 0o644;
+  if (!seen) await ensureFolder(dirname(path), 0o755);
+  try {
+    await fillNewFile(temporary, mode, async (file) => {
+      await write(file, Buffer.from(next, 'latin1'));
+      if (seen) await setModeOfOpenFile(file, mode);
+      await flush(file);
+    });
+    if (!seen) return await moveUnlessTaken(temporary, path);
+    if (!(await isAsSeen(path, seen))) return false;
+    await renameAtomically(temporary, path);
+    return true;
+  } finally {
+    await removeFile(temporary).catch(() => {});
+  }
+}
+
+async function isAsSeen(path: string, seen: BigIntStats | undefined): Promise<boolean> {
+  const now = await statusOf(path);
+  return !!now && !!seen && isSameFile(now, seen) && now.size === seen.size && now.ctimeNs === seen.ctimeNs;
+}
+
+/** What a file that has lost its name holds, once an editor that had it open is done. */
+async function readWhenRested(file: FileHandle, known: Contents): Promise<string | undefined> {
+  let last = known;
+  for (let look = 0; look < MOST_LOOKS; look++) {
+    const found = await readOpenFile(file);
+    if (found.kind !== 'file' || found.text === last) break;
+    last = found.text;
+    await sleep(REST_MS);
+  }
+  return last ?? undefined;
+}
+
+/** Both the old file and the new one were written to: what only the old one gained goes to the end. */
+function withNewLines(current: string, before: string, late: string): string {
+  const known = new Set([...linesOf(before), ...linesOf(current)]);
+  const gained = linesOf(late).filter((line) => !known.has(line));
+  const gap = gained.length > 0 && current !== '' && !current.endsWith('\n') ? '\n' : '';
+  return current + gap + gained.join('');
+}

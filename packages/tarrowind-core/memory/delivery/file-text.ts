@@ -1,0 +1,69 @@
+/**
+ * A person's file is handled as "byte text": its bytes read as Latin-1, one character for each. Written back the same
+ * way, whatever encoding it has, no byte of theirs changes.
+ */
+import { type BigIntStats, constants } from 'node:fs';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+
+const MOST_BYTES = 2 * 2 ** 20;
+const UTF8_MARK = '\xef\xbb\xbf';
+const UTF16 = /^(\xff\xfe|\xfe\xff)|\0/;
+const WITHOUT_FOLLOWING = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+const NOT_REGULAR = 'not a regular file';
+
+export type PathProbe =
+  | { kind: 'missing' }
+  | { kind: 'file'; text: string; status: BigIntStats }
+  /** The reason reads on from "AGENTS.md is". */
+  | { kind: 'unusable'; reason: string };
+
+export const toByteText = (text: string) => Buffer.from(text).toString('latin1');
+
+/** Each with its own line ending. */
+export const linesOf = (byteText: string): string[] => byteText.match(/[^\n]*\n|[^\n]+/g) ?? [];
+
+/** What a line says, for comparing it with a text of ours. */
+export const wordsOf = (line: string) => Buffer.from(line, 'latin1').toString().trimEnd();
+
+/** Some editors put a byte-order mark first. It stays there, and belongs to no line. */
+export function splitMark(byteText: string): [mark: string, rest: string] {
+  return byteText.startsWith(UTF8_MARK) ? [UTF8_MARK, byteText.slice(UTF8_MARK.length)] : ['', byteText];
+}
+
+/** What lies at a path, without following a link. */
+export async function probeDeliveryPath(path: string): Promise<PathProbe> {
+  await using file = await openRegularFile(path);
+  return file ? await readOpenFile(file) : await probeWithoutFile(path);
+}
+
+export async function openRegularFile(path: string): Promise<FileHandle | undefined> {
+  if (!(await statusOf(path))?.isFile()) return undefined;
+  return open(path, WITHOUT_FOLLOWING).catch(unlessMissing);
+}
+
+export async function probeWithoutFile(path: string): Promise<PathProbe> {
+  const status = await statusOf(path);
+  // A file here came a moment ago. It counts as missing, and is found when nothing new can take its name.
+  return status && !status.isFile() ? { kind: 'unusable', reason: NOT_REGULAR } : { kind: 'missing' };
+}
+
+/** The status is from before the reading, so a write during it shows as a change afterwards. */
+export async function readOpenFile(file: FileHandle): Promise<PathProbe> {
+  const status = await file.stat({ bigint: true });
+  if (!status.isFile()) return { kind: 'unusable', reason: NOT_REGULAR };
+  if (status.size > MOST_BYTES) return { kind: 'unusable', reason: 'too large to edit safely' };
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(Number(status.size)), { position: 0 });
+  const text = buffer.toString('latin1', 0, bytesRead);
+  return UTF16.test(text) ? { kind: 'unusable', reason: 'not saved as UTF-8' } : { kind: 'file', text, status };
+}
+
+/** Undefined also when a parent is no folder. */
+export function statusOf(path: string): Promise<BigIntStats | undefined> {
+  return lstat(path, { bigint: true }).catch(unlessMissing);
+}
+
+function unlessMissing(error: unknown): undefined {
+  if (errorCode(error) !== 'ENOENT' && errorCode(error) !== 'ENOTDIR') throw error;
+}

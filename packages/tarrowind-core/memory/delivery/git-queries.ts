@@ -1,0 +1,52 @@
+/** What delivery asks Git about a workspace. */
+import { execFile } from 'node:child_process';
+import { join, resolve } from 'node:path';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { statusOf } from './file-text.ts';
+
+const TIMEOUT_MS = 5000;
+
+export interface AgentsMdTracking {
+  enabled: boolean;
+  promptUser: boolean;
+  reason: 'agents_md_tracked' | 'agents_md_absent' | 'agents_md_untracked';
+}
+
+export interface ExcludeLocation {
+  file: string;
+  /** The root's place in the work tree, ending in "/"; empty at its top. */
+  prefix: string;
+}
+
+/** A tracked AGENTS.md reaches the user's collaborators, so the index goes there only once the user allows it. */
+export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
+  const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
+  const exists = !!(await look('AGENTS.md'));
+  const { code, spawnError } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', 'AGENTS.md']);
+  // In a linked worktree ".git" is a file.
+  const mayBeTracked = spawnError && exists && !!(await look('.git'));
+  if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
+  return { enabled: true, promptUser: false, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
+}
+
+/** Null outside a work tree, and where a path has a line break, which no pattern can hold. */
+export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocation | null> {
+  const question = ['rev-parse', '--is-inside-work-tree', '--show-prefix', '--git-path', 'info/exclude'];
+  const { code, stdout } = await runGitQuery(ferylRoot, question);
+  const [, prefix = '', file] = /^true\n(.*)\n(.+)\n$/.exec(stdout) ?? [];
+  // Git's relative path starts from where the root really is.
+  return code === 0 && file ? { file: resolve(await realPathOrAbsolute(ferylRoot), file), prefix } : null;
+}
+
+function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string; spawnError: boolean }> {
+  const options = { timeout: TIMEOUT_MS, windowsHide: true, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' } };
+  return new Promise((answer) => {
+    // Not as the working folder: Windows would look for the program there first.
+    execFile('git', ['-C', folder, ...args], options, (error, stdout) => {
+      const code = error ? error.code : 0;
+      answer(
+        typeof code === 'number' ? { code, stdout, spawnError: false } : { code: -1, stdout: '', spawnError: true },
+      );
+    });
+  });
+}

@@ -1,0 +1,49 @@
+/** The rule files that hold nothing but the index. Paths are below the workspace's root, with "/". */
+import { join, posix } from 'node:path';
+import { isIndexLine } from '../shared-index/index-body.ts';
+import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
+import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
+
+export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
+
+/** Where an agent has two, the second is the older place. */
+const RULE_FILES = {
+  cursor: ['.cursor/rules/vextal-shared-memory.mdc'],
+  windsurf: ['.devin/rules/vextal-shared-memory.md', '.windsurf/rules/vextal-shared-memory.md'],
+  antigravity: ['.agents/rules/vextal-shared-memory.md', '.agent/rules/vextal-shared-memory.md'],
+} as const;
+
+export const OWNED_PATHS: string[] = [CLAUDE_INDEX_FILE, ...Object.values(RULE_FILES).flat()];
+
+const MARKER_WITHIN = 1024;
+/** Cursor adds this to a rule that was only looked at. */
+const EMPTY_GLOBS = 'globs:';
+
+/** The older place serves only where the workspace has no other. */
+export async function ruleFileOf(root: string, host: keyof typeof RULE_FILES): Promise<string> {
+  const [usual, older] = RULE_FILES[host];
+  const hasFolder = async (path: string) => (await statusOf(join(root, posix.dirname(path))))?.isDirectory();
+  return older && !(await hasFolder(usual)) && (await hasFolder(older)) ? older : usual;
+}
+
+export function bearsOwnedMarker(byteText: string): boolean {
+  return byteText.slice(0, MARKER_WITHIN).includes(OWNED_MARKER);
+}
+
+/** A file into which someone wrote a line of their own is theirs from then on. */
+export function isOwnedIndexFile(byteText: string): boolean {
+  const isOurs = (words: string) => OWNED_FILE_LINES.has(words) || words === EMPTY_GLOBS || isIndexLine(words);
+  return bearsOwnedMarker(byteText) && linesOf(splitMark(byteText)[1]).every((line) => isOurs(wordsOf(line)));
+}
+
+/** Whether the way from the root to a path leads through a link, or through something that is no folder. */
+export async function hasUnsafeParent(root: string, path: string): Promise<boolean> {
+  let folder = root;
+  for (const name of path.split('/').slice(0, -1)) {
+    folder = join(folder, name);
+    const status = await statusOf(folder);
+    if (!status) return false;
+    if (!status.isDirectory()) return true;
+  }
+  return false;
+}

@@ -1,0 +1,152 @@
+/** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
+import { join, resolve } from 'node:path';
+import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
+import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
+import { sanitizeIndexId } from '../shared-index/safe-text.ts';
+import type { IndexTarget } from '../shared-index/targets.ts';
+import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
+import { type PathProbe, probeDeliveryPath, splitMark, statusOf } from './file-text.ts';
+import { CLAUDE_IMPORT_SECTION, hasManagedSection } from './managed-section.ts';
+import { CLAUDE_INDEX_FILE, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS, ruleFileOf } from './owned-files.ts';
+
+export interface DeliveryRequest {
+  ferylRoot: string;
+  /** Agents that we do not know are passed over. */
+  detectedHosts: readonly string[];
+  /** Whether the index may go into AGENTS.md. */
+  agentsMdDelivery: boolean;
+  paid: boolean;
+  notes?: IndexNote[];
+  plans?: IndexPlan[];
+}
+
+const HOSTS: SyncedHost[] = ['claude', 'codex', 'cursor', 'windsurf', 'antigravity'];
+const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: 'AGENTS.md' };
+const CLAUDE_MD: DeliveryTarget = { kind: 'claude_md_section', path: 'CLAUDE.md' };
+const IMPORTS_AGENTS_MD = /^[ \t]*@(\.\/)?AGENTS\.md[ \t]*$/m;
+
+interface Workspace {
+  root: string;
+  agentsMd: PathProbe;
+  claudeMd: PathProbe;
+  overridePresent: boolean;
+  /** For each of our own paths. */
+  owners: Map<string, 'nobody' | 'us' | 'other'>;
+}
+
+export async function planIndexDelivery(request: DeliveryRequest): Promise<DeliveryPlan> {
+  const { agentsMdDelivery, paid } = request;
+  const workspace = await readWorkspace(resolve(request.ferylRoot));
+  const detected = HOSTS.filter((host) => request.detectedHosts.includes(host));
+  const sectionActive =
+    !paid && agentsMdDelivery && workspace.agentsMd.kind !== 'unusable' && detected.some((host) => host !== 'claude');
+
+  const hosts = await Promise.all(
+    detected.map((host) => {
+      if (paid) return without(host, 'paid_no_index', 'paid accounts use resolve');
+      return host === 'claude' ? routeClaude(workspace, sectionActive) : route(host, workspace, agentsMdDelivery);
+    }),
+  );
+  const writes = planWrites(request, hosts, sectionActive);
+  const plan: DeliveryPlan = {
+    ferylRoot: workspace.root,
+    paid,
+    agentsMdDelivery,
+    overridePresent: workspace.overridePresent,
+    hosts,
+    ops: [...writes, ...planRemovals(workspace, writes)],
+    excludePaths: writes.flatMap(({ op, target }) => (op === 'write_owned' ? [target.path] : [])).sort(),
+  };
+  checkDeliveryInvariants(plan, detected);
+  return plan;
+}
+
+async function readWorkspace(root: string): Promise<Workspace> {
+  const [agentsMd, claudeMd, override, owners] = await Promise.all([
+    probeDeliveryPath(join(root, AGENTS_MD.path)),
+    probeDeliveryPath(join(root, CLAUDE_MD.path)),
+    statusOf(join(root, 'AGENTS.override.md')),
+    Promise.all(OWNED_PATHS.map(async (path) => [path, await ownerOf(root, path)] as const)),
+  ]);
+  return { root, agentsMd, claudeMd, overridePresent: !!override, owners: new Map(owners) };
+}
+
+async function ownerOf(root: string, path: string): Promise<'nobody' | 'us' | 'other'> {
+  if (await hasUnsafeParent(root, path)) return 'other';
+  const found = await probeDeliveryPath(join(root, path));
+  if (found.kind === 'missing') return 'nobody';
+  return found.kind === 'file' && isOwnedIndexFile(found.text) ? 'us' : 'other';
+}
+
+function routeClaude(workspace: Workspace, sectionActive: boolean): HostDeliveryStatus {
+  const { claudeMd } = workspace;
+  if (claudeMd.kind === 'unusable') return without('claude', 'needs_attention', `CLAUDE.md is ${claudeMd.reason}`);
+  if (sectionActive && claudeMd.kind === 'file' && IMPORTS_AGENTS_MD.test(splitMark(claudeMd.text)[1])) {
+    return { host: 'claude', status: 'delivered', index: AGENTS_MD, reason: 'CLAUDE.md imports AGENTS.md' };
+  }
+  return throughOwnedFile('claude', workspace, CLAUDE_INDEX_FILE);
+}
+
+async function route(
+  host: Exclude<SyncedHost, 'claude'>,
+  workspace: Workspace,
+  agentsMdDelivery: boolean,
+): Promise<HostDeliveryStatus> {
+  const { root, agentsMd, overridePresent } = workspace;
+  const ruleFile = host === 'codex' ? undefined : await ruleFileOf(root, host);
+  const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
+  if (!agentsMdDelivery) {
+    if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);
+    return overridePresent ? shadowed : without(host, 'search_only', 'no project-scoped channel besides AGENTS.md');
+  }
+  const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
+  if (agentsMd.kind === 'unusable') {
+    return { ...without(host, 'needs_attention', `AGENTS.md is ${agentsMd.reason}`), ...offer };
+  }
+  return overridePresent ? { ...shadowed, ...offer } : { host, status: 'delivered', index: AGENTS_MD };
+}
+
+function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string): HostDeliveryStatus {
+  if (owners.get(path) === 'other') return without(host, 'needs_attention', `${path} is not ours`);
+  return { host, status: 'delivered', index: ownedFile(path) };
+}
+
+function without(host: SyncedHost, status: HostDeliveryStatus['status'], reason: string): HostDeliveryStatus {
+  return { host, status, index: null, reason };
+}
+
+function ownedFile(path: string): DeliveryTarget {
+  return { kind: 'owned_file', path };
+}
+
+function planWrites(request: DeliveryRequest, hosts: HostDeliveryStatus[], sectionActive: boolean): WriteOp[] {
+  // Without an id, the next pass would take a note's line for one that a person wrote.
+  const notes = (request.notes ?? []).filter(({ id }) => sanitizeIndexId(id));
+  const indexFor = (target: IndexTarget) => buildSharedMemoryIndex(target, notes, request.plans ?? []).text;
+  const writes: WriteOp[] = [];
+  if (sectionActive) {
+    const serves = hosts.filter(({ index }) => index === AGENTS_MD).map(({ host }) => host);
+    writes.push({ op: 'upsert_section', target: AGENTS_MD, content: indexFor('agents_md'), serves });
+  }
+  for (const { host, index } of hosts) {
+    if (index?.kind !== 'owned_file') continue;
+    writes.push({ op: 'write_owned', target: index, content: indexFor(host), serves: [host] });
+  }
+  if (writes.some(({ target }) => target.path === CLAUDE_INDEX_FILE)) {
+    writes.push({ op: 'upsert_section', target: CLAUDE_MD, content: CLAUDE_IMPORT_SECTION, serves: [] });
+  }
+  return writes;
+}
+
+/** Whatever an earlier pass delivered and this one does not. */
+function planRemovals({ agentsMd, claudeMd, owners }: Workspace, writes: WriteOp[]): RemoveOp[] {
+  const section = (target: DeliveryTarget, found: PathProbe): RemoveOp[] =>
+    found.kind === 'file' && hasManagedSection(found.text) ? [{ op: 'remove_section', target }] : [];
+  const files = OWNED_PATHS.filter((path) => owners.get(path) === 'us');
+  return [
+    ...section(AGENTS_MD, agentsMd),
+    ...section(CLAUDE_MD, claudeMd),
+    ...files.map((path): RemoveOp => ({ op: 'remove_owned', target: ownedFile(path) })),
+  ].filter(({ target }) => !writes.some((write) => write.target.path === target.path));
+}

@@ -114,3 +114,10 @@ export interface IntegrationApplyResult {
   stepResults: StepResult[];
   error?: string;
 }
+
+/** Whether Cursor has the plugin from an earlier way of installing it, which the app leaves alone. */
+export function isEarlierCursorInstall(agent: IntegrationInspection): boolean {
+  const { hostId, marketplaceConfigured, marketplaceSource: source } = agent;
+  if (hostId !== 'cursor' || !marketplaceConfigured) return false;
+  return source === 'Legacy Cursor copy' || source === 'Retired Cursor plugin import';
+}

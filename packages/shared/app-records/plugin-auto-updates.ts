@@ -1,18 +1,21 @@
 import type { IntegrationHostId } from './integrations.ts';
 
-export type AutoUpdateKind =
-  | 'running'
-  | 'succeeded'
-  | 'failed'
-  | 'blocked'
-  | 'migration-available'
-  | 'skipped-up-to-date'
-  | 'skipped-host-managed'
-  | 'skipped-ownership-unresolved'
-  | 'skipped-disabled'
-  | 'skipped-host-not-detected'
-  | 'skipped-not-installed'
-  | 'skipped-inspection-unavailable';
+export const AUTO_UPDATE_KINDS = [
+  'running',
+  'succeeded',
+  'failed',
+  'blocked',
+  'migration-available',
+  'skipped-up-to-date',
+  'skipped-host-managed',
+  'skipped-ownership-unresolved',
+  'skipped-disabled',
+  'skipped-host-not-detected',
+  'skipped-not-installed',
+  'skipped-inspection-unavailable',
+] as const;
+
+export type AutoUpdateKind = (typeof AUTO_UPDATE_KINDS)[number];
 
 /** The outcome of one automatic update check of one agent. */
 export interface AutoUpdateResult {
@@ -43,4 +46,11 @@ export interface AutoUpdateCheckReport {
   startedAt: string;
   finishedAt: string;
   hosts: (AutoUpdateResult & { hostId: IntegrationHostId })[];
+}
+
+const OLDER_OWNERSHIP_WORDING = /Cursor(?:['’]s)? Customize|remove (?:the )?legacy Cursor|uninstall Imported Vextal/i;
+
+/** Whether a result of Cursor's means "skipped-ownership-unresolved" in the words of an earlier version. */
+export function tellsOfCursorOwnership({ kind, detail = '' }: Pick<AutoUpdateResult, 'kind' | 'detail'>): boolean {
+  return kind === 'skipped-host-managed' || OLDER_OWNERSHIP_WORDING.test(detail);
 }

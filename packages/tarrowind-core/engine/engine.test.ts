@@ -41,7 +41,7 @@ describe('start and stop', () => {
     await engine.stop();
     expect(calls.join(' ')).toBe(
       'paired.shutdown agent.stop remoteControl.stop registry.stop sources.stop autoUpdates.stop watcher.stop ' +
-        'memorySync.stop resolver.stop manager.stop manager.discardPendingPlans sync.stop',
+        'memorySync.stop resolver.stop manager.stop sync.stop',
     );
     expect(log.lines).toContain('error tarrowind stop native agent failed: broken');
     expect(instanceFiles()).toEqual([]);
@@ -205,7 +205,8 @@ describe('the control socket', () => {
 
   test("serves a module's methods with its own failure reply, never in place of the engine's", async () => {
     const { modules, calls } = recordingModules();
-    await startEngine(modules, EVERYTHING);
+    const { engine } = await startEngine(modules, EVERYTHING);
+    await engine.integrations.inspectIntegrationsLocal();
     await expect(callSocket('agent.status')).rejects.toThrow('503 withheld');
     const hook = { host: 'codex', plugin_version: '1.2.3', instance_id: 'a'.repeat(16), source: 'hook' };
     expect(await callSocket('runtime.report', { ...hook, event: 'activity' })).toEqual({ accepted: true });

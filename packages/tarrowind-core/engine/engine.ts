@@ -8,6 +8,8 @@ import { TokenKeeper } from './account/token-keeper.ts';
 import { finishRefresh } from './account/token-store.ts';
 import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
+import { IntegrationsFacade } from './facades/integrations/inventory.ts';
+import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
@@ -47,6 +49,8 @@ export class Engine {
   readonly tokens: TokenKeeper;
   readonly services: EngineServices;
   readonly pluginRuntime = new PluginRuntimeRegistry();
+  readonly integrations: IntegrationsFacade;
+  readonly plans: IntegrationPlansFacade;
   readonly status: StatusFacade;
   readonly account: AccountFacade;
   readonly privateMode: PrivateModeFacade;
@@ -103,7 +107,9 @@ export class Engine {
     this.log = log;
     this.tokens = tokens;
     this.services = buildServices(modules, this.#core);
-    this.status = new StatusFacade(version, tokens, this.services, this.pluginRuntime);
+    this.integrations = new IntegrationsFacade(log, this.services.integrations, this.pluginRuntime);
+    this.plans = new IntegrationPlansFacade(log, this.services.integrations, () => this.#stopped);
+    this.status = new StatusFacade(version, tokens, this.services, this.integrations);
     this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
@@ -136,7 +142,7 @@ export class Engine {
         return false;
       }
     };
-    for (const step of stopSteps(this.#core, this.services)) await attempt(step);
+    for (const step of stopSteps(this.#core, this.services, () => this.plans.discardAll())) await attempt(step);
     const socketClosed = await attempt(['IPC server', () => this.#socket?.close()]);
     // Only now, since any service and any caller of the socket may have begun one.
     await finishRefresh(REFRESH_GRACE_MS).catch((error) =>

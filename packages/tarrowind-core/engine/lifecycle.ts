@@ -24,6 +24,7 @@ export function startSteps(
 export function stopSteps(
   { tokens }: EngineCore,
   { workspaces, integrations, memory, sources, agent, devices }: EngineServices,
+  discardPendingPlans: () => Promise<void>,
 ): Step[] {
   return [
     ['encrypted native devices', () => devices?.paired?.shutdown()],
@@ -37,7 +38,7 @@ export function stopSteps(
     ['feryl coordinator', () => memory?.coordinator?.stop()],
     ['resolve coordinator', () => workspaces?.resolver.stop()],
     ['integration manager', () => integrations?.manager.stop()],
-    ['pending integration plans', () => integrations?.manager.discardPendingPlans()],
+    ['pending integration plans', discardPendingPlans],
     ['sync engine', () => workspaces?.sync.stop()],
   ];
 }

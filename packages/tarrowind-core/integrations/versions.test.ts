@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ascendingVersions, compareSemver, compareVersions, extractSemver, versionAtLeast } from './versions.ts';
+import { compareSemver, versionAtLeast } from '../engine/release/plugin-versions.ts';
+import { ascendingVersions, compareVersions, extractSemver } from './versions.ts';
 
 test('plans order versions by number, pre-releases first, and take only identical texts for equal', () => {
   const ascending = ['1.2.3-beta', '1.2.3-rc.09', '1.2.3-rc.9', '1.2.3-rc.10', '1.2.3', '1.2.3+b', '1.2.9', '1.2.10'];

@@ -2,7 +2,7 @@ import type { DaemonStatus, FeedSummary, WorkspaceStatus } from '@tarrowind/shar
 import { createAccountApiClient } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { EngineServices } from '../modules.ts';
-import type { PluginRuntimeRegistry } from '../plugin-runtime.ts';
+import type { IntegrationsFacade } from './integrations/inventory.ts';
 
 const FEEDS_TIMEOUT_MS = 5000;
 
@@ -33,15 +33,15 @@ export class StatusFacade {
   readonly #version: string;
   readonly #tokens: TokenKeeper;
   readonly #services: EngineServices;
-  readonly #pluginRuntime: PluginRuntimeRegistry;
+  readonly #agents: IntegrationsFacade;
   readonly #startedAt = new Date().toISOString();
   #updates: FeedSummary | undefined;
 
-  constructor(version: string, tokens: TokenKeeper, services: EngineServices, pluginRuntime: PluginRuntimeRegistry) {
+  constructor(version: string, tokens: TokenKeeper, services: EngineServices, agents: IntegrationsFacade) {
     this.#version = version;
     this.#tokens = tokens;
     this.#services = services;
-    this.#pluginRuntime = pluginRuntime;
+    this.#agents = agents;
   }
 
   async buildStatus(): Promise<DaemonStatus> {
@@ -94,10 +94,7 @@ export class StatusFacade {
   }
 
   #runtimeByHost(): DaemonStatus['plugin_runtime'] {
-    const inspections = this.#services.integrations?.manager.lastInspection() ?? [];
-    return Object.fromEntries(
-      inspections.map(({ hostId, vextalVersion }) => [hostId, this.#pluginRuntime.status(hostId, vextalVersion)]),
-    );
+    return Object.fromEntries(this.#agents.getIntegrationRuntime().map(({ hostId, runtime }) => [hostId, runtime]));
   }
 
   #workspaces(): WorkspaceStatus[] {

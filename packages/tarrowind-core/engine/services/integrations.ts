@@ -5,6 +5,10 @@ import type {
   IntegrationLocations,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import type {
+  AutoUpdateCheckReport,
+  PluginAutoUpdateState,
+} from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import type { BackgroundService } from './background-service.ts';
 
@@ -35,18 +39,27 @@ export interface IntegrationManagerService {
   stop(): Promise<void>;
 }
 
+/** Updates the plugin by itself in each agent for which the user has switched that on. */
+export interface PluginAutoUpdates extends BackgroundService {
+  /** Nothing before `start` and while stopping. */
+  updateOwnership(): DaemonStatus['update_ownership'];
+  getState(): Promise<PluginAutoUpdateState>;
+  /** A host that is switched on is checked in a moment. */
+  setHostEnabled(hostId: IntegrationHostId, enabled: boolean): Promise<PluginAutoUpdateState>;
+  /** Switches the host off and forgets its history. */
+  prepareHostRemoval(hostId: IntegrationHostId): Promise<PluginAutoUpdateState>;
+  /** Checks the one host, or all, whether due or not. */
+  checkNow(hostId?: IntegrationHostId): Promise<AutoUpdateCheckReport>;
+  recordManualUpdateSuccess(hostId: IntegrationHostId): Promise<void>;
+}
+
 /** The service's plugins in the coding agents. */
 export interface IntegrationServices {
-  manager: {
-    /** What the last inspection found; empty before the first. */
-    lastInspection(): readonly IntegrationInspection[];
-    /** Waits until no inspection or plan is under way. */
-    stop(): Promise<void>;
-    /** Releases what was staged for plans that were previewed and never applied. Works after `stop`. */
-    discardPendingPlans(): Promise<void>;
-  };
-  autoUpdates: BackgroundService & {
-    /** Nothing before `start` and while stopping. */
-    updateOwnership(): DaemonStatus['update_ownership'];
-  };
+  manager: IntegrationManagerService;
+  autoUpdates: PluginAutoUpdates;
+}
+
+export function requireIntegrations(services: IntegrationServices | undefined): IntegrationServices {
+  if (!services) throw new Error('Agent plugins are not available in this version of Tarrowind.');
+  return services;
 }

@@ -26,7 +26,7 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
         resolver: service('resolver'),
       }),
     integrations: () => ({
-      manager: service('manager', { lastInspection: () => [{ hostId: 'codex', vextalVersion: '1.2.3' }] }),
+      manager: service('manager', { inspectAll: async () => [{ hostId: 'codex', vextalVersion: '1.2.3' }] }),
       autoUpdates: service('autoUpdates', { updateOwnership: () => ({ codex: 'tarrowind' }) }),
     }),
     memory: ({ features }) => ({

@@ -1,0 +1,112 @@
+import type {
+  IntegrationHostId,
+  IntegrationInspection,
+  IntegrationRuntime,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import type {
+  AutoUpdateCheckReport,
+  PluginAutoUpdateState,
+} from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
+import { versionAtLeast } from '../../release/plugin-versions.ts';
+import { type IntegrationServices, requireIntegrations } from '../../services/integrations.ts';
+import { PublishedVersions } from './published-versions.ts';
+
+/** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */
+export class IntegrationsFacade {
+  readonly #log: Logger;
+  readonly #services: IntegrationServices | undefined;
+  readonly #pluginRuntime: PluginRuntimeRegistry;
+  readonly #locationChanges = new SerialQueue();
+  #published: PublishedVersions | undefined;
+  #last: IntegrationInspection[] | undefined;
+
+  constructor(log: Logger, services: IntegrationServices | undefined, pluginRuntime: PluginRuntimeRegistry) {
+    this.#log = log;
+    this.#services = services;
+    this.#pluginRuntime = pluginRuntime;
+  }
+
+  /** Needs no network. */
+  async inspectIntegrationsLocal(): Promise<IntegrationInspection[]> {
+    this.#last = await requireIntegrations(this.#services).manager.inspectAll();
+    return this.#withRuntime(this.#last);
+  }
+
+  async inspectIntegrations(): Promise<IntegrationInspection[]> {
+    return this.#enrich(await this.inspectIntegrationsLocal());
+  }
+
+  async enrichLastIntegrationInspection(): Promise<IntegrationInspection[] | null> {
+    return this.#last ? this.#enrich(this.#last) : null;
+  }
+
+  /** For the agents of the last inspection; empty before the first. */
+  getIntegrationRuntime(): IntegrationRuntime[] {
+    return (this.#last ?? []).map(({ hostId, vextalVersion }) => ({
+      hostId,
+      vextalVersion,
+      runtime: this.#pluginRuntime.status(hostId, vextalVersion),
+    }));
+  }
+
+  /** Saves the path only if the agent runs from it; otherwise the earlier choice stays. Null forgets the choice. */
+  setIntegrationExecutableLocation(hostId: IntegrationHostId, path: string | null): Promise<IntegrationInspection[]> {
+    return this.#locationChanges.run(async () => {
+      const { manager } = requireIntegrations(this.#services);
+      const before = (await manager.getExecutableOverrides())[hostId] ?? null;
+      await manager.setExecutableOverride(hostId, path);
+      try {
+        const agents = await manager.inspectAll();
+        const agent = agents.find((found) => found.hostId === hostId);
+        if (path !== null && !agent?.configuredExecutableActive) {
+          const name = agent?.displayName ?? hostId;
+          throw new Error(agent?.configuredExecutableError || `${name} could not run from the selected location`);
+        }
+        await manager.saveLocations();
+        this.#last = agents;
+        return agents;
+      } catch (error) {
+        await manager.setExecutableOverride(hostId, before);
+        throw error;
+      }
+    });
+  }
+
+  async getPluginAutoUpdateState(): Promise<PluginAutoUpdateState> {
+    return requireIntegrations(this.#services).autoUpdates.getState();
+  }
+
+  async setPluginAutoUpdateEnabled(hostId: IntegrationHostId, enabled: boolean): Promise<PluginAutoUpdateState> {
+    const state = await requireIntegrations(this.#services).autoUpdates.setHostEnabled(hostId, enabled);
+    this.#log.info(`plugin auto-update ${hostId}: ${enabled ? 'enabled' : 'disabled'}`);
+    return state;
+  }
+
+  /** Whoever asks for a check wants to know what is published now. */
+  async checkPluginAutoUpdates(hostId?: IntegrationHostId): Promise<AutoUpdateCheckReport> {
+    this.#published = undefined;
+    return requireIntegrations(this.#services).autoUpdates.checkNow(hostId);
+  }
+
+  async #enrich(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
+    await Promise.all(agents.map((agent) => this.#addPublishedVersion(agent)));
+    return this.#withRuntime(agents);
+  }
+
+  async #addPublishedVersion(agent: IntegrationInspection): Promise<void> {
+    if (!agent.vextalInstalled || !agent.vextalVersion) return;
+    this.#published ??= new PublishedVersions(requireIntegrations(this.#services).manager);
+    const published = await this.#published.of(agent.hostId);
+    if (published === undefined) return;
+    agent.publishedVersion = published;
+    agent.updateAvailable = !versionAtLeast(agent.vextalVersion, published);
+  }
+
+  #withRuntime(agents: IntegrationInspection[]): IntegrationInspection[] {
+    for (const agent of agents) agent.runtime = this.#pluginRuntime.status(agent.hostId, agent.vextalVersion);
+    return agents;
+  }
+}

@@ -1,0 +1,121 @@
+import type {
+  IntegrationAction,
+  IntegrationApplyResult,
+  IntegrationHostId,
+  IntegrationPlan,
+  IntegrationPlanPreview,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { type IntegrationServices, requireIntegrations } from '../../services/integrations.ts';
+
+const PLAN_LIFE_MS = 5 * 60_000;
+
+const PREPARERS = {
+  install: 'prepareInstallPlan',
+  update: 'prepareUpdatePlan',
+  repair: 'prepareRepairPlan',
+  uninstall: 'prepareUninstallPlan',
+} as const;
+
+interface HeldPlan {
+  /** The very object that the manager issued; a window only ever sees a copy. */
+  plan: IntegrationPlan;
+  /** The timer stands still while the computer sleeps. */
+  expiresAt: number;
+  timer: NodeJS.Timeout;
+}
+
+/** Holds each ready plan between its preview and the user's answer. It can be applied once, and only while fresh. */
+export class IntegrationPlansFacade {
+  readonly #log: Logger;
+  readonly #services: IntegrationServices | undefined;
+  readonly #isStopping: () => boolean;
+  readonly #held = new Map<string, HeldPlan>();
+
+  constructor(log: Logger, services: IntegrationServices | undefined, isStopping: () => boolean) {
+    this.#log = log;
+    this.#services = services;
+    this.#isStopping = isStopping;
+  }
+
+  async createIntegrationPlan(hostId: IntegrationHostId, action: IntegrationAction): Promise<IntegrationPlanPreview> {
+    if (this.#isStopping()) throw new Error('Tarrowind is stopping; no new integration plan can be created.');
+    const { manager } = requireIntegrations(this.#services);
+    await this.pruneIntegrationPlans();
+    const plan = await manager[PREPARERS[action]](hostId);
+    if (this.#isStopping()) {
+      await manager.discardPlan(plan);
+      throw new Error('Tarrowind stopped while preparing the integration plan.');
+    }
+    if (plan.status === 'ready') this.#hold(plan);
+    return { ...plan, planId: plan.id };
+  }
+
+  async applyIntegrationPlan(planId: string): Promise<IntegrationApplyResult> {
+    await this.pruneIntegrationPlans();
+    if (this.#isStopping()) throw new Error('Tarrowind is stopping; integration plans cannot be applied.');
+    const plan = this.#take(planId);
+    if (!plan) throw new Error('Integration plan is missing or expired; preview it again.');
+    const { manager, autoUpdates } = requireIntegrations(this.#services);
+    const { hostId, action } = plan;
+
+    if (action === 'uninstall') {
+      try {
+        await autoUpdates.prepareHostRemoval(hostId);
+        this.#log.info(`plugin auto-update ${hostId}: disabled for removal`);
+      } catch (failure) {
+        await manager.discardPlan(plan).catch(() => {});
+        const error = `Vextal was not removed because Tarrowind could not safely turn off automatic updates first: ${errorMessage(failure)}`;
+        return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error });
+      }
+    }
+    const result = this.#logged(await manager.applyPlan(plan));
+    if (result.ok && action === 'update') {
+      await autoUpdates.recordManualUpdateSuccess(hostId).catch((error) => {
+        this.#log.warn(`plugin auto-update ${hostId}: could not persist manual success: ${errorMessage(error)}`);
+      });
+    }
+    return result;
+  }
+
+  /** Releases what was staged for the plan. An id that is not held is ignored. */
+  async discardIntegrationPlan(planId: string): Promise<void> {
+    const plan = this.#take(planId);
+    if (plan) await this.#services?.manager.discardPlan(plan);
+  }
+
+  async pruneIntegrationPlans(): Promise<void> {
+    const expired = [...this.#held].filter(([, { expiresAt }]) => expiresAt <= Date.now());
+    await Promise.all(expired.map(([planId]) => this.discardIntegrationPlan(planId)));
+  }
+
+  async discardAll(): Promise<void> {
+    await Promise.all([...this.#held.keys()].map((planId) => this.discardIntegrationPlan(planId)));
+  }
+
+  #hold(plan: IntegrationPlan): void {
+    const expire = () =>
+      this.discardIntegrationPlan(plan.id).catch((error) => {
+        this.#log.debug(`expired integration plan not released: ${errorMessage(error)}`);
+      });
+    const timer = setTimeout(expire, PLAN_LIFE_MS).unref();
+    this.#held.set(plan.id, { plan, expiresAt: Date.now() + PLAN_LIFE_MS, timer });
+  }
+
+  #take(planId: string): IntegrationPlan | undefined {
+    const held = this.#held.get(planId);
+    this.#held.delete(planId);
+    clearTimeout(held?.timer);
+    return held?.plan;
+  }
+
+  #logged(result: IntegrationApplyResult): IntegrationApplyResult {
+    const line = `integration ${result.action} ${result.hostId}: ${result.status}`;
+    const detail = result.error || result.stepResults.find((step) => !step.success)?.stderr;
+    if (result.ok) this.#log.info(line);
+    else this.#log.warn(detail ? `${line} — ${redactForLog(detail)}` : line);
+    return result;
+  }
+}

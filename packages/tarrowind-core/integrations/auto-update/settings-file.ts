@@ -1,0 +1,93 @@
+/** The file that says whose plugins update by themselves, and how each one's last check ended. */
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import {
+  AUTO_UPDATE_KINDS,
+  type AutoUpdateHostState,
+  type AutoUpdateResult,
+  type PluginAutoUpdateState,
+  tellsOfCursorOwnership,
+} from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { flushFolder } from '@tarrowind/shared/files/disk.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isComparableVersion } from '../../engine/release/plugin-versions.ts';
+import { isSha256 } from '../files/file-contents.ts';
+import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
+
+export type HostStates = PluginAutoUpdateState['hosts'];
+
+export const SWITCHED_OFF: AutoUpdateHostState = {
+  enabled: false,
+  lastCheckedAt: null,
+  lastAttemptAt: null,
+  lastResult: null,
+};
+
+export function byHost<Value>(forHost: (hostId: IntegrationHostId) => Value) {
+  const entries = INTEGRATION_HOST_IDS.map((hostId) => [hostId, forHost(hostId)]);
+  return Object.fromEntries(entries) as Record<IntegrationHostId, Value>;
+}
+
+/** Without a file every host is off. Fails for a file that is not of this schema; within it, a bad field is dropped. */
+export async function readAutoUpdateSettings(path: string): Promise<HostStates> {
+  let settings: unknown;
+  try {
+    settings = parseJson(await readFile(path, 'utf8'));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return byHost(() => SWITCHED_OFF);
+    throw error;
+  }
+  const hosts = isRecord(settings) && settings.schemaVersion === 1 && settings.hosts;
+  if (!isRecord(hosts)) throw new Error('unsupported or malformed settings schema');
+  return byHost((hostId) => readHost(hostId, hosts[hostId]));
+}
+
+export async function writeAutoUpdateSettings(path: string, hosts: HostStates): Promise<void> {
+  await replaceFile(path, `${JSON.stringify({ schemaVersion: 1, hosts }, null, 2)}\n`, { flush: true });
+  await flushFolder(dirname(path)).catch(() => {});
+}
+
+/** Nothing unless all three are sound. */
+export function verifiedArtifactOf(version: unknown, artifactSha256: unknown, treeFingerprint: unknown) {
+  const isSound = isComparableVersion(version) && isSha256(artifactSha256) && isSha256(treeFingerprint);
+  return isSound ? { verifiedArtifact: { version, artifactSha256, treeFingerprint } } : {};
+}
+
+function readHost(hostId: IntegrationHostId, entry: unknown): AutoUpdateHostState {
+  if (!isRecord(entry)) return SWITCHED_OFF;
+  const { version, artifactSha256, treeFingerprint } = isRecord(entry.verifiedArtifact) ? entry.verifiedArtifact : {};
+  return {
+    enabled: entry.enabled === true,
+    lastCheckedAt: readTime(entry.lastCheckedAt),
+    lastAttemptAt: readTime(entry.lastAttemptAt),
+    lastResult: readResult(hostId, entry.lastResult),
+    ...verifiedArtifactOf(version, artifactSha256, treeFingerprint),
+  };
+}
+
+function readResult(hostId: IntegrationHostId, stored: unknown): AutoUpdateResult | null {
+  if (!isRecord(stored)) return null;
+  const kind = AUTO_UPDATE_KINDS.find((known) => known === stored.kind);
+  const at = readTime(stored.at);
+  if (!kind || !at) return null;
+  const { planId, detail } = stored;
+  const result = {
+    kind,
+    at,
+    ...(typeof planId === 'string' && { planId }),
+    ...(typeof detail === 'string' && { detail }),
+  };
+  if (hostId !== 'cursor' || !tellsOfCursorOwnership(result)) return result;
+  return {
+    kind: 'skipped-ownership-unresolved',
+    at,
+    detail: 'Cursor ownership remains unresolved. Tarrowind left existing files unchanged.',
+  };
+}
+
+function readTime(value: unknown): string | null {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;
+}

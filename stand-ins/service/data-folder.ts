@@ -8,6 +8,7 @@ import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { addDemoAccount } from './data/demo-account.ts';
 import { Store } from './data/store.ts';
+import { makeReleaseKey } from './publisher/release-key.ts';
 
 /** The keys and the certificate are in PEM form. */
 export interface DataFolder {
@@ -16,6 +17,7 @@ export interface DataFolder {
   certificate: string;
   tlsKey: string;
   signingKey: string;
+  releaseKey: string;
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -29,7 +31,9 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     const certificate = await readOrMake(certificatePath, () => makeCertificate(tlsKeyPath));
     const tlsKey = await readFile(tlsKeyPath, 'utf8');
     const signingKey = await readOrMake(join(folder, 'signing-key.pem'), makeSigningKey);
-    return { store: await openStore(join(folder, 'service.sqlite')), certificatePath, certificate, tlsKey, signingKey };
+    const releaseKey = await readOrMake(join(folder, 'release-key.pem'), makeReleaseKey);
+    const store = await openStore(join(folder, 'service.sqlite'));
+    return { store, certificatePath, certificate, tlsKey, signingKey, releaseKey };
   } catch (cause) {
     const problem = `The data folder ${folder} cannot be used (${errorMessage(cause)})`;
     throw new Error(`${problem}: choose another with --data.`, { cause });

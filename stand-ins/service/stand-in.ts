@@ -13,6 +13,7 @@ import { openDataFolder } from './data-folder.ts';
 import { answerWith } from './http/exchange.ts';
 import { LoopbackPort } from './http/loopback-port.ts';
 import { type Call, dispatch, noSuchEndpoint, type Reply } from './http/route.ts';
+import { ReleaseKey } from './publisher/release-key.ts';
 import type { Service } from './service.ts';
 import { fileOrPage } from './site/downloads.ts';
 import { confirmPageRoutes } from './tenant/confirm-page.ts';
@@ -25,6 +26,8 @@ export interface StandInAddress {
   /** The path of the certificate to trust. */
   ca: string;
   control: string;
+  /** The public key that signs its releases, by its id. */
+  keys: Record<string, string>;
 }
 
 export interface RunningStandIn {
@@ -39,8 +42,14 @@ const KEEP_ALIVE_MS = 75_000;
 
 /** Serves until it is closed. Port 0 takes a free one. A failure says in one sentence what to change. */
 export async function serveStandIn(folder: string, portNumber = 0): Promise<RunningStandIn> {
-  const { store, certificatePath, certificate, tlsKey, signingKey } = await openDataFolder(folder);
-  const service: Service = { store, tokens: new Tokens(store, signingKey), switches: switchesSchema.parse({}) };
+  const { store, certificatePath, certificate, tlsKey, signingKey, ...kept } = await openDataFolder(folder);
+  const releaseKey = new ReleaseKey(kept.releaseKey);
+  const service: Service = {
+    store,
+    tokens: new Tokens(store, signingKey),
+    releaseKey,
+    switches: switchesSchema.parse({}),
+  };
   const traffic = new Traffic();
   const feed = new ChangeFeed(service);
   const watched = (answer: Answer) => answerWith((call) => traffic.pass(call, answer));
@@ -66,7 +75,12 @@ export async function serveStandIn(folder: string, portNumber = 0): Promise<Runn
     throw error;
   }
   return {
-    address: { port: port.number, ca: certificatePath, control: `http://127.0.0.1:${controlPort.number}` },
+    address: {
+      port: port.number,
+      ca: certificatePath,
+      control: `http://127.0.0.1:${controlPort.number}`,
+      keys: { [releaseKey.id]: releaseKey.publicPem },
+    },
     close,
   };
 }
@@ -85,9 +99,9 @@ function hosts(service: Service): Answer {
   };
 }
 
-function pages({ store }: Service): Answer {
-  const confirmPage = confirmPageRoutes(store);
-  return (call) => dispatch(confirmPage, call) ?? fileOrPage(store, call);
+function pages(service: Service): Answer {
+  const confirmPage = confirmPageRoutes(service.store);
+  return (call) => dispatch(confirmPage, call) ?? fileOrPage(service, call);
 }
 
 /** The user's browser does not know our certificate, so the pages also come over plain HTTP on the same port. */

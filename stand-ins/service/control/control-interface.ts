@@ -3,8 +3,10 @@ import { z } from 'zod';
 import type { ChangeFeed } from '../change-feed.ts';
 import { addDemoAccount } from '../data/demo-account.ts';
 import { demo } from '../data/demo-ids.ts';
+import { tables } from '../data/tables.ts';
 import type { LoopbackPort } from '../http/loopback-port.ts';
 import { type Call, dispatch, found, json, noSuchEndpoint, type Reply, type Route } from '../http/route.ts';
+import { PLUGIN_HOSTS } from '../publisher/plugin-releases.ts';
 import type { Service } from '../service.ts';
 import { pendingCode } from '../tenant/confirm-page.ts';
 import { dataRoutes } from './data-routes.ts';
@@ -24,11 +26,19 @@ const channelDrop = z.strictObject({
   accountId: z.string().optional(),
   error: z.string().optional(),
 });
+const pluginOrder = tables.pluginReleases.omit({ id: true }).extend({ host: z.enum(PLUGIN_HOSTS).optional() });
+
+export type PluginOrder = z.input<typeof pluginOrder>;
 
 const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost):\d+$/;
 
 export function controlInterface(parts: Controlled): (call: Call) => Promise<Reply> {
-  const routes = [...signInRoutes(parts), ...behaviourRoutes(parts), ...dataRoutes(parts.store)];
+  const routes = [
+    ...signInRoutes(parts),
+    ...behaviourRoutes(parts),
+    ...publisherRoutes(parts),
+    ...dataRoutes(parts.store),
+  ];
   return async (call) => {
     // Any web page can send a request to a loopback port.
     if (call.headers.origin || !LOOPBACK_HOST.test(call.headers.host ?? '')) {
@@ -71,6 +81,18 @@ function behaviourRoutes(parts: Controlled): Route[] {
     route('POST', '/stop', () => port.close()),
     route('POST', '/start', () => port.open()),
     route('POST', '/reset', () => reset(parts)),
+  ];
+}
+
+function publisherRoutes({ store, releaseKey }: Controlled): Route[] {
+  return [
+    route('POST', '/plugins', ({ body }) => {
+      const { host, ...release } = pluginOrder.parse(body);
+      return (host ? [host] : PLUGIN_HOSTS).map((id) => store.put('pluginReleases', { id, ...release }));
+    }),
+    route('POST', '/signatures', ({ body }) => ({
+      signature: releaseKey.sign(z.object({ text: z.string() }).parse(body).text),
+    })),
   ];
 }
 

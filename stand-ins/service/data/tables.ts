@@ -167,6 +167,15 @@ export const tables = {
   }),
   /** The id is the SHA-256 of the token. */
   refreshTokens: z.strictObject({ id, user_id: z.string() }),
+  /** The id is the agent's. One without a row has a sound 1.0.0. */
+  pluginReleases: z.strictObject({
+    id,
+    version: z.string().default('1.0.0'),
+    /** "other-key" and "expired" spoil the catalog, and so also the release of the other agent in it. */
+    fault: z.enum(['wrong-byte', 'other-key', 'expired', 'unlisted']).nullable().default(null),
+    /** Texts that are added to the bundle or replace its own, by path; null takes a file out. */
+    files: z.record(z.string(), z.string().nullable()).default({}),
+  }),
   /** The id is the file's path on the site and on the update host. */
   downloads: z.strictObject({ id, content_type: z.string().default('application/octet-stream'), base64: z.base64() }),
 };

@@ -4,6 +4,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { closeIdleConnections, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ChannelDrop, JoinedChannel } from '../change-feed.ts';
+import type { PluginOrder } from '../control/control-interface.ts';
 import type { Switches } from '../control/switches.ts';
 import type { Fault, LoggedRequest, RequestFilter } from '../control/traffic.ts';
 import { demo } from '../data/demo-ids.ts';
@@ -145,6 +146,20 @@ export class StandInControl {
   publishRelease(manifest: unknown): Promise<void> {
     const text = typeof manifest === 'string' ? manifest : JSON.stringify(manifest);
     return this.publish(RELEASE_MANIFEST_PATH, text, 'application/json');
+  }
+
+  /**
+   * Replaces the published plugin of one agent, or of all. Until then each has a sound 1.0.0.
+   *
+   * @example standIn.publishPlugin({ host: 'codex', version: '1.1.0', fault: 'wrong-byte' })
+   */
+  publishPlugin(order: PluginOrder): Promise<void> {
+    return this.#order('POST', '/plugins', order);
+  }
+
+  /** The signature of a text, in base64, by the key in `address.keys`. */
+  async sign(text: string): Promise<string> {
+    return (await this.#call<{ signature: string }>('POST', '/signatures', { text })).signature;
   }
 
   channels(): Promise<JoinedChannel[]> {

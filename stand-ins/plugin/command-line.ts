@@ -1,0 +1,4 @@
+/** The user's `vextal` command. */
+import { release } from './release.ts';
+
+console.log(`vextal ${release.version} (${release.host})`);

@@ -4,7 +4,12 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
+import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/native-marketplace.ts';
+import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
+import { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 const script = (name: string) => join(import.meta.dirname, name);
@@ -25,11 +30,24 @@ function restartOnSignal(): string {
     file,
     `import { NodeApplication } from ${moduleAt('application.ts')};
     NodeApplication.prototype.ready = async function () {
-      console.log('app process', process.pid, process.argv.slice(2).join(' '));
+      console.log('app process', process.pid, process.argv.slice(2).join(' '), 'PATH=' + process.env.PATH);
       process.on('SIGUSR2', () => (this.relaunch(), this.quit()));
     };`,
   );
   return `--import=${pathToFileURL(file)}`;
+}
+
+/** Leaves the trial's home as an install from the window does. */
+async function installInClaudeCode(trial: string): Promise<void> {
+  process.env.VEXTAL_STAND_IN = join(trial, 'stand-in.json');
+  const home = join(trial, 'home');
+  const artifact = await prepareNativeArtifact('claude-code', {
+    catalogUrl: catalogAddresses(managedCatalogBase()).native,
+  });
+  await artifact.cleanup();
+  const claude = new StandInAgent('claude', home, '.claude');
+  await claude.run(['plugin', 'marketplace', 'add', await stageNativeMarketplace(home, artifact)]);
+  await claude.run(['plugin', 'install', 'vextal@vextal-ai']);
 }
 
 beforeEach(() => {
@@ -56,6 +74,7 @@ test("a newcomer without a display signs in and gets context, also after a resta
   });
   await expect.poll(() => said, { timeout: 90_000 }).toContain('npm run hook');
   expect(said).toContain('the windows run headless');
+  expect(said).toContain(`PATH=${AGENTS_FOLDER}:`);
 
   const approval = /curl -X POST (\S+)/.exec(said)![1]!;
   expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
@@ -68,6 +87,13 @@ test("a newcomer without a display signs in and gets context, also after a resta
   process.kill(processes()[0]!, 'SIGUSR2');
   await expect.poll(processes, { timeout: 30_000 }).toHaveLength(2);
   await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
+
+  await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
+  expect(await run('hook.ts', ['How do we handle refunds?'], checkout)).toMatchObject({
+    code: 0,
+    stderr: expect.stringContaining('Through the plugin in the stand-in claude'),
+    stdout: expect.stringContaining('Money is whole cents'),
+  });
 
   const second = await run('start.ts', []);
   expect([second.code, second.stdout]).toEqual([0, expect.stringContaining('already running')]);

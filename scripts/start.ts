@@ -14,6 +14,7 @@ import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInAddress } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
@@ -46,6 +47,8 @@ async function start(chosen: string | undefined): Promise<number> {
   ]);
   if (checkouts[0]) ensureDemoMemories(home, checkouts[0]);
   const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
+  // A trial never runs the person's own agents.
+  if (home === trialPath('home')) env.PATH = withStandInAgents(env.PATH);
   await replaceFile(SOCKET_NOTE, tarrowindSocketPath(env));
 
   // The stand-in lives in this process, which therefore stays until the app has sent its last and gone.

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { isDeepStrictEqual } from 'node:util';
 import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
   type CommandResult,
@@ -27,6 +28,7 @@ export interface AgentProgram {
 }
 
 export interface HostSessionOptions {
+  log?: Logger;
   platform?: NodeJS.Platform;
   /** Where the agents' folders are, and the working folder of their commands. */
   home?: string;
@@ -50,6 +52,7 @@ export interface HostSessionOptions {
  * within the manager's queue only, so nothing here changes under a running operation.
  */
 export class HostSession {
+  readonly log: Logger | undefined;
   readonly platform: NodeJS.Platform;
   readonly home: string;
   readonly discoveryHome: string;
@@ -73,6 +76,7 @@ export class HostSession {
   constructor(options: HostSessionOptions = {}) {
     const { platform = process.platform, home = homedir(), discoveryHome = home, env = process.env } = options;
     if (!isSafeAbsolutePath(discoveryHome)) throw new Error('Software discovery home must be an absolute local path');
+    this.log = options.log;
     this.platform = platform;
     this.home = home;
     this.discoveryHome = discoveryHome;

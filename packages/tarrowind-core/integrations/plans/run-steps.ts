@@ -36,3 +36,9 @@ export async function runSteps(
   }
   return applyResultOf(plan, stepResults);
 }
+
+/** Tells where the copy of a removed plugin lies, wherever the user will be looking. */
+export function appendArchiveNote(result: CommandResult, archive: string): CommandResult {
+  const noted = (text: string) => [text.trim(), `Reversible archive: ${archive}`].filter(Boolean).join('\n');
+  return { ...result, stdout: noted(result.stdout), stderr: succeeded(result) ? result.stderr : noted(result.stderr) };
+}

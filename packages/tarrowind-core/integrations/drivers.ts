@@ -1,0 +1,17 @@
+import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { HostSession } from './hosts/host-session.ts';
+import { DetectionDriver } from './ide/detection-driver.ts';
+import { NativeHostDriver } from './native/native-driver.ts';
+import type { HostDriver } from './plans/host-driver.ts';
+import type { ReleaseSource } from './releases/release-source.ts';
+
+export type HostDrivers = Record<IntegrationHostId, HostDriver>;
+
+export function createDrivers(session: HostSession, releases: ReleaseSource): HostDrivers {
+  return {
+    'claude-code': new NativeHostDriver(session, releases, 'claude-code'),
+    codex: new NativeHostDriver(session, releases, 'codex'),
+    cursor: new DetectionDriver(session, 'cursor'),
+    antigravity: new DetectionDriver(session, 'antigravity'),
+  };
+}

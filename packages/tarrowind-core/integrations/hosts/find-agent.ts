@@ -1,0 +1,132 @@
+/** The search for an agent: the user's saved location first, then the usual places. */
+import { stat } from 'node:fs/promises';
+import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent/cli/desktop-apps.ts';
+import { commandFailureText } from '../files/failure-text.ts';
+import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
+import { extractSemver } from '../versions.ts';
+import type { AgentProgram, HostSession } from './host-session.ts';
+import type { IntegrationHostDefinition } from './host-table.ts';
+import { resolvePosixNodeLauncher } from './node-runtime.ts';
+import { samePath, uniquePaths } from './program-paths.ts';
+import { isWindowsElectronGuiHost, resolveWindowsElectronCli, resolveWindowsNpmShim } from './windows-programs.ts';
+
+export interface FoundCommandLine {
+  /** The path to show: the script or batch file, not what runs it. */
+  executable: string;
+  hostVersion: string | null;
+  versionError: string | undefined;
+}
+
+export interface FoundAgent {
+  host: IntegrationHostDefinition;
+  /** On macOS, the agent's desktop application. */
+  applicationPath: string | undefined;
+  commandLine: FoundCommandLine | undefined;
+}
+
+interface Answer {
+  shownPath: string;
+  program: AgentProgram;
+  version: CommandResult;
+}
+
+/** Leaves in the session how the agent's commands are run from now on, and why a saved location was passed over. */
+export async function findAgent(session: HostSession, hostId: IntegrationHostId): Promise<FoundAgent> {
+  const { platform, discoveryHome, applicationCandidates } = session;
+  const host = session.hosts[hostId];
+  const saved = session.executableOverrides.get(hostId);
+  session.forgetProgram(hostId);
+  const applicationPath =
+    platform === 'darwin'
+      ? await findDesktopApp(hostId, discoveryHome, saved, applicationCandidates[hostId])
+      : undefined;
+
+  const answer = (await trySavedLocation(session, host, saved)) ?? (await tryUsualPlaces(session, host, saved));
+  if (!answer) return { host, applicationPath, commandLine: undefined };
+  const { shownPath, program, version } = answer;
+  session.programs.set(hostId, program);
+  const commandLine = {
+    executable: shownPath,
+    hostVersion: extractSemver(`${version.stdout}\n${version.stderr}`),
+    versionError: succeeded(version)
+      ? undefined
+      : `${host.displayName} version check failed: ${commandFailureText(version)}`,
+  };
+  return { host, applicationPath, commandLine };
+}
+
+async function trySavedLocation(
+  session: HostSession,
+  host: IntegrationHostDefinition,
+  saved: string | undefined,
+): Promise<Answer | undefined> {
+  if (!saved || (session.platform === 'darwin' && isAppBundleName(saved))) return undefined;
+  const isShim = /\.cmd$/i.test(saved);
+  const answer = await (isShim ? askShim(session, host, saved) : askProgram(session, host, saved));
+  if (answer && succeeded(answer.version)) return answer;
+
+  let reason: string;
+  if (answer?.version.errorCode === 'ENOENT' && !isShim) reason = 'the selected file no longer exists';
+  else if (answer) reason = commandFailureText(answer.version);
+  else if (isShim) reason = 'the selected command launcher is missing or unsupported';
+  else reason = 'its bundled command-line entry was not found next to it';
+  session.executableOverrideFailures.set(
+    host.hostId,
+    `Saved location could not be used (${reason}); Tarrowind continued with automatic discovery.`,
+  );
+  return undefined;
+}
+
+async function tryUsualPlaces(
+  session: HostSession,
+  host: IntegrationHostDefinition,
+  saved: string | undefined,
+): Promise<Answer | undefined> {
+  for (const candidate of uniquePaths(host.executableCandidates, session.platform)) {
+    if (saved && samePath(candidate, saved, session.platform)) continue;
+    const answer = await askProgram(session, host, candidate);
+    if (answer && succeeded(answer.version)) return answer;
+  }
+  // A batch file of npm's proves that the agent is installed, whatever it answers.
+  return askShim(session, host);
+}
+
+async function askProgram(
+  session: HostSession,
+  host: IntegrationHostDefinition,
+  path: string,
+): Promise<Answer | undefined> {
+  const program = isWindowsElectronGuiHost(session, host)
+    ? await resolveWindowsElectronCli(session, host, path)
+    : ((await resolvePosixNodeLauncher(session, path)) ?? { executable: path, commandPrefix: [] });
+  if (!program) return undefined;
+  return { shownPath: path, program, version: await session.runProgram(program, host.versionArgs) };
+}
+
+async function askShim(
+  session: HostSession,
+  host: IntegrationHostDefinition,
+  path?: string,
+): Promise<Answer | undefined> {
+  const shim = await resolveWindowsNpmShim(session, host, path);
+  if (!shim) return undefined;
+  const { shimPath, program } = shim;
+  return { shownPath: shimPath, program, version: await session.runProgram(program, host.versionArgs) };
+}
+
+/** Antigravity can take the plugin without its command line, so its application alone counts as the agent. */
+export async function findAntigravityApplication(
+  session: HostSession,
+  { host, applicationPath }: FoundAgent,
+): Promise<{ path: string; version: string | null } | undefined> {
+  const saved = session.executableOverrides.get(host.hostId);
+  for (const path of uniquePaths([saved, applicationPath, ...(host.applicationCandidates ?? [])], session.platform)) {
+    const status = await stat(path).catch(() => undefined);
+    if (!status?.isFile() && !status?.isDirectory()) continue;
+    if (path === saved) session.executableOverrideFailures.delete(host.hostId);
+    const version = session.platform === 'darwin' && (await readBundleProperty(path, 'CFBundleShortVersionString'));
+    return { path, version: extractSemver(version || '') };
+  }
+  return undefined;
+}

@@ -1,0 +1,191 @@
+import type {
+  IntegrationAction,
+  IntegrationApplyResult,
+  IntegrationHostId,
+  IntegrationInspection,
+  IntegrationLocations,
+  IntegrationPlan,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import type { IntegrationManagerService } from '../engine/services/integrations.ts';
+import type { HostDrivers } from './drivers.ts';
+import { HostSession, type HostSessionOptions } from './hosts/host-session.ts';
+import { INTEGRATION_HOST_IDS, isIntegrationHostId } from './hosts/host-table.ts';
+import { isSafeAbsolutePath, samePath } from './hosts/program-paths.ts';
+import {
+  defaultIntegrationLocationsPath,
+  readIntegrationLocations,
+  writeIntegrationLocations,
+} from './hosts/saved-locations.ts';
+import type { PreparedPlan } from './plans/prepared-plan.ts';
+import { applyResultOf } from './plans/run-steps.ts';
+import type { NativeHostId } from './releases/release-folders.ts';
+import { ReleaseSource } from './releases/release-source.ts';
+
+export interface IntegrationManagerOptions extends HostSessionOptions {
+  /** The file of saved locations. It is read at the first use, unless `executableOverrides` stands in for it. */
+  locationsPath?: string | undefined;
+  managedCatalogBase?: string | undefined;
+}
+
+/**
+ * The one thing that changes anything in the coding agents. Every change is first a plan to preview, and only a plan
+ * that was issued here is applied, once. What an agent needs is its driver's to know.
+ *
+ * @example
+ * const plan = await manager.prepareInstallPlan('codex');
+ * if (await userAgrees(plan)) await manager.applyPlan(plan);
+ * else await manager.discardPlan(plan);
+ */
+export class IntegrationManager implements IntegrationManagerService {
+  readonly #session: HostSession;
+  readonly #releases: ReleaseSource;
+  readonly #locationsPath: string;
+  readonly #readsLocations: boolean;
+  readonly #queue = new SerialQueue();
+  /** A plan counts by its identity, so that no copy of one, and nothing that a window made up, can be applied. */
+  readonly #issuedPlans = new WeakMap<IntegrationPlan, PreparedPlan | undefined>();
+  #drivers: HostDrivers | undefined;
+  #stopping = false;
+
+  constructor(options: IntegrationManagerOptions = {}) {
+    const session = new HostSession(options);
+    this.#session = session;
+    this.#releases = new ReleaseSource(options.managedCatalogBase, session.includedRuntime && session.platform);
+    this.#locationsPath = options.locationsPath ?? defaultIntegrationLocationsPath(session.home);
+    this.#readsLocations = options.executableOverrides === undefined;
+  }
+
+  inspectAll(): Promise<IntegrationInspection[]> {
+    return this.#enqueue(async (drivers) => {
+      const inspections = INTEGRATION_HOST_IDS.map((hostId) => drivers[hostId].inspect());
+      // Even if one fails, the queue must not go on while another is still at work in an agent's folders.
+      await Promise.allSettled(inspections);
+      return (await Promise.all(inspections)).map((inspection) => this.#withExecutablePreference(inspection));
+    });
+  }
+
+  prepareInstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
+    return this.#preparePlan(hostId, 'install');
+  }
+
+  prepareUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
+    return this.#preparePlan(hostId, 'update');
+  }
+
+  prepareMaintenanceUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
+    return this.#preparePlan(hostId, 'update', true);
+  }
+
+  prepareRepairPlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
+    return this.#preparePlan(hostId, 'repair');
+  }
+
+  prepareUninstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan> {
+    return this.#preparePlan(hostId, 'uninstall');
+  }
+
+  async applyPlan(plan: IntegrationPlan): Promise<IntegrationApplyResult> {
+    if (this.#stopping) {
+      await this.discardPlan(plan);
+      throw new Error('IntegrationManager is stopping; no new plans can be applied');
+    }
+    // The plan is spent from this moment, not from when its turn comes.
+    const prepared = this.#issuedPlans.get(plan);
+    if (!this.#issuedPlans.delete(plan)) throw new Error('Integration plan was not created by this IntegrationManager');
+    return this.#enqueue(async () => {
+      if (!prepared) return applyResultOf(plan, [], plan.blockedReason ?? 'Integration plan is blocked');
+      try {
+        if (!prepared.matches(plan)) throw new Error('Integration plan no longer matches the native command allowlist');
+        return await prepared.apply(plan);
+      } finally {
+        await prepared.discard().catch(() => {});
+      }
+    });
+  }
+
+  async discardPlan(plan: IntegrationPlan): Promise<void> {
+    const prepared = this.#issuedPlans.get(plan);
+    this.#issuedPlans.delete(plan);
+    await prepared?.discard();
+  }
+
+  getExecutableOverrides(): Promise<IntegrationLocations> {
+    return this.#enqueue(() => this.#overrides());
+  }
+
+  setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void> {
+    return this.#enqueue(() => {
+      if (!isIntegrationHostId(hostId)) throw new Error('Unknown integration host');
+      if (path === null) this.#session.executableOverrides.delete(hostId);
+      else if (isSafeAbsolutePath(path)) this.#session.executableOverrides.set(hostId, path);
+      else throw new Error('Agent location must be an absolute local path');
+      this.#session.forgetProgram(hostId);
+    });
+  }
+
+  saveLocations(): Promise<void> {
+    return this.#enqueue(() => writeIntegrationLocations(this.#overrides(), this.#locationsPath));
+  }
+
+  publishedNativeVersion(hostId: NativeHostId): Promise<string> {
+    return this.#releases.nativeVersion(hostId);
+  }
+
+  publishedIntegrationCatalog() {
+    return this.#releases.integrationCatalog();
+  }
+
+  stop(): Promise<void> {
+    this.#stopping = true;
+    return this.#queue.settled();
+  }
+
+  #preparePlan(hostId: IntegrationHostId, action: IntegrationAction, maintenance = false): Promise<IntegrationPlan> {
+    return this.#enqueue(async (drivers) => {
+      const { plan, prepared } = await drivers[hostId].prepare(action, maintenance);
+      this.#issuedPlans.set(plan, prepared);
+      // The windows show a fixed text in place of a reason that they don't know.
+      if (plan.blockedReason) {
+        this.#session.log?.info(`integration ${action} ${hostId}: blocked — ${redactForLog(plan.blockedReason)}`);
+      }
+      return plan;
+    });
+  }
+
+  /** `work` must call no public operation of the manager, which would wait for it in turn. */
+  #enqueue<T>(work: (drivers: HostDrivers) => T | Promise<T>): Promise<T> {
+    return this.#queue.run(async () => {
+      this.#drivers ??= await this.#load();
+      return work(this.#drivers);
+    });
+  }
+
+  async #load(): Promise<HostDrivers> {
+    const session = this.#session;
+    if (this.#readsLocations) session.adoptLocations(await readIntegrationLocations(this.#locationsPath, session.log));
+    const { createDrivers } = await import('./drivers.ts');
+    return createDrivers(session, this.#releases);
+  }
+
+  #overrides(): IntegrationLocations {
+    return Object.freeze(Object.fromEntries(this.#session.executableOverrides));
+  }
+
+  #withExecutablePreference(inspection: IntegrationInspection): IntegrationInspection {
+    const { executableOverrides, executableOverrideFailures, platform } = this.#session;
+    const saved = executableOverrides.get(inspection.hostId);
+    if (!saved) return inspection;
+    const failure = executableOverrideFailures.get(inspection.hostId);
+    const isSaved = (path: string | undefined) => path !== undefined && samePath(path, saved, platform);
+    return {
+      ...inspection,
+      configuredExecutable: saved,
+      // The record of an agent that was not found names the first place that was tried.
+      configuredExecutableActive:
+        (inspection.detected && isSaved(inspection.executable)) || isSaved(inspection.applicationPath),
+      ...(failure && { configuredExecutableError: failure }),
+    };
+  }
+}

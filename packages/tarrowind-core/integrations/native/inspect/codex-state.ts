@@ -1,0 +1,56 @@
+/** What only the inspection of Codex has to do: finish what was interrupted, and look for legacy wiring. */
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { recoverCodexPluginCache } from '../../codex/cache/recovery.ts';
+import { captureCodexLegacyMigration, resumeApprovedCodexMigration } from '../../codex/legacy/approved-migration.ts';
+import type { CodexLegacyCapture } from '../../codex/legacy/capture.ts';
+import { recoverCodexLegacyMigration } from '../../codex/legacy/recovery.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+
+const WIRING_FOUND =
+  'Tarrowind found exact legacy no-git Vextal wiring. Review the available migration to consolidate it into the native plugin; existing tasks remain unchanged.';
+const WIRING_UNCLEAR =
+  'Tarrowind could not safely classify possible legacy Codex wiring. Integration changes remain unavailable until this inspection is resolved.';
+
+export interface LegacyWiring {
+  /** Wiring that is there and not yet migrated. */
+  capture?: CodexLegacyCapture | undefined;
+  error?: string;
+}
+
+/** Gives what went wrong, if anything did. */
+export async function settleCodex({ home, env }: HostSession): Promise<string | undefined> {
+  try {
+    await recoverCodexPluginCache(home, env);
+    await recoverCodexLegacyMigration(home);
+    return undefined;
+  } catch (error) {
+    return `Vextal update recovery failed: ${errorMessage(error)}`;
+  }
+}
+
+/** With `resume`, a migration that the user approved and that was cut short is carried out now. */
+export async function inspectLegacyWiring(session: HostSession, resume: boolean): Promise<LegacyWiring> {
+  let capture: CodexLegacyCapture | undefined;
+  try {
+    capture = await captureCodexLegacyMigration(session, false);
+    return capture && resume && (await resumeApprovedCodexMigration(session, capture)) ? {} : { capture };
+  } catch (error) {
+    const preface = capture ? 'An approved Codex migration is waiting for safe automatic recovery: ' : '';
+    return { capture, error: preface + errorMessage(error) };
+  }
+}
+
+export function codexFields({ capture, error }: LegacyWiring): Partial<IntegrationInspection> {
+  return {
+    codexLegacyMigrationAvailable: capture !== undefined,
+    codexLegacyInspectionPending: error !== undefined,
+    ...((capture || error !== undefined) && { inspectionWarning: capture ? WIRING_FOUND : WIRING_UNCLEAR }),
+  };
+}
+
+/** For a plan, which must not go by a guess: whatever cannot be looked into is a failure. */
+export async function captureSettledWiring(session: HostSession): Promise<CodexLegacyCapture | undefined> {
+  await recoverCodexLegacyMigration(session.home);
+  return captureCodexLegacyMigration(session, true);
+}

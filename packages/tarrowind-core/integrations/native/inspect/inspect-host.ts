@@ -1,0 +1,68 @@
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { commandFailureText } from '../../files/failure-text.ts';
+import { findAgent } from '../../hosts/find-agent.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import { commandLineInspection, undetectedInspection } from '../../hosts/inspection.ts';
+import { inventoryText } from '../../inventory/lenient-json.ts';
+import type { MarketplaceState } from '../../inventory/marketplace-state.ts';
+import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
+import type { NativeHostId } from '../../releases/release-folders.ts';
+import { succeeded } from '../../runtime/command-runner.ts';
+import { codexFields, inspectLegacyWiring, settleCodex } from './codex-state.ts';
+import { inspectUndetectedIntegration } from './leftovers.ts';
+import { isRegisteredElsewhere, lostCodexRelease, refreshNativeMarketplace } from './marketplace.ts';
+
+/** What the agent's two lists said. */
+interface Listed {
+  marketplace: MarketplaceState;
+  /** Absent when the list of plugins failed. */
+  plugin?: PluginInventoryState;
+  marketplaceError?: string | undefined;
+  inventoryError?: string;
+}
+
+export async function inspectNativeHost(session: HostSession, hostId: NativeHostId): Promise<IntegrationInspection> {
+  const isCodex = hostId === 'codex';
+  const recoveryError = isCodex ? await settleCodex(session) : undefined;
+  const found = await findAgent(session, hostId);
+  if (!found.commandLine) {
+    const leftovers = await inspectUndetectedIntegration(session, found);
+    return undetectedInspection(found, { ...leftovers, ...(recoveryError && { detail: recoveryError }) });
+  }
+
+  const { marketplace, plugin, marketplaceError, inventoryError } = await askLists(session, hostId);
+  const legacy = isCodex && !recoveryError ? await inspectLegacyWiring(session, plugin !== undefined) : {};
+  if (legacy.error) session.log?.debug(`legacy Codex wiring: ${redactForLog(legacy.error)}`);
+  const installed = legacy.capture ? true : (plugin?.installed ?? null);
+  const inspection: IntegrationInspection = {
+    ...commandLineInspection(found, found.commandLine, [marketplaceError, recoveryError, inventoryError]),
+    vextalInstalled: installed,
+    vextalVersion: plugin?.version ?? null,
+    vextalEnabled: legacy.capture && !plugin?.installed ? true : (plugin?.enabled ?? null),
+    marketplaceConfigured: marketplace.state === 'unknown' ? null : marketplace.state !== 'missing',
+    marketplaceSource: marketplace.source,
+    ...(isCodex && codexFields(legacy)),
+  };
+  if (!plugin) delete inspection.detectionKind;
+  else if (installed && (await isRegisteredElsewhere(session.home, hostId, marketplace))) {
+    inspection.nativeMarketplaceMigrationAvailable = true;
+  }
+  return inspection;
+}
+
+async function askLists(session: HostSession, hostId: NativeHostId): Promise<Listed> {
+  const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
+  const lost = hostId === 'codex' && failure && (await lostCodexRelease(session.home, failure));
+  if (lost) {
+    // Told as a plugin that is not installed, because an install is what mends it: that replaces the registration.
+    const ours = { state: 'canonical', source: lost } as const;
+    session.marketplaceStates.set(hostId, ours);
+    return { marketplace: ours, plugin: { installed: false, version: null, enabled: false } };
+  }
+  const known = { marketplace, marketplaceError: failure && `Marketplace check failed: ${failure}` };
+  const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
+  return succeeded(listed)
+    ? { ...known, plugin: parsePluginInventoryRecord(inventoryText(listed)) }
+    : { ...known, inventoryError: `Vextal inventory check failed: ${commandFailureText(listed)}` };
+}

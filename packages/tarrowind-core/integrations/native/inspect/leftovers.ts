@@ -1,0 +1,57 @@
+/** What can be said of our plugin in Claude Code or Codex when the agent's program is not found. */
+import { realpath } from 'node:fs/promises';
+import { isAbsolute, join, resolve } from 'node:path';
+import type { FoundAgent } from '../../hosts/find-agent.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import { type Leftovers, remainingLeftovers, unprovenLeftovers } from '../../hosts/inspection.ts';
+import { windowsCodexStoreAppInstalled } from '../../hosts/windows-programs.ts';
+import { CODEX_CACHE_SEGMENTS, wayFromHome } from '../../inventory/codex-home.ts';
+import {
+  claudeCacheHasLiveVersion,
+  claudeSettingsListProductPlugin,
+  codexConfigMentionsLegacyCache,
+  directoryHasEntries,
+} from '../../inventory/leftover-files.ts';
+import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
+
+const ONLY_CLAUDE_DESKTOP =
+  'Claude desktop is installed. Tarrowind needs the separately installed Claude Code CLI to manage this integration. Locate an existing claude command or open CLI setup, then refresh. The desktop Code tab can be used independently.';
+const ONLY_CODEX_STORE_APP =
+  'The Codex desktop app (Microsoft Store) is installed, but its package does not let Tarrowind run the bundled codex CLI. Install the Codex CLI (npm install -g @openai/codex), then Refresh to let Tarrowind manage Vextal for Codex.';
+
+export function inspectUndetectedIntegration(session: HostSession, found: FoundAgent): Promise<Leftovers> {
+  return (found.host.hostId === 'codex' ? leftInCodex : leftInClaudeCode)(session, found).catch(unprovenLeftovers);
+}
+
+async function leftInClaudeCode(session: HostSession, { host, applicationPath }: FoundAgent): Promise<Leftovers> {
+  const { home } = session;
+  const legacyMarketplace = ['.vextal', 'claude', 'marketplace', 'vextal'];
+  const remains =
+    (await claudeCacheHasLiveVersion(home)) ||
+    (await directoryHasEntries(home, legacyMarketplace, 'legacy Claude Code Vextal marketplace')) ||
+    (await claudeSettingsListProductPlugin(home)) ||
+    (await prepareLegacyCliLauncherMigration(session, 'claude-code'));
+  if (remains) return remainingLeftovers(host);
+  return { installed: false, ...(applicationPath && { detail: ONLY_CLAUDE_DESKTOP }) };
+}
+
+async function leftInCodex(session: HostSession, { host }: FoundAgent): Promise<Leftovers> {
+  const { home, env } = session;
+  const realHome = await realpath(home);
+  const codexHome = env.CODEX_HOME?.trim() || join(home, '.codex');
+  const way = isAbsolute(codexHome) ? wayFromHome(home, realHome, resolve(codexHome)) : undefined;
+  if (way === undefined) {
+    return {
+      installed: null,
+      detail:
+        'Codex executable was not found and the configured CODEX_HOME is outside the safely inspectable user home.',
+    };
+  }
+  const segments = way.split('/').filter(Boolean);
+  const remains =
+    (await directoryHasEntries(home, [...segments, ...CODEX_CACHE_SEGMENTS], 'Codex Vextal plugin cache')) ||
+    (await codexConfigMentionsLegacyCache(realHome, segments)) ||
+    (await prepareLegacyCliLauncherMigration(session, 'codex'));
+  if (remains) return remainingLeftovers(host);
+  return { installed: false, ...((await windowsCodexStoreAppInstalled(session)) && { detail: ONLY_CODEX_STORE_APP }) };
+}

@@ -1,0 +1,39 @@
+import { dirname, join, sep } from 'node:path';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { commandFailureText } from '../../files/failure-text.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import { inventoryText } from '../../inventory/lenient-json.ts';
+import { type MarketplaceState, readMarketplaceState } from '../../inventory/marketplace-state.ts';
+import { isNativeReleaseName, type NativeHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
+import { succeeded } from '../../runtime/command-runner.ts';
+
+/** Asks the agent whose marketplace stands under our name, and leaves the answer in the session. */
+export async function refreshNativeMarketplace(
+  session: HostSession,
+  hostId: NativeHostId,
+): Promise<{ marketplace: MarketplaceState; failure: string | undefined }> {
+  const host = session.hosts[hostId];
+  const listed = await session.runHostExecutable(hostId, host.marketplaceArgs ?? []);
+  const marketplace: MarketplaceState = succeeded(listed)
+    ? await readMarketplaceState(host, inventoryText(listed), session.home)
+    : { state: 'unknown', source: null };
+  session.marketplaceStates.set(hostId, marketplace);
+  return { marketplace, failure: succeeded(listed) ? undefined : commandFailureText(listed) };
+}
+
+/** Whether a marketplace is registered that is no release folder of ours, as those of a Git repository are. */
+export async function isRegisteredElsewhere(home: string, hostId: NativeHostId, { source }: MarketplaceState) {
+  return source !== null && dirname(source) !== (await nativeMarketplaceRoot(home, hostId));
+}
+
+/** Codex lists nothing at all while a registered folder is gone. This is that folder, if its complaint names one of ours. */
+export async function lostCodexRelease(home: string, complaint: string): Promise<string | undefined> {
+  const root = await nativeMarketplaceRoot(home, 'codex');
+  const name = /^[\w.+-]+-[0-9a-f]{64}/.exec(complaint.split(root + sep)[1] ?? '')?.[0];
+  if (!name || !isNativeReleaseName(name)) return undefined;
+  const isGone = await linkStatus(join(root, name)).then(
+    (status) => !status,
+    () => false,
+  );
+  return isGone ? join(root, name) : undefined;
+}

@@ -1,0 +1,72 @@
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { backupCodexPluginCache } from '../../codex/cache/backup.ts';
+import { activeCodexCacheRecords, type CodexCacheRecovery, retainedFiles } from '../../codex/cache/record.ts';
+import { finishCodexCacheRecovery, restoreCodexPluginCache } from '../../codex/cache/restore.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts';
+import type { CommandResult } from '../../runtime/command-runner.ts';
+import type { PreparedNativeMarketplace } from './prepared-release.ts';
+
+/**
+ * Codex deletes the old versions of a plugin when it takes a new one, though running tasks still use their files. This
+ * puts them back after each of its commands. Until `begin` has found a cache it does nothing.
+ */
+export class CacheProtection {
+  #recovery: CodexCacheRecovery | undefined;
+  #failure: string | undefined;
+
+  /** What to tell the user if versions could not be put back. */
+  get trouble(): string | undefined {
+    return (
+      this.#failure &&
+      `${this.#failure} Cache recovery needs attention; backup saved before update: ${this.#recovery?.archiveRoot}.`
+    );
+  }
+
+  async begin({ home, env }: HostSession, { artifact, previewed, legacy }: PreparedNativeMarketplace): Promise<void> {
+    const mustBeCached = previewed.installed && !legacy;
+    if (mustBeCached && !previewed.version)
+      throw new Error('The installed Codex plugin has no verifiable cache version');
+    this.#recovery = await backupCodexPluginCache(home, env, mustBeCached ? previewed.version : null);
+    if (this.#recovery?.versions.includes(artifact.version) && !isCachedAlike(this.#recovery, artifact)) {
+      throw new Error('A release cannot reuse a cached Codex version with different files');
+    }
+  }
+
+  async around(command: () => Promise<CommandResult>): Promise<CommandResult> {
+    if (!this.#recovery) return command();
+    await restoreCodexPluginCache(this.#recovery);
+    const result = await command();
+    await this.#noting(restoreCodexPluginCache(this.#recovery));
+    return result;
+  }
+
+  /** Does nothing once it has succeeded. */
+  async finish(): Promise<void> {
+    if (this.#recovery) await finishCodexCacheRecovery(this.#recovery);
+  }
+
+  /** The last attempt, after a failure. Whatever stays undone is left to the next inspection. */
+  async finishAfterFailure(): Promise<void> {
+    await this.#noting(this.finish()).catch(() => {});
+  }
+
+  release(): void {
+    if (this.#recovery) activeCodexCacheRecords.delete(this.#recovery.journalPath);
+  }
+
+  #noting(work: Promise<void>): Promise<void> {
+    return work.catch((error) => {
+      this.#failure = errorMessage(error);
+      throw error;
+    });
+  }
+}
+
+function isCachedAlike(recovery: CodexCacheRecovery, { version, files }: PreparedNativeArtifact): boolean {
+  const cached = new Map(retainedFiles(recovery, version).map((file) => [`vextal/${file.relativePath}`, file.sha256]));
+  const plugin = files.filter(({ relativePath }) => relativePath.startsWith('vextal/'));
+  return (
+    cached.size === plugin.length && plugin.every(({ relativePath, sha256 }) => cached.get(relativePath) === sha256)
+  );
+}

@@ -1,0 +1,44 @@
+import { commandFailureText } from '../../files/failure-text.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import { inventoryText, parseJsonLenient } from '../../inventory/lenient-json.ts';
+import { findProductPluginRecords } from '../../inventory/plugin-records.ts';
+import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
+import { activateNativeRelease, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
+import type { NativeHostId } from '../../releases/release-folders.ts';
+import { succeeded } from '../../runtime/command-runner.ts';
+import { NATIVE_COMMANDS } from '../native-commands.ts';
+import type { PreparedNativeMarketplace } from './prepared-release.ts';
+
+/** Passes only if the agent itself lists exactly this release; only then is the user's `vextal` command led to it. */
+export async function confirmNativeRelease(
+  session: HostSession,
+  { artifact, directory }: PreparedNativeMarketplace,
+): Promise<void> {
+  const { host: hostId, version } = artifact;
+  await verifyNativeMarketplace(directory, artifact);
+  let plugin = await listedPlugin(session, hostId);
+  if (hostId === 'claude-code' && plugin.version !== version) {
+    // Claude Code's install reports success for a plugin that it has in another version, and keeps that one.
+    const updated = await session.runHostExecutable(
+      hostId,
+      NATIVE_COMMANDS[hostId].update.args,
+      session.applyTimeoutMs,
+    );
+    if (!succeeded(updated)) throw new Error(commandFailureText(updated));
+    plugin = await listedPlugin(session, hostId);
+  }
+  if (!plugin.installed || plugin.version !== version || plugin.enabled === false) {
+    throw new Error('The agent has not confirmed this release is installed and enabled. Recheck to resume.');
+  }
+  session.marketplaceStates.set(hostId, { state: 'canonical', source: directory });
+  await activateNativeRelease(session.home, artifact);
+}
+
+async function listedPlugin(session: HostSession, hostId: NativeHostId): Promise<PluginInventoryState> {
+  const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
+  const text = inventoryText(listed);
+  if (!succeeded(listed) || findProductPluginRecords(hostId, parseJsonLenient(text)).length !== 1) {
+    throw new Error('The agent has not confirmed this release is installed. Recheck to resume.');
+  }
+  return parsePluginInventoryRecord(text);
+}

@@ -1,0 +1,100 @@
+/** The plan that installs or updates the plugin in Claude Code or Codex, from a marketplace folder that we lay out. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
+import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
+import { hasExactSteps } from '../../plans/plan.ts';
+import { type IssuedPlan, issuePlan } from '../../plans/prepared-plan.ts';
+import { refuseWithoutPrerequisite } from '../../plans/prerequisites.ts';
+import { type PreparedNativeArtifact, requireManagedNativeArtifact } from '../../releases/prepare-artifact.ts';
+import { type NativeHostId, nativeReleaseDirectory } from '../../releases/release-folders.ts';
+import type { ReleaseSource } from '../../releases/release-source.ts';
+import { compareVersions } from '../../versions.ts';
+import { captureSettledWiring } from '../inspect/codex-state.ts';
+import { inspectNativeHost } from '../inspect/inspect-host.ts';
+import { isRegisteredElsewhere } from '../inspect/marketplace.ts';
+import { applyNativeMarketplacePlan } from './apply-release.ts';
+import { type PreparedNativeMarketplace, pluginFactsOf, releaseSteps } from './prepared-release.ts';
+
+const ACTIVATION = {
+  'claude-code': 'Restart Claude Code and approve plugin trust if asked.',
+  codex: 'Start a new Codex task and approve plugin hooks if asked. Existing tasks keep their current plugin.',
+};
+
+export interface ReleaseRequest {
+  hostId: NativeHostId;
+  action: 'install' | 'update';
+  maintenance: boolean;
+}
+
+export async function prepareNativeMarketplacePlan(
+  session: HostSession,
+  releases: ReleaseSource,
+  { hostId, action, maintenance }: ReleaseRequest,
+): Promise<IssuedPlan> {
+  const { home } = session;
+  const blocked = (reason: string) => issueBlockedPlan(hostId, action, reason);
+  let artifact: PreparedNativeArtifact | undefined;
+  try {
+    const inspection = await inspectNativeHost(session, hostId);
+    const previewed = pluginFactsOf(inspection);
+    const program = session.programs.get(hostId);
+    if (!program || previewed.installed === null || inspection.inspectionError) {
+      return blocked('Recheck this agent before installing Vextal.');
+    }
+    if (maintenance && !previewed.installed) return blocked('Automatic updates never perform a first install.');
+    const marketplace = session.marketplaceStates.get(hostId);
+    if (!marketplace || marketplace.state === 'unknown' || marketplace.state === 'conflict') {
+      return blocked('Tarrowind could not verify the Vextal marketplace owner. Recheck the agent.');
+    }
+    if (maintenance && (await isRegisteredElsewhere(home, hostId, marketplace))) {
+      return blocked('Open Tarrowind to preview the switch to Git-free updates.');
+    }
+    const refusal = await refuseWithoutPrerequisite(session, hostId, action);
+    if (refusal) return refusal;
+    const legacy = hostId === 'codex' ? await captureSettledWiring(session) : undefined;
+    if (legacy && maintenance) return blocked('Review the legacy integration migration in Tarrowind first.');
+
+    artifact = await releases.nativeArtifact(hostId);
+    if (session.includedRuntime) requireManagedNativeArtifact(artifact, session.platform);
+    if (compareVersions(artifact.version, previewed.version) < 0) {
+      throw new Error('The signed release would downgrade this integration.');
+    }
+    if (legacy && compareVersions(artifact.version, legacy.version) < 0) {
+      throw new Error('The signed release is older than the legacy installation.');
+    }
+    const directory = await nativeReleaseDirectory(home, artifact);
+    // A migration of legacy wiring takes the launcher along.
+    const launcher = legacy ? undefined : await prepareLegacyCliLauncherMigration(session, hostId);
+    return issueReleasePlan(session, action, { artifact, directory, program, previewed, legacy, launcher });
+  } catch (error) {
+    await artifact?.cleanup().catch(() => {});
+    const reason = `Could not prepare the verified release: ${errorMessage(error)}`;
+    return issueBlockedPlan(hostId, action, reason, 'RELEASE_UNAVAILABLE');
+  }
+}
+
+function issueReleasePlan(
+  session: HostSession,
+  action: ReleaseRequest['action'],
+  release: PreparedNativeMarketplace,
+): IssuedPlan {
+  const { artifact } = release;
+  return issuePlan(
+    {
+      hostId: artifact.host,
+      action,
+      status: 'ready',
+      steps: releaseSteps(release),
+      restartRequired: true,
+      targetVersion: artifact.version,
+      delivery: 'verified-local-marketplace',
+      activationInstruction: ACTIVATION[artifact.host],
+    },
+    {
+      matches: (plan) => hasExactSteps(plan, releaseSteps(release)),
+      apply: (plan) => applyNativeMarketplacePlan(session, release, plan),
+      discard: () => artifact.cleanup(),
+    },
+  );
+}

@@ -1,0 +1,164 @@
+/** Removes the plugin from Claude Code or Codex by the agent's own command, after keeping a copy of exactly what goes. */
+import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { commandFailureText } from '../files/failure-text.ts';
+import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
+import type { AgentProgram, HostSession } from '../hosts/host-session.ts';
+import { inventoryText, parseJsonLenient } from '../inventory/lenient-json.ts';
+import { type MarketplaceState, normalizeGitSource } from '../inventory/marketplace-state.ts';
+import {
+  findProductPluginRecords,
+  type InstalledPluginRecord,
+  readNativePluginInventory,
+} from '../inventory/plugin-records.ts';
+import { assertNativePluginUnchanged, captureNativePluginTree } from '../inventory/plugin-tree.ts';
+import { issueBlockedPlan } from '../plans/blocked-plan.ts';
+import { hasExactSteps } from '../plans/plan.ts';
+import { type IssuedPlan, issuePlan } from '../plans/prepared-plan.ts';
+import { appendArchiveNote, runSteps } from '../plans/run-steps.ts';
+import type { NativeHostId } from '../releases/release-folders.ts';
+import { type CommandResult, failureResult, succeeded } from '../runtime/command-runner.ts';
+import { captureSettledWiring } from './inspect/codex-state.ts';
+import { refreshNativeMarketplace } from './inspect/marketplace.ts';
+import { commandStep, NATIVE_COMMANDS } from './native-commands.ts';
+
+/** All that the preview of a removal rested on. */
+interface PreparedNativeUninstall {
+  hostId: NativeHostId;
+  program: AgentProgram;
+  marketplace: MarketplaceState;
+  record: InstalledPluginRecord;
+  pluginTree: PluginTreeSnapshot;
+}
+
+const ACTIVATION = {
+  'claude-code':
+    'Restart Claude Code so it no longer uses the removed Vextal plugin. Existing sessions keep the plugin paths captured when they started.',
+  codex:
+    'Start a new Codex task so it no longer uses the removed Vextal plugin. Existing tasks keep the plugin paths captured when they started.',
+};
+
+const listPlugins = (session: HostSession, hostId: NativeHostId) =>
+  session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
+
+export async function prepareNativeUninstallPlan(session: HostSession, hostId: NativeHostId): Promise<IssuedPlan> {
+  const blocked = (reason: string) => issueBlockedPlan(hostId, 'uninstall', reason);
+  const program = session.programs.get(hostId);
+  if (!program) {
+    const { displayName } = session.hosts[hostId];
+    return blocked(`${displayName} has not been detected. Refresh integrations before removing Vextal.`);
+  }
+  try {
+    if (hostId === 'codex' && (await captureSettledWiring(session))) {
+      return blocked(
+        'Tarrowind found exact legacy Codex wiring. Review and complete the Tarrowind migration before removing the native plugin so no stale direct MCP, hook, trust, or launcher wiring is left behind.',
+      );
+    }
+    const { marketplace } = await refreshNativeMarketplace(session, hostId);
+    const { state, source } = marketplace;
+    if (state === 'unknown' || state === 'conflict') {
+      return blocked(
+        `Tarrowind cannot safely verify the Vextal marketplace before removal: ${state}${source ? ` (${source})` : ''}. Refresh or repair the marketplace first.`,
+      );
+    }
+    const listed = await listPlugins(session, hostId);
+    if (!succeeded(listed)) {
+      return blocked(
+        `Tarrowind could not verify the installed Vextal plugin before removal: ${commandFailureText(listed)}`,
+      );
+    }
+    const record = readNativePluginInventory(hostId, inventoryText(listed));
+    const pluginTree = await captureNativePluginTree(session.home, hostId, record, session.env);
+    return issueUninstallPlan(session, { hostId, program, marketplace, record, pluginTree });
+  } catch (error) {
+    return blocked(`Tarrowind could not safely prepare the Vextal removal: ${errorMessage(error)}`);
+  }
+}
+
+function issueUninstallPlan(session: HostSession, removal: PreparedNativeUninstall): IssuedPlan {
+  const { hostId, program, record } = removal;
+  const steps = [commandStep(program, NATIVE_COMMANDS[hostId].uninstall)];
+  return issuePlan(
+    {
+      hostId,
+      action: 'uninstall',
+      status: 'ready',
+      steps,
+      restartRequired: true,
+      targetVersion: record.version,
+      activationInstruction: ACTIVATION[hostId],
+    },
+    {
+      matches: (plan) => plan.targetVersion === record.version && hasExactSteps(plan, steps),
+      async apply(plan) {
+        await assertNativeUninstallGuard(session, removal);
+        return runSteps(plan, async (step) => {
+          const result = await uninstallNativePluginWithArchive(session, step, removal);
+          const doubt = succeeded(result) && (await doubtOfRemoval(session, hostId));
+          return doubt ? { ...failureResult(doubt, 'NATIVE_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout } : result;
+        });
+      },
+      discard: async () => {},
+    },
+  );
+}
+
+async function assertNativeUninstallGuard(session: HostSession, removal: PreparedNativeUninstall): Promise<void> {
+  const { hostId, program, marketplace: previewed, record, pluginTree } = removal;
+  if (!session.stillRunsAs(hostId, program)) {
+    throw new Error('The native host executable changed after the removal preview');
+  }
+  const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
+  if (failure) throw new Error(`Tarrowind could not revalidate the Vextal marketplace before removal: ${failure}`);
+  const sourceOf = ({ source }: MarketplaceState) => normalizeGitSource(source ?? '');
+  if (marketplace.state !== previewed.state || sourceOf(marketplace) !== sourceOf(previewed)) {
+    throw new Error(
+      'The Vextal marketplace changed after the removal preview; Tarrowind left the installed plugin untouched',
+    );
+  }
+  const listed = await listPlugins(session, hostId);
+  if (!succeeded(listed)) {
+    throw new Error(
+      `Tarrowind could not revalidate the installed Vextal plugin before removal: ${commandFailureText(listed)}`,
+    );
+  }
+  if (readNativePluginInventory(hostId, inventoryText(listed)).fingerprint !== record.fingerprint) {
+    throw new Error('The installed Vextal plugin changed after the removal preview; Tarrowind left it untouched');
+  }
+  await assertNativePluginUnchanged(hostId, record.version, pluginTree);
+}
+
+async function uninstallNativePluginWithArchive(
+  session: HostSession,
+  step: IntegrationPlanStep,
+  { hostId, program, record, pluginTree }: PreparedNativeUninstall,
+): Promise<CommandResult> {
+  let archive: string;
+  try {
+    archive = await archiveNativePlugin(
+      pluginTree,
+      [hostId === 'codex' ? '.codex' : '.claude', 'vextal-tarrowind-backups'],
+      `${hostId}-native-uninstall-${pluginTree.id}`,
+      `${hostId} plugin removal archive`,
+    );
+    await assertNativePluginUnchanged(hostId, record.version, pluginTree);
+  } catch (error) {
+    return failureResult(
+      `Tarrowind left the Vextal plugin installed because its reversible archive could not be created and verified: ${errorMessage(error)}`,
+      'REVERSIBLE_ARCHIVE_FAILED',
+    );
+  }
+  return appendArchiveNote(await session.run(step.executable, step.args, session.applyTimeoutMs, program.env), archive);
+}
+
+/** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */
+async function doubtOfRemoval(session: HostSession, hostId: NativeHostId): Promise<string | undefined> {
+  const but = (doubt: string) => `The host plugin manager returned success, but ${doubt}`;
+  const listed = await listPlugins(session, hostId);
+  if (!succeeded(listed)) return but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`);
+  const list = parseJsonLenient(inventoryText(listed));
+  if (list === undefined) return but('its inventory was not valid JSON');
+  // An installation for some project is the user's own, and none that this removal was about.
+  const left = findProductPluginRecords(hostId, list).filter(({ scope }) => scope !== 'project' && scope !== 'local');
+  return left.length > 0 ? but('the exact Vextal plugin is still installed') : undefined;
+}

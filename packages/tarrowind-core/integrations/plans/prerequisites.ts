@@ -1,0 +1,43 @@
+/** A plugin's hooks and server run on Node: no plan installs one where it could not start. */
+import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { HostSession } from '../hosts/host-session.ts';
+import { minimumNodeMajor } from '../hosts/host-table.ts';
+import { bareNodeCommand, nodeRuntimeCandidates, resolveNodeRuntime } from '../hosts/node-runtime.ts';
+import { issueBlockedPlan } from './blocked-plan.ts';
+import type { IssuedPlan } from './prepared-plan.ts';
+
+export async function prerequisiteBlockedReason(
+  session: HostSession,
+  hostId: IntegrationHostId,
+): Promise<string | undefined> {
+  if (session.includedRuntime) {
+    const status = await session.includedRuntime.status();
+    return status.state === 'ready' ? undefined : status.message;
+  }
+  const major = minimumNodeMajor[hostId];
+  if (await resolveNodeRuntime(session, major, nodesThatCount(session, hostId))) return undefined;
+  const { displayName } = session.hosts[hostId];
+  return isEditor(hostId) && session.platform === 'linux'
+    ? `Vextal for ${displayName} requires the bare node command at Node.js ${major} or newer on the PATH inherited by Linux desktop applications. Shell-only Volta/NVM paths are not sufficient for this plugin's MCP server and hooks. Add Node.js ${major}+ to the desktop session PATH, sign out and back in if needed, restart Tarrowind, and try again.`
+    : `Vextal for ${displayName} requires Node.js ${major} or newer. Its hooks and MCP server need Node.js on the PATH visible to desktop applications. Install Node.js ${major}+, return here and recheck. Restart Tarrowind and the agent if it is still unavailable.`;
+}
+
+/** The blocked plan to give in place of the one asked for, if the prerequisite is not met. */
+export async function refuseWithoutPrerequisite(
+  session: HostSession,
+  hostId: IntegrationHostId,
+  action: IntegrationAction,
+): Promise<IssuedPlan | undefined> {
+  const reason = await prerequisiteBlockedReason(session, hostId);
+  const code = session.includedRuntime ? 'RUNTIME_REPAIR_REQUIRED' : 'NODE_REQUIRED';
+  return reason === undefined ? undefined : issueBlockedPlan(hostId, action, reason, code);
+}
+
+const isEditor = (hostId: IntegrationHostId) => hostId === 'cursor' || hostId === 'antigravity';
+
+function nodesThatCount(session: HostSession, hostId: IntegrationHostId): string[] {
+  const program = session.programs.get(hostId);
+  if (program?.commandPrefix.length && !program.env) return [program.executable];
+  if (!isEditor(hostId) || session.platform === 'linux') return [bareNodeCommand(session.platform)];
+  return nodeRuntimeCandidates(session);
+}

@@ -1,7 +1,9 @@
 import { buildWorkspaceServices } from './context/services.ts';
 import type { EngineModules } from './engine/modules.ts';
+import { buildIntegrationServices } from './integrations/services.ts';
 
 /** Everything that runs on the engine in the app. A new module adds its builder here. */
 export const modules: EngineModules = {
   workspaces: buildWorkspaceServices,
+  integrations: buildIntegrationServices,
 };

@@ -1,0 +1,16 @@
+import type { EngineCore } from '../engine/modules.ts';
+import type { IntegrationServices } from '../engine/services/integrations.ts';
+import { PluginAutoUpdateCoordinator } from './auto-update/coordinator.ts';
+import { IntegrationManager } from './integration-manager.ts';
+
+export function buildIntegrationServices({ log, options }: EngineCore): IntegrationServices {
+  const manager = new IntegrationManager({
+    log,
+    locationsPath: options.integrationLocationsPath,
+    executableOverrides: options.integrationExecutableOverrides,
+    discoveryHome: options.integrationDiscoveryHome,
+    managedRuntime: options.managedRuntime,
+    managedCatalogBase: options.managedCatalogBase,
+  });
+  return { manager, autoUpdates: new PluginAutoUpdateCoordinator(manager, log) };
+}

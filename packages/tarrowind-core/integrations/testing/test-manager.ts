@@ -1,0 +1,56 @@
+/** The real manager for tests: on the test's home, and deaf to the agents that the machine itself may have. */
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, isAbsolute, join } from 'node:path';
+import type {
+  IntegrationAction,
+  IntegrationApplyResult,
+  IntegrationHostId,
+  IntegrationInspection,
+  IntegrationPlan,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
+import { type CommandRunner, defaultCommandRunner, failureResult } from '../runtime/command-runner.ts';
+import type { ManagedRuntime } from '../runtime/included-runtime.ts';
+
+/** Starts only what lies in the home, and Node. The stand-in agents are scripts for the included runtime, which does. */
+export const confinedRunner: CommandRunner = async (executable, args, options) => {
+  const isOurs = isAbsolute(executable) ? isSameOrInside(executable, options.home) : basename(executable) === 'node';
+  return isOurs ? defaultCommandRunner(executable, args, options) : failureResult('', 'ENOENT');
+};
+
+/** The runtime that was laid out in the home. */
+const laidOutRuntime: ManagedRuntime = async () => {
+  const root = join(homedir(), '.config', 'vextal', 'runtimes');
+  const release = (await readFile(join(root, 'current'), 'utf8')).trim();
+  return { state: 'ready', executable: join(root, release, 'node'), version: process.versions.node };
+};
+
+export function testManager(options: IntegrationManagerOptions = {}): IntegrationManager {
+  return new IntegrationManager({ runner: confinedRunner, managedRuntime: laidOutRuntime, ...options });
+}
+
+export async function inspect(manager: IntegrationManager, hostId: IntegrationHostId): Promise<IntegrationInspection> {
+  return (await manager.inspectAll()).find((inspection) => inspection.hostId === hostId)!;
+}
+
+/** Inspects first, as the app has always done by the time that it is asked for a plan. */
+export async function preview(
+  manager: IntegrationManager,
+  action: IntegrationAction,
+  hostId: IntegrationHostId,
+): Promise<IntegrationPlan> {
+  if (action === 'install') return manager.prepareInstallPlan(hostId);
+  if (action === 'update') return manager.prepareUpdatePlan(hostId);
+  await manager.inspectAll();
+  return action === 'repair' ? manager.prepareRepairPlan(hostId) : manager.prepareUninstallPlan(hostId);
+}
+
+export async function carryOut(
+  manager: IntegrationManager,
+  action: IntegrationAction,
+  hostId: IntegrationHostId,
+): Promise<IntegrationApplyResult> {
+  return manager.applyPlan(await preview(manager, action, hostId));
+}

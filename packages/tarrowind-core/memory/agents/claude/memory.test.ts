@@ -1,0 +1,118 @@
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { ODD_SECRET, writeOddFiles } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
+import { json, lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
+import { expect, test } from 'vitest';
+import { fnv1aHex } from '../../host-files/text-identity.ts';
+import { readHostMemory } from '../read-agents.ts';
+import { skipsOf, thisComputer } from '../testing/reading.ts';
+
+function readFolder(files: Record<string, string>) {
+  const { home, root } = thisComputer();
+  writeFiles(claudeMemoryFolder(home, root), files);
+  return readHostMemory('claude', { home, root });
+}
+
+test('the index gives its bullets, but for those that only point to a topic file; prose is owned up to', async () => {
+  const result = await readFolder({
+    'MEMORY.md': lines(
+      '# Memory',
+      '- [Topic](./topic.md) — read from its file',
+      '  * see [Gone](gone.md): its file is no more',
+      '- Ports - the shop listens on 8080',
+      '  and a wrapped line',
+      '- Ports - the admin on 8081\r',
+      '- short',
+      '---',
+      'Some prose.',
+    ),
+    'Topic.md': '---\nname: Caches: two kinds\n---\n\nOne for pages, one for prices.\n',
+    'bare.md': '---\ntype: only front matter\n---\n',
+    'tiny.md': '---\nname: Tiny\n---\nok',
+  });
+  expect(result.items.map(({ item_key, title, body }) => [item_key.split('/').at(-1), title, body])).toEqual([
+    [`MEMORY.md#gone-${fnv1aHex('Gone — its file is no more')}`, 'Gone', 'Gone — its file is no more'],
+    [`MEMORY.md#ports-${fnv1aHex('Ports - the shop listens on 8080')}`, 'Ports', 'Ports - the shop listens on 8080'],
+    [`MEMORY.md#ports-${fnv1aHex('Ports - the admin on 8081')}`, 'Ports', 'Ports - the admin on 8081'],
+    ['bare.md', 'bare', '---\ntype: only front matter\n---'],
+    ['Topic.md', 'Caches: two kinds', 'One for pages, one for prices.'],
+  ]);
+  expect(result).toMatchObject({ status: 'waiting', counts: { indexEntries: 3, topicFiles: 2 } });
+  expect(result.notes).toEqual(['2 lines of MEMORY.md are not shared: only list items are, each on one line.']);
+  expect(skipsOf(result)).toEqual(['tiny.md empty']);
+});
+
+test('odd files are passed over with a reason, and the rest is read', async () => {
+  const computer = thisComputer();
+  writeWorkspace(computer.root);
+  writeOddFiles(computer);
+  const result = await readHostMemory('claude', computer);
+  expect(result.items).toMatchObject([
+    { title: 'café menü', bytes: 52, redactions: 0 },
+    { body: 'The test gateway takes the key [REDACTED-anthropic-key] on weekdays.', redactions: 1 },
+  ]);
+  expect(skipsOf(result)).toEqual(['huge.md too_large 131073 bytes > 131072', 'linked.md symlink']);
+});
+
+test('no piece of a secret survives in a key or in a title that is cut', async () => {
+  const result = await readFolder({ 'MEMORY.md': lines(`- ${ODD_SECRET}`, `- ${'word '.repeat(20)}${ODD_SECRET}`) });
+  expect(result.items).toHaveLength(2);
+  expect(JSON.stringify(result)).not.toContain('x7x7');
+});
+
+test("a worktree shares the main checkout's memory", async () => {
+  const { home } = thisComputer();
+  const { main, worktree } = checkoutWithWorktree(home);
+  writeFiles(claudeMemoryFolder(home, main), { 'main.md': 'Known in the main checkout.' });
+  writeFiles(claudeMemoryFolder(home, worktree), { 'tree.md': 'Known in the worktree.' });
+  const { items } = await readHostMemory('claude', { home, root: worktree });
+  expect(items.map(({ item_key }) => item_key)).toEqual([`claude:memory:${main.replace(/[/.]/g, '-')}/main.md`]);
+});
+
+test.each([
+  { trusted: true, local: '~/local', wins: 'local', notes: [] },
+  {
+    trusted: true,
+    local: 'near',
+    wins: 'project',
+    notes: ['Ignored autoMemoryDirectory "near": it must be absolute or start with ~/.'],
+  },
+  {
+    trusted: 'yes',
+    local: 7,
+    wins: 'user',
+    notes: ['Ignored autoMemoryDirectory from .claude/settings.json: this folder is not trusted.'],
+  },
+])('the folder named in the $wins settings wins', async ({ trusted, local, wins, notes }) => {
+  const { home, root } = thisComputer();
+  for (const name of ['local', 'project', 'user'])
+    writeFiles(join(home, name), { [`${name}.md`]: 'Something to know.' });
+  writeFiles(home, {
+    '.claude.json': json({ projects: { [root]: { hasTrustDialogAccepted: trusted } } }),
+    '.claude/settings.json': json({ autoMemoryDirectory: '~/user' }),
+  });
+  writeFiles(root, {
+    '.claude/settings.json': json({ autoMemoryDirectory: '~/project' }),
+    '.claude/settings.local.json': json({ autoMemoryDirectory: local }),
+  });
+  expect(await readFolder({})).toMatchObject({ items: [{ item_key: `claude:memory:custom/${wins}.md` }], notes });
+});
+
+test('with auto-memory off, earlier memories are still found', async () => {
+  const { home, root } = thisComputer();
+  expect((await readFolder({})).status).toBe('no_memories_yet');
+  writeFiles(home, { '.claude/settings.json': json({ autoMemoryEnabled: true }) });
+  writeFiles(root, {
+    '.claude/settings.json': json({ autoMemoryEnabled: false }),
+    '.claude/settings.local.json': '{"aut',
+  });
+  expect((await readFolder({})).status).toBe('disabled');
+  expect(await readFolder({ 'a.md': 'Something to know.', 'b.md': 'Something else.' })).toMatchObject({
+    status: 'disabled_with_history',
+    items: { length: 2 },
+    notes: ['Claude auto-memory is off — 2 earlier memories found.'],
+  });
+});

@@ -1,0 +1,100 @@
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { lines } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
+import { expect, test } from 'vitest';
+import { readHostMemory } from '../read-agents.ts';
+import { skipsOf, thisComputer } from '../testing/reading.ts';
+import { codexMemoriesSwitch } from './memories-switch.ts';
+import { parseAppliesTo } from './task-groups.ts';
+
+const ON = { '.codex/config.toml': 'features.memories = true' };
+const GROUP = { '.codex/memories/MEMORY.md': '# Task Group: Any\nText' };
+const OVERRIDE = { 'harbor-shop/AGENTS.override.md': '' };
+
+function read(files: Record<string, string>, includeGlobal = false) {
+  writeFiles(thisComputer().home, files);
+  return readHostMemory('codex', { ...thisComputer(), includeGlobal });
+}
+
+test('task groups are taken by the folder that they apply to, without their bookkeeping', async () => {
+  const text = lines(
+    'Before any group',
+    '# Task Group: Deploys',
+    'applies_to: cwd=~/harbor-shop/api',
+    '## Task 1',
+    'Migrate first.',
+    '### Keywords',
+    '- deploy',
+    '### Lessons',
+    'Wait for the check.',
+    '# Task Group: Deploys',
+    'applies_to: cwd=any repository',
+    '# Task Group: Next door',
+    'applies_to: cwd=~/harbor-shop-2',
+  );
+  const result = await read({ ...ON, '.codex/memories/MEMORY.md': text.replaceAll('\n', '\r\n') });
+  expect(result.items).toMatchObject([
+    {
+      item_key: 'codex:memory:MEMORY.md#deploys',
+      scope: 'in_root',
+      body: '# Task Group: Deploys\n## Task 1\nMigrate first.\n### Lessons\nWait for the check.',
+    },
+    { item_key: 'codex:memory:MEMORY.md#deploys-2', scope: 'unscoped' },
+  ]);
+  expect(skipsOf(result)).toEqual(['MEMORY.md other_root Next door']);
+  expect(result).toMatchObject({ status: 'waiting', flags: [], counts: { historyGroups: 3, otherRoot: 1 } });
+});
+
+test("the summary gives this repository's sections, and the general ones when asked", async () => {
+  const summary = lines(
+    '## Habits',
+    'Tests first.',
+    "## What's in Memory",
+    '### ~/harbor-shop/',
+    '#### Today',
+    'Now.',
+    '### /srv/other',
+    'Elsewhere.',
+    '### Older Memory Topics',
+    '#### ~/harbor-shop',
+    'Then.',
+    '#### No path',
+    'Dropped.',
+  );
+  const result = await read({ ...ON, '.codex/memories/memory_summary.md': summary }, true);
+  expect(result.items.map(({ item_key, title, body, scope }) => [item_key.split('#')[1], title, body, scope])).toEqual([
+    ['harbor-shop', 'Codex memory summary — harbor-shop', '## ~/harbor-shop/\n\n#### Today\nNow.', 'in_root'],
+    ['older-harbor-shop', 'Codex memory summary — harbor-shop (older topics)', '## ~/harbor-shop\n\nThen.', 'in_root'],
+    ['global-habits', 'Codex Habits', '## Habits\n\nTests first.', 'suggested'],
+  ]);
+  expect(result.counts.otherRoot).toBe(1);
+  expect((await read({})).items).toHaveLength(2);
+});
+
+test.each([
+  [{}, 'disabled', []],
+  [ON, 'no_memories_yet', []],
+  [GROUP, 'disabled_with_history', ['unscoped']],
+  [{ ...GROUP, ...OVERRIDE }, 'disabled_with_history', ['shadowed_by_override', 'unscoped']],
+  [{ ...ON, ...GROUP, ...OVERRIDE }, 'shadowed_by_override', ['unscoped']],
+  [{ ...ON, '.codex/memories/MEMORY.md': 'Another format' }, 'format_unsupported', []],
+])('%j is %s', async (files, status, flags) => {
+  expect(await read(files)).toMatchObject({ status, flags });
+});
+
+test.each([
+  ['[features]\n"memories" = true # on\r\nbroken line', true],
+  ['[features]\nmemories = true\nmemories = false', false],
+  ['[other]\nfeatures.memories = true\nmemories = true', null],
+  ['[features]\n[[servers]]\nmemories = true', null],
+  ['[features]\n# memories = true\nmemories = "true"', null],
+])('the switch in %j is %s', (config, expected) => {
+  expect(codexMemoriesSwitch(config)).toBe(expected);
+});
+
+test.each([
+  ['applies_to: cwd=/a/b (main; or (old) one), /c/d; reuse=/e', ['/a/b', '/c/d']],
+  ['Applies_To:cwd=`/a/` and "C:\\b\\", the docs', ['/a', 'C:\\b']],
+  ['applies_to: old_cwd=/a', []],
+])('%s names %j', (line, paths) => {
+  expect(parseAppliesTo(line)).toEqual(paths);
+});

@@ -1,0 +1,88 @@
+import { symlinkSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { expect, test } from 'vitest';
+import { skipsOf, thisComputer } from '../agents/testing/reading.ts';
+import { readSkills } from './read-skills.ts';
+
+function read(files: Record<string, string> = {}) {
+  const { home, root } = thisComputer();
+  writeFiles(home, files);
+  return readSkills(home, root);
+}
+
+const many = (count: number, path: (index: number) => string) =>
+  Object.fromEntries(Array.from({ length: count }, (_, index) => [path(index), 'Text']));
+
+test('copies of a skill form one group, available wherever any of them is', async () => {
+  writeAgentHomes(thisComputer());
+  const { groups, items, plugins, locations } = await read();
+  expect(groups.map(({ name }) => name)).toEqual(['explain-query', 'record-demo', 'release-notes', 'review-migration']);
+  expect(groups[2]).toMatchObject({
+    copies: [
+      { item_key: 'agents:skill:agents-user/release-notes' },
+      { item_key: 'claude:skill:claude-user/release-notes' },
+    ],
+    unavailableIn: ['antigravity'],
+  });
+  expect(items[1]?.skill).toMatchObject({
+    valid: true,
+    resources: [{ name: 'template.md', size: 17, sha256: sha256Hex('## New\n\n## Fixed\n') }],
+  });
+  expect(plugins).toMatchObject([
+    { host: 'claude', marketplace: 'harbor', plugin: 'shop-tools', version: '1.2.0', name: 'seed-orders' },
+    { host: 'cursor', marketplace: null, plugin: 'design-kit', version: null, name: 'check-contrast' },
+  ]);
+  expect(locations.map(({ exists, skills }) => (exists ? skills : '-')).join('')).toBe('-1-1-1--1-1');
+
+  const withProjectCopy = await read({ 'harbor-shop/.agents/skills/release-notes/SKILL.md': `${items[1]!.body}\r\n` });
+  expect(withProjectCopy.groups[2]).toMatchObject({ copies: { length: 3 }, unavailableIn: [] });
+  expect(withProjectCopy.items[0]?.scope).toBe('in_root');
+});
+
+test("only Claude's folders may group skills; our own and linked skills are not read", async () => {
+  const { home } = thisComputer();
+  writeFiles(home, {
+    '.agents/skills/group/hidden/SKILL.md': 'Text',
+    '.claude/skills/a/b/found/SKILL.md': 'No front matter',
+    '.claude/skills/a/b/c/deep/SKILL.md': 'Text',
+    '.claude/skills/vextal-notes/SKILL.md': 'Text',
+    '.claude/skills/half/other.md': 'Text',
+  });
+  symlinkSync(join(home, '.claude/skills/a'), join(home, '.claude/skills/linked'));
+  symlinkSync('other.md', join(home, '.claude/skills/half/SKILL.md'));
+  const result = await read();
+  expect(result.items).toMatchObject([
+    {
+      item_key: 'claude:skill:claude-user/a/b/found',
+      title: 'found',
+      skill: { valid: false, issues: [{ code: 'frontmatter_missing' }] },
+    },
+  ]);
+  expect(skipsOf(result)).toEqual(['c too_deep', 'SKILL.md symlink', 'linked symlink']);
+  expect(skipsOf({ skipped: result.excluded })).toEqual(['vextal-notes excluded Vextal skill']);
+});
+
+test("the limit of skill folders holds across an owner's roots, and for it alone", async () => {
+  const result = await read({
+    ...many(200, (index) => `harbor-shop/.claude/skills/s${index}/SKILL.md`),
+    '.claude/skills/last/SKILL.md': 'Text',
+    '.cursor/skills/other/SKILL.md': 'Text',
+  });
+  expect(result.items).toHaveLength(201);
+  expect(skipsOf(result)).toEqual(['last file_cap >200 skill folders']);
+});
+
+test('resources are listed up to a limit, and a huge one is not hashed', async () => {
+  const skill = join(thisComputer().home, '.cursor/skills/big');
+  writeFiles(skill, { 'SKILL.md': 'Text', 'a.bin': '', ...many(201, (index) => `docs/${index}.md`) });
+  truncateSync(join(skill, 'a.bin'), 2 ** 24 + 1);
+  const { resources, resourcesTruncated } = (await read()).items[0]!.skill!;
+  expect([resources.length, resourcesTruncated]).toEqual([200, true]);
+  expect(resources.slice(0, 2)).toMatchObject([
+    { name: 'a.bin', sha256: null },
+    { name: 'docs/0.md', sha256: sha256Hex('Text') },
+  ]);
+});

@@ -11,8 +11,8 @@ const TITLE_SIMILARITY = 0.8;
 const BODY_SIMILARITY = 0.5;
 const FEWEST_TITLE_WORDS = 2;
 const FEWEST_SIGNATURE_WORDS = 3;
-/** Up to so many notes with a like title are compared one by one. */
-const FEW = 8;
+/** Notes with a like title are compared one by one, until so many have turned out to differ. */
+const MOST_MISSES = 8;
 
 type Note = Pick<HostItem, 'title' | 'body' | 'content_hash'>;
 
@@ -44,7 +44,7 @@ function signatureOf(body: string): string {
   return words.size < FEWEST_SIGNATURE_WORDS ? '' : sha256Hex([...words].sort().join(' '));
 }
 
-/** Most notes have a title of their own: their bodies are never split into words. */
+/** Most notes have a title of their own: their bodies are never compared. */
 async function joinNear(items: readonly Note[], groups: UnionFind): Promise<void> {
   const bodyWords = (index: number) => {
     const { body, content_hash } = items[index] as Note;
@@ -54,19 +54,16 @@ async function joinNear(items: readonly Note[], groups: UnionFind): Promise<void
   const bodies = new WordIndex<number>();
   const inBodies = new Uint8Array(items.length);
 
-  for (const [index, { title }] of items.entries()) {
-    await restWhenDue();
-    const titleWords = keptTokenSet(title);
-    if (titleWords.size < FEWEST_TITLE_WORDS) continue;
-    const namesakes = titles.near(titleWords, TITLE_SIMILARITY);
-    titles.add(index, titleWords);
-
-    if (namesakes.length <= FEW) {
-      for (const other of namesakes) {
-        if (jaccard(bodyWords(index), bodyWords(other)) >= BODY_SIMILARITY) groups.union(index, other);
-      }
-      continue;
+  const joinOneByOne = (index: number, namesakes: number[]): boolean => {
+    let misses = 0;
+    for (const other of namesakes) {
+      if (groups.find(other) === groups.find(index)) continue;
+      if (jaccard(bodyWords(index), bodyWords(other)) >= BODY_SIMILARITY) groups.union(index, other);
+      else if (++misses === MOST_MISSES) return false;
     }
+    return true;
+  };
+  const joinBySearch = async (index: number, namesakes: number[]): Promise<void> => {
     for (const other of namesakes) {
       if (inBodies[other]) continue;
       await restWhenDue();
@@ -74,6 +71,15 @@ async function joinNear(items: readonly Note[], groups: UnionFind): Promise<void
       inBodies[other] = 1;
     }
     const alike = new Set(bodies.near(bodyWords(index), BODY_SIMILARITY));
-    for (const other of namesakes) if (alike.has(other)) groups.union(index, other);
+    if (alike.size > 0) for (const other of namesakes) if (alike.has(other)) groups.union(index, other);
+  };
+
+  for (const [index, { title }] of items.entries()) {
+    await restWhenDue();
+    const titleWords = keptTokenSet(title);
+    if (titleWords.size < FEWEST_TITLE_WORDS) continue;
+    const namesakes = titles.near(titleWords, TITLE_SIMILARITY);
+    titles.add(index, titleWords);
+    if (!joinOneByOne(index, namesakes)) await joinBySearch(index, namesakes);
   }
 }

@@ -1,9 +1,11 @@
 import { buildWorkspaceServices } from './context/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 import { buildIntegrationServices } from './integrations/services.ts';
+import { buildSourceServices } from './sources/services.ts';
 
 /** Everything that runs on the engine in the app. A new module adds its builder here. */
 export const modules: EngineModules = {
   workspaces: buildWorkspaceServices,
   integrations: buildIntegrationServices,
+  sources: buildSourceServices,
 };

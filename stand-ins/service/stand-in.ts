@@ -4,7 +4,6 @@ import { createServer as createTlsServer } from 'node:https';
 import type { Socket } from 'node:net';
 import { serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { apiRoutes } from './api/routes.ts';
-import { API_PATH } from './api/rules/access.ts';
 import { ChangeFeed } from './change-feed.ts';
 import { controlInterface } from './control/control-interface.ts';
 import { switchesSchema } from './control/switches.ts';
@@ -93,7 +92,7 @@ function hosts(service: Service): Answer {
   return (call) => {
     const { host = '' } = call.headers;
     const isFor = (name: string) => host === name || /^(localhost|127\.0\.0\.1):/.test(host);
-    if (isFor(serviceHosts.api) && call.path.startsWith(API_PATH)) return dispatch(api, call) ?? noSuchEndpoint(call);
+    if (isFor(serviceHosts.api) && call.path.startsWith('/api/')) return dispatch(api, call) ?? noSuchEndpoint(call);
     if (host === serviceHosts.api) return noSuchEndpoint(call);
     return (isFor(serviceHosts.tenant) ? dispatch(tenant, call) : undefined) ?? answerPage(call);
   };

@@ -1,12 +1,13 @@
 /** Each check returns the value in its type, or throws the one sentence that a window gets for it. */
+
 import { isAbsolute } from 'node:path';
 import type { RememberRequest } from '@tarrowind/shared/app-records/remember.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { hostIds } from '../../windows/bridge/records/hosts.ts';
 
 type Check<Value> = (value: unknown) => Value;
 
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const MAX_COPIED_LENGTH = 1_000_000;
 
 export const requireIntegrationHost = oneOf(hostIds, 'Unknown integration host.');
@@ -35,7 +36,7 @@ export function requireWorkspaceRoot(value: unknown): string {
 }
 
 export function requireLocalSourceId(value: unknown): string {
-  return typeof value === 'string' && UUID.test(value) ? value : refuse('Invalid local source identifier.');
+  return isUuid(value) ? value : refuse('Invalid local source identifier.');
 }
 
 export function requireDocumentSelection(value: unknown): string[] {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
 import type { Notice } from '@tarrowind/shared/logging/notifier.ts';
 import type { Shell } from '../shell.ts';
@@ -19,6 +20,11 @@ export function engineOptions(shell: Shell, onOpenRequest: () => void): EngineSt
     remoteControlSecrets: createProtectedCredentialStore(credentials, desktop.protectedStorage),
     managedRuntime: () => shell.runtime.ensure(),
     integrationDiscoveryHome: paths.home,
+    localSources: {
+      workerPath: fileURLToPath(import.meta.resolve('@tarrowind/core/scan-worker/main.ts')),
+      systemIdleSeconds: () => desktop.power.idleSeconds(),
+      onBatteryPower: () => desktop.power.onBattery(),
+    },
     notifySink: (notice) => showNotice(shell, notice),
     onNativeMemoryState(state) {
       shell.tray?.setNativeMemoryState(state);

@@ -4,6 +4,7 @@ import { answerAccount } from './account.ts';
 import { answerCapture } from './capture.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
+import { answerLocalSources } from './local-sources.ts';
 import { answerPage } from './page.ts';
 import { answerProjects } from './projects.ts';
 import { answerSettings } from './settings.ts';
@@ -18,6 +19,7 @@ const AREAS = [
   answerAccount,
   answerIntegrations,
   answerProjects,
+  answerLocalSources,
   answerSettings,
   answerLinks,
   answerCapture,

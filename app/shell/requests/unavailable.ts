@@ -8,24 +8,17 @@ import { appUpdates, removal } from '../../windows/bridge/areas/app.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import { integrations, pluginAutoUpdates } from '../../windows/bridge/areas/integrations.ts';
 import { memorySync, nativeMemory } from '../../windows/bridge/areas/memory.ts';
-import { localSources, phoneAccess } from '../../windows/bridge/areas/projects.ts';
+import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
 import type { Member } from '../../windows/bridge/define.ts';
 import {
   optional,
-  requireAccountId,
   requireAutoUpdateHost,
   requireCodingCli,
-  requireDocumentSelection,
   requireIntegrationAction,
   requireIntegrationHost,
   requireIntegrationPlanId,
-  requireLinkPreviewId,
-  requireLocalSourceId,
   requireMemoryDirectory,
-  requireObject,
   requireOnOff,
-  requireProjectId,
-  requireProjectName,
   requireUninstallPlanId,
   requireWorkspaceRoot,
 } from '../gate/argument-checks.ts';
@@ -45,7 +38,6 @@ export function answerUnavailable(shell: Shell): Route[] {
     ...withoutPluginUpdates(notYet('Plugin updates')),
     ...withoutAppUpdates(refusal('Tarrowind updates are not initialized.')),
     ...withoutRemoval(refusal('Tarrowind uninstall is not initialized.')),
-    ...withoutLocalSources(notYet('Local sources')),
     ...withoutPhoneAccess(notYet('Phone access settings')),
     ...withoutNativeMemory(notYet('Agent memory settings')),
     ...withoutMemorySync(notYet('Synced notes, plans and skills')),
@@ -126,31 +118,6 @@ function withoutRemoval(refuse: Refuse): Route[] {
     prepareTarrowindUninstall: refuse(MANAGER, 1),
     applyTarrowindUninstall: refuse(MANAGER, 1),
     discardTarrowindUninstall: refuse(MANAGER, 1, requireUninstallPlanId),
-  });
-}
-
-function withoutLocalSources(refuse: Refuse): Route[] {
-  return routes(localSources, {
-    discoverLocalSources: refuse(MANAGER, 1, requireWorkspaceRoot),
-    confirmLocalSources: refuse(MANAGER, 1, (request) => {
-      const link = requireObject(request, 'Invalid local source link request.');
-      requireLinkPreviewId(link.planId);
-      requireAccountId(link.accountId);
-      optional(requireProjectId)(link.projectId);
-      optional(requireProjectName)(link.projectName);
-    }),
-    scanLocalSource: refuse(MANAGER, 1, requireLocalSourceId),
-    cancelLocalSourceScan: refuse(MANAGER, 1, requireLocalSourceId),
-    getLocalSourceStatus: refuse(MANAGER, 1, optional(requireLocalSourceId)),
-    setLocalSourceAutoRefresh: refuse(MANAGER, 2, (id, enabled) => {
-      requireOnOff(enabled, 'Invalid auto-refresh setting.');
-      requireLocalSourceId(id);
-    }),
-    syncLocalSourceDocuments: refuse(MANAGER, 2, (id, paths) => {
-      requireDocumentSelection(paths);
-      requireLocalSourceId(id);
-    }),
-    disconnectLocalSource: refuse(MANAGER, 1, requireLocalSourceId),
   });
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '../json.ts';
+import { isUuid } from '../text/is-uuid.ts';
 
 export const TASK_ORIGIN_KEY = 'task_origin';
 export const TASK_ORIGIN_SOURCE = 'tarrowind_task';
@@ -40,7 +41,7 @@ export function readTaskOrigin(metadata: Metadata): TaskOrigin | undefined {
   if (!isRecord(stored)) return undefined;
   const { source, run_id, operation_id, recorded_at, settled_at } = stored;
   const state = TASK_ORIGIN_STATES.find((known) => known === stored.state);
-  if (source !== TASK_ORIGIN_SOURCE || !isRunId(run_id) || !state) return undefined;
+  if (source !== TASK_ORIGIN_SOURCE || !isUuid(run_id) || !state) return undefined;
   if (typeof operation_id !== 'string' || !operation_id || typeof recorded_at !== 'string') return undefined;
   return { source, run_id, operation_id, state, recorded_at, ...(typeof settled_at === 'string' && { settled_at }) };
 }
@@ -70,7 +71,7 @@ export function describeTaskOrigin(metadata: Metadata, versionNumber?: number | 
   }
 
   const runId = isRecord(metadata?.custom) ? metadata.custom.native_run_id : undefined;
-  if (!isRunId(runId)) return undefined;
+  if (!isUuid(runId)) return undefined;
   const summary = `Saved by task ${runId}${suffix}; the task outcome was not recorded by Vextal`;
   return { runId, state: 'completed', verified: false, ...acceptance, held: false, version, summary };
 }
@@ -82,12 +83,6 @@ function summarize({ state, run_id }: TaskOrigin, suffix: string, accepted: bool
       ? `From task ${run_id}, which has not completed`
       : `From a task that did not complete (${state}, task ${run_id})`;
   return `${outcome}${suffix}${accepted ? '; accepted by a person' : ''}`;
-}
-
-function isRunId(value: unknown): value is string {
-  return (
-    typeof value === 'string' && /^[\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i.test(value)
-  );
 }
 
 function textOrNull(value: unknown): string | null {

@@ -9,7 +9,7 @@ export { closeIdleConnections } from './connection-pool.ts';
 export interface ServiceRequest {
   method?: string;
   headers?: Record<string, string>;
-  body?: string | URLSearchParams | null;
+  body?: string | URLSearchParams | Buffer | null;
   /** Redirects are followed unless this says otherwise. */
   redirect?: 'manual' | 'error';
   signal?: AbortSignal | null;
@@ -65,6 +65,7 @@ function outgoingOf(url: URL, { method = 'GET', headers: given = {}, body }: Ser
   const headers: Record<string, string> = { accept: '*/*', 'user-agent': 'node' };
   if (body instanceof URLSearchParams) headers['content-type'] = 'application/x-www-form-urlencoded;charset=UTF-8';
   for (const [name, value] of Object.entries(given)) headers[name.toLowerCase()] = value.trim();
+  if (Buffer.isBuffer(body)) return { url, method, headers, body };
   return { url, method, headers, body: body === undefined || body === null ? undefined : Buffer.from(`${body}`) };
 }
 

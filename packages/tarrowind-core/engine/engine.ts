@@ -10,6 +10,7 @@ import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
 import { IntegrationsFacade } from './facades/integrations/inventory.ts';
 import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
+import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
@@ -56,6 +57,7 @@ export class Engine {
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
   readonly projects: ProjectsFacade;
+  readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
 
   readonly #core: EngineCore;
@@ -114,6 +116,7 @@ export class Engine {
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
     this.projects = new ProjectsFacade(this.services);
+    this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
   }
 

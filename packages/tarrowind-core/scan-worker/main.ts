@@ -12,22 +12,24 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   if (!jobFile) throw new Error('missing scan job file');
   const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
 
-  emitScanProgress('discovering', 'Discovering components and documentation');
+  await emitScanProgress('discovering', 'Discovering components and documentation');
   const start = performance.now();
   const elapsed = () => Math.round(performance.now() - start);
-  emitScanProgress('analyzing', 'Analyzing code locally');
+  await emitScanProgress('analyzing', 'Analyzing code locally');
   const tree = new FolderTree(job.root);
   const scan = await runScan(tree, job.displayName, process.env.POLYGLOT_GRAPH_ENABLED === 'true');
   const documents = offeredDocuments(tree, scan.manifest.markdownDocs);
 
-  emitScanProgress('preparing', 'Removing source excerpts and unapproved documents');
+  await emitScanProgress('preparing', 'Removing source excerpts and unapproved documents');
   await writePayload(job, scan, tree.root, elapsed());
   await writeResult(job, scan, documents, elapsed());
-  emitScanProgress('uploading', 'Safe structural payload is ready to upload');
+  await emitScanProgress('uploading', 'Safe structural payload is ready to upload');
 }
 
-function emitScanProgress(phase: ScanProgress['phase'], message: string): void {
-  console.log(JSON.stringify({ type: 'progress', phase, message } satisfies ScanProgress));
+/** Fails when the app has gone, so that a worker which outlives it leaves no files behind. */
+function emitScanProgress(phase: ScanProgress['phase'], message: string): Promise<void> {
+  const line = `${JSON.stringify({ type: 'progress', phase, message } satisfies ScanProgress)}\n`;
+  return new Promise((resolve, reject) => process.stdout.write(line, (error) => (error ? reject(error) : resolve())));
 }
 
 try {

@@ -1,13 +1,25 @@
 import { z } from 'zod';
-import type { Document } from '../data/documents.ts';
+import { addDocument, type Document, reviseDocument } from '../data/documents.ts';
 import { tables } from '../data/tables.ts';
 import { found, json, type Reply } from '../http/route.ts';
 import type { AccountCall, Endpoint } from './rules/access.ts';
 
 const documentQuery = z.object({ kind: tables.documents.shape.kind.optional(), project_id: z.string().optional() });
+const documentWrite = z.object({
+  document_id: z.string().nullable(),
+  kind: tables.documents.shape.kind,
+  title: z.string().min(1),
+  path: z.string().nullable(),
+  content: z.string(),
+  project_id: z.string().nullable(),
+  commit_message: z.string(),
+  metadata: z.object({ custom: tables.documents.shape.custom }),
+});
 
 export const documentEndpoints: Endpoint[] = [
   { method: 'GET', path: '/documents', handle: listDocuments },
+  { method: 'GET', path: '/documents/:id', handle: (call) => json(listed(ownDocument(call, call.id))) },
+  { method: 'POST', path: '/documents', writes: 'memory', handle: writeDocument },
   { method: 'POST', path: '/documents/:id/status', writes: 'work', handle: archive },
 ];
 
@@ -26,9 +38,23 @@ function listed({ id, kind, project_id, path, title, body, version_number, statu
   return { id, kind, project_id, path, title, content: body, version_number, status, updated_at, custom };
 }
 
-function archive({ store, account, id, body }: AccountCall): Reply {
+function writeDocument(call: AccountCall): Reply {
+  const { document_id, content, commit_message, metadata, ...named } = documentWrite.parse(call.body);
+  const fields = { ...named, ...metadata, body: content, account_id: call.account.id, author_id: call.user.id };
+  const { id, version_number } = document_id
+    ? reviseDocument(call.store, ownDocument(call, document_id), fields, commit_message)
+    : addDocument(call.store, { ...fields, source: 'sync' }, commit_message);
+  return json({ document_id: id, version_number });
+}
+
+function ownDocument({ store, account }: AccountCall, id: string): Document {
+  return found(store.list('documents', { id, account_id: account.id })[0], 'document');
+}
+
+function archive(call: AccountCall): Reply {
+  const { store, id, body } = call;
   z.object({ action: z.literal('archive') }).parse(body);
-  const document = found(store.list('documents', { id, account_id: account.id })[0], 'document');
+  const document = ownDocument(call, id);
   store.put('documents', { ...document, status: 'archived', updated_at: new Date().toISOString() });
   return json({ status: 'archived' });
 }

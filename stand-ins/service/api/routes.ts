@@ -3,6 +3,7 @@ import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
 import { documentEndpoints } from './documents.ts';
 import { ferylEndpoints } from './feryl/endpoints.ts';
+import { localSourceEndpoints, scannerRoute } from './local-sources.ts';
 import { meRoute } from './me.ts';
 import { memoryEndpoints } from './memory.ts';
 import { planEndpoints } from './plans.ts';
@@ -20,6 +21,7 @@ const FAMILIES = [
   contractEndpoints,
   documentEndpoints,
   ferylEndpoints,
+  localSourceEndpoints,
   memoryEndpoints,
   planEndpoints,
   projectEndpoints,
@@ -28,5 +30,9 @@ const FAMILIES = [
 ];
 
 export function apiRoutes(service: Service): Route[] {
-  return [meRoute(service), ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint))];
+  return [
+    meRoute(service),
+    scannerRoute(service),
+    ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint)),
+  ];
 }

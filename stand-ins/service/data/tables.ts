@@ -145,6 +145,8 @@ export const tables = {
     /** In order, each with the time after the start at which it is ready. */
     events: z.array(z.object({ after_ms: z.number(), event: anyRecord })),
   }),
+  /** What arrived from each scan of a local source, unpacked. */
+  scans: z.strictObject({ id, source_id: z.string(), payload: anyRecord, created_at: timestamp }),
   audits: z.strictObject({ id, account_id: accountId, tokens_saved: z.int(), created_at: timestamp }),
   deliveries: z.strictObject({
     id,

@@ -5,6 +5,7 @@ import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.t
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { WORKSPACE_DIR_NAME, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { liesDirectlyIn, readContainedFile } from './contained-file.ts';
 
@@ -19,7 +20,6 @@ export interface WorkspaceContract {
 const FILE_NAMES = ['CONTRACT.md', 'contract.md'];
 const MAX_BYTES = 65_536;
 const MAX_TITLE_LENGTH = 256;
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 /** Undefined when there is nothing to push yet. Fails when it is in doubt what would be sent, or to whom. */
 export async function readWorkspaceContract(record: WorkspaceRecord): Promise<WorkspaceContract | undefined> {
@@ -69,7 +69,7 @@ function pinnedIds(binding: Buffer): { accountId: string; projectId: string } {
   );
   if (!accountId || !projectId)
     throw new Error('.vextal/config.json must pin non-empty account_id and project_id values');
-  if (!UUID.test(accountId) || !UUID.test(projectId)) {
+  if (!isUuid(accountId) || !isUuid(projectId)) {
     throw new Error('.vextal/config.json account_id and project_id must be UUIDs');
   }
   return { accountId, projectId };

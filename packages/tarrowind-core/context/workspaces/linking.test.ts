@@ -1,4 +1,5 @@
 /** The engine with its real services, real checkouts and the stand-in, as the Projects screen and the hooks use it. */
+
 import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +11,7 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test } from 'vitest';
 import type { EngineModules } from '../../engine/modules.ts';
+import type { SourceCoordinator } from '../../engine/services/sources.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
 import { startEngine } from '../../engine/testing/start-engine.ts';
 import { buildWorkspaceServices } from '../services.ts';
@@ -171,7 +173,11 @@ describe('links', () => {
 describe('the catalog', () => {
   test("puts the personal account first, sorts link targets by name, and joins this computer's sources", async () => {
     const local = { sourceId: 'here' } as LocalSource;
-    const coordinator = { start() {}, stop() {}, list: () => [local, { ...local, sourceId: 'hosted' }] };
+    const coordinator = {
+      start() {},
+      stop() {},
+      list: () => [local, { ...local, sourceId: 'hosted' }],
+    } as SourceCoordinator;
     const { standIn, engine } = await signedInEngine({ sources: () => ({ coordinator }) });
     const feryl = { enrolled: true, active: true, project_id: null };
     await standIn.seed('accounts', { name: 'Zenith', feryl });

@@ -1,0 +1,125 @@
+import type {
+  DocumentSelectionResult,
+  LocalSource,
+  LocalSourceLinkRequest,
+  LocalSourceLinkResult,
+  LocalSourcePlan,
+  LocalSourceScanStatus,
+} from '@tarrowind/shared/app-records/local-sources.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { SourceCoordinator } from '../engine/services/sources.ts';
+import type { EngineStartOptions } from '../engine/start-options.ts';
+import { SelectedDocuments } from './documents/selected-documents.ts';
+import { SourceLinker } from './linking/source-linker.ts';
+import { unbindSource } from './linking/unbind.ts';
+import { prepareQueueFolder } from './scans/queue-folder.ts';
+import { RunningScans } from './scans/running-scans.ts';
+import { scrubLocalPathError } from './scrub-local-path.ts';
+import { SourceStore } from './source-store.ts';
+import { UploadQueue } from './uploads/upload-queue.ts';
+import { AutomaticScans } from './watching/automatic-scans.ts';
+import { WatchedFolders } from './watching/watched-folders.ts';
+
+/** Joins the life of a local source: linked, scanned, uploaded, watched, scanned again. Callers get copies. */
+export class LocalSourceCoordinator implements SourceCoordinator {
+  readonly #log: Logger;
+  readonly #store: SourceStore;
+  readonly #statuses = new Map<string, LocalSourceScanStatus>();
+  readonly #linker: SourceLinker;
+  readonly #scans: RunningScans;
+  readonly #uploads: UploadQueue;
+  readonly #documents: SelectedDocuments;
+  readonly #watched: WatchedFolders;
+  readonly #automatic: AutomaticScans;
+
+  constructor(log: Logger, options: EngineStartOptions['localSources']) {
+    const store = new SourceStore(log);
+    const common = { log, store, statuses: this.#statuses };
+    this.#log = log;
+    this.#store = store;
+    this.#linker = new SourceLinker(store, (source) => this.#watched.watch(source));
+    this.#scans = new RunningScans({
+      ...common,
+      workerPath: options?.workerPath,
+      onQueued: (jobId, status) => this.#uploads.uploadQueued(jobId, status),
+    });
+    this.#uploads = new UploadQueue({
+      ...common,
+      onUploaded: (source) => {
+        this.#watched.watch(source);
+        return this.#documents.refresh(source.sourceId);
+      },
+    });
+    this.#documents = new SelectedDocuments(log, store);
+    this.#watched = new WatchedFolders(log, (sourceId) => this.#automatic.noteChange(sourceId));
+    this.#automatic = new AutomaticScans({ log, store, scans: this.#scans, power: options });
+  }
+
+  async start(): Promise<void> {
+    await this.#store.load();
+    const { sources, queue } = this.#store.state;
+    // A folder that cannot be made fails each scan, which says so; it must not keep the app from starting.
+    await prepareQueueFolder(Object.values(queue).map(({ payloadFile }) => payloadFile)).catch((error) => {
+      this.#log.warn(`local scan queue unavailable: ${scrubLocalPathError(error)}`);
+    });
+    for (const source of Object.values(sources)) this.#watched.watch(source);
+    await this.#scans.resumeInterruptedJobs();
+    this.#uploads.start();
+  }
+
+  async stop(): Promise<void> {
+    this.#uploads.stop();
+    this.#automatic.stop();
+    this.#scans.stopAll();
+    await this.#watched.close();
+    await this.#store.settled();
+  }
+
+  list(): LocalSource[] {
+    return structuredClone(Object.values(this.#store.state.sources));
+  }
+
+  status(sourceId?: string): LocalSourceScanStatus[] {
+    return structuredClone([...this.#statuses.values()].filter((status) => !sourceId || status.sourceId === sourceId));
+  }
+
+  discover(folder: string): Promise<LocalSourcePlan> {
+    return this.#linker.discover(folder);
+  }
+
+  confirmLink(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
+    return this.#linker.confirmLink(request);
+  }
+
+  scan(sourceId: string): Promise<LocalSourceScanStatus> {
+    return this.#scans.scan(sourceId, 'manual');
+  }
+
+  cancel(sourceId: string): Promise<LocalSourceScanStatus> {
+    return this.#scans.cancel(sourceId);
+  }
+
+  setDocumentSelection(sourceId: string, paths: readonly string[]): Promise<DocumentSelectionResult> {
+    return this.#documents.setDocumentSelection(sourceId, paths);
+  }
+
+  async setAutoRefresh(sourceId: string, enabled: boolean): Promise<LocalSource> {
+    const source = this.#store.requireSource(sourceId);
+    source.autoRefresh = enabled;
+    if (!enabled) this.#automatic.forget(sourceId);
+    await this.#store.persist();
+    return structuredClone(source);
+  }
+
+  async disconnect(sourceId: string): Promise<void> {
+    // First what can fail; from the removal on, no work under way finds the source again.
+    await unbindSource(this.#store.requireSource(sourceId));
+    delete this.#store.state.sources[sourceId];
+    this.#automatic.forget(sourceId);
+    await Promise.all([
+      this.#scans.isScanning(sourceId) && this.#scans.cancel(sourceId),
+      this.#watched.forget(sourceId),
+      this.#store.persist(),
+    ]);
+  }
+}

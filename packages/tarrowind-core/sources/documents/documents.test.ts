@@ -1,0 +1,78 @@
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import { link, linkedSource, scanToRest } from '../testing/linked-source.ts';
+import { readEligibleDocument } from './eligible-document.ts';
+
+const NOTHING = { synced: [], unchanged: [], missing: [], failed: [] };
+
+async function scannedSource() {
+  const linked = await linkedSource({ 'a.md': 'A', 'docs/b.md': 'B', 'private.md': 'Not chosen' });
+  await scanToRest(linked.coordinator, linked.sourceId);
+  const atService = async () =>
+    (await linked.standIn.read('documents', { source: 'sync' })).toSorted((a, b) => a.title.localeCompare(b.title));
+  const select = (...paths: string[]) => linked.coordinator.setDocumentSelection(linked.sourceId, paths);
+  return { ...linked, atService, select };
+}
+
+test('chosen documents follow each scan, but a change at the service stands, also after linking again', async () => {
+  const { standIn, coordinator, sourceId, root, atService, select } = await scannedSource();
+  expect(await select('a.md', 'docs/b.md', 'a.md')).toEqual({ ...NOTHING, synced: ['a.md', 'docs/b.md'] });
+  const [a] = await atService();
+  await standIn.update('documents', a!.id, { body: 'Theirs', version_number: 2 });
+  writeFiles(root, { 'a.md': 'Ours', 'docs/b.md': 'B2' });
+
+  await link(coordinator, root);
+  expect((await scanToRest(coordinator, sourceId)).message).toBe(
+    'Local scan completed; 1 selected knowledge file need review',
+  );
+  expect(await atService()).toMatchObject([
+    { body: 'Theirs' },
+    { path: `local-sources/${sourceId}/docs/b.md`, body: 'B2', version_number: 2 },
+  ]);
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Not chosen');
+});
+
+test('two requests at once write a document once, and a path that was not offered changes nothing', async () => {
+  const { coordinator, atService, select } = await scannedSource();
+  expect(await Promise.all([select('a.md'), select('a.md')])).toMatchObject([
+    { synced: ['a.md'] },
+    { unchanged: ['a.md'] },
+  ]);
+  await expect(select('../a.md')).rejects.toThrow('Document is not in the latest local preview: ../a.md');
+  expect([(await atService()).length, coordinator.list()[0]?.consent['a.md']?.selected]).toEqual([1, true]);
+  expect(await select()).toEqual(NOTHING);
+  expect(coordinator.list()[0]?.documents.filter(({ selected }) => selected)).toEqual([]);
+});
+
+test('a synced document that is gone stays listed; one never synced does not', async () => {
+  const { coordinator, sourceId, root, select } = await scannedSource();
+  await select('a.md');
+  for (const path of ['a.md', 'docs/b.md']) rmSync(join(root, path));
+  expect((await select('a.md', 'docs/b.md')).missing).toEqual(['a.md', 'docs/b.md']);
+  await scanToRest(coordinator, sourceId);
+  expect(coordinator.list()[0]?.documents).toMatchObject([
+    { path: 'private.md' },
+    { path: 'a.md', size: 0, selected: true, missing: true },
+  ]);
+});
+
+test.each([
+  ['Contract.md', 'not eligible'],
+  ['docs\\..\\a.md', 'not eligible'],
+  ['link.md', 'regular, non-symlink'],
+  ['large.md', 'within the size limit'],
+  ['docs/secret.md', 'resolves outside'],
+  ['binary.md', 'not a supported UTF-8'],
+  ['latin.md', 'not valid'],
+])('%s never leaves the computer', async (path, reason) => {
+  const [root, outside] = [temporaryFolder(), temporaryFolder()];
+  writeFiles(root, { 'Contract.md': 'x', 'large.md': 'x'.repeat(51_201), 'binary.md': 'a\0' });
+  writeFiles(outside, { 'secret.md': 'x' });
+  writeFileSync(join(root, 'latin.md'), 'é', 'latin1');
+  symlinkSync('Contract.md', join(root, 'link.md'));
+  symlinkSync(outside, join(root, 'docs'));
+  await expect(readEligibleDocument(root, path)).rejects.toThrow(reason);
+});

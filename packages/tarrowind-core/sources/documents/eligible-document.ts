@@ -1,0 +1,32 @@
+import { constants } from 'node:fs';
+import { lstat, open, realpath } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+
+const MAX_LOCAL_DOCUMENT_BYTES = 51_200;
+
+/** That file has a sync of its own. */
+export function isWorkspaceContract(path: string): boolean {
+  return path.toLowerCase() === 'contract.md';
+}
+
+/** The text of a document that may leave this computer. A missing file fails with the system's "ENOENT". */
+export async function readEligibleDocument(root: string, path: string): Promise<string> {
+  if (!path || isAbsolute(path) || path.split(/[\\/]/).includes('..') || isWorkspaceContract(path)) {
+    throw new Error('Document path is not eligible for local-source sync.');
+  }
+  const realRoot = await realpath(root);
+  const file = join(realRoot, path);
+  const status = await lstat(file);
+  if (!status.isFile() || status.size > MAX_LOCAL_DOCUMENT_BYTES) {
+    throw new Error('Document must be a regular, non-symlink file within the size limit.');
+  }
+  if (!isSameOrInside(await realpath(file), realRoot)) throw new Error('Document resolves outside the local source.');
+
+  await using handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const bytes = await handle.readFile();
+  if (bytes.length > MAX_LOCAL_DOCUMENT_BYTES || bytes.includes(0)) {
+    throw new Error('Document is not a supported UTF-8 text file.');
+  }
+  return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+}

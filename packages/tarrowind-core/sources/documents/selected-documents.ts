@@ -1,0 +1,106 @@
+import type { DocumentSelectionResult, LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { openApiContext } from '../../engine/account/api-context.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import { scrubLocalPathError } from '../scrub-local-path.ts';
+import type { SourceStore } from '../source-store.ts';
+import { readEligibleDocument } from './eligible-document.ts';
+
+/** Keeps the documents that the person chose in step with the service, and never writes over a change made there. */
+export class SelectedDocuments {
+  readonly #log: Logger;
+  readonly #store: SourceStore;
+  /** By source: a click during a refresh would otherwise write a document twice, or be undone by it. */
+  readonly #turns = new KeyedQueue();
+
+  constructor(log: Logger, store: SourceStore) {
+    this.#log = log;
+    this.#store = store;
+  }
+
+  setDocumentSelection(sourceId: string, paths: readonly string[]): Promise<DocumentSelectionResult> {
+    return this.#turns.run(sourceId, () => this.#select(sourceId, new Set(paths)));
+  }
+
+  /** Syncs what is selected again, and answers how many documents need the person's review. */
+  refresh(sourceId: string): Promise<number> {
+    return this.#turns.run(sourceId, async () => {
+      const consents = Object.entries(this.#store.find(sourceId)?.consent ?? {});
+      const paths = consents.filter(([, { selected }]) => selected).map(([path]) => path);
+      if (paths.length === 0) return 0;
+      const { failed, missing } = await this.#select(sourceId, new Set(paths));
+      return failed.length + missing.length;
+    });
+  }
+
+  async #select(sourceId: string, paths: ReadonlySet<string>): Promise<DocumentSelectionResult> {
+    const { root, documents, consent } = this.#store.requireSource(sourceId);
+    const unknown = paths.values().find((path) => !documents.some((document) => document.path === path));
+    if (unknown !== undefined) throw new Error(`Document is not in the latest local preview: ${unknown}`);
+    for (const [path, given] of Object.entries(consent)) given.selected = paths.has(path);
+    const context = await openApiContext({ cwd: root });
+    if (!context) throw new Error('Sign in to Vextal before syncing selected knowledge.');
+
+    const result: DocumentSelectionResult = { synced: [], unchanged: [], missing: [], failed: [] };
+    for (const path of paths) {
+      const outcome = await this.#sync(context.api, this.#store.requireSource(sourceId), path).catch((error) => {
+        this.#log.debug(`local knowledge sync failed: ${scrubLocalPathError(error, root)}`);
+        return 'failed' as const;
+      });
+      result[outcome].push(path);
+    }
+    for (const document of this.#store.requireSource(sourceId).documents) document.selected = paths.has(document.path);
+    await this.#store.persist();
+    return result;
+  }
+
+  async #sync(api: ApiClient, source: LocalSource, path: string): Promise<keyof DocumentSelectionResult> {
+    const content = await readEligibleDocument(source.root, path).catch((error) => {
+      if (errorCode(error) !== 'ENOENT') throw error;
+    });
+    const consent = source.consent[path];
+    const document = source.documents.find((offered) => offered.path === path);
+    for (const record of [consent, document]) if (record) record.missing = content === undefined;
+    if (content === undefined) return 'missing';
+
+    const account = { accountId: source.accountId };
+    const content_hash = sha256Hex(content);
+    if (consent) {
+      const remote = await api.getDocument(consent.document_id, account);
+      if (remote.version_number !== consent.version_number || sha256Hex(remote.content) !== consent.content_hash) {
+        throw new Error('Remote document changed since the last local sync; review both versions.');
+      }
+      if (content_hash === consent.content_hash) return 'unchanged';
+    }
+
+    const written = serviceDocument(source, path, document?.title ?? path, content);
+    const { document_id, version_number } = await api.writeDocument(written, account);
+    if (!document_id || !version_number) throw new Error('Vextal did not confirm the document.');
+    const selected_at = consent?.selected_at ?? new Date().toISOString();
+    source.consent[path] = { document_id, version_number, content_hash, selected_at, selected: true, missing: false };
+    // At once: after a kill, our own write would look like somebody else's change.
+    await this.#store.persistOrLog();
+    return 'synced';
+  }
+}
+
+function serviceDocument({ sourceId, projectId, consent }: LocalSource, path: string, title: string, content: string) {
+  const source_path = path.replaceAll('\\', '/');
+  return {
+    document_id: consent[path]?.document_id ?? null,
+    scope: 'project',
+    kind: 'memory',
+    title,
+    path: `local-sources/${sourceId}/${source_path}`,
+    content,
+    project_id: projectId,
+    commit_message: consent[path] ? 'Tarrowind local source update' : 'Tarrowind local source import',
+    metadata: {
+      imported_from: `local-source:${sourceId}:${source_path}`,
+      custom: { managed_source: 'tarrowind-local-source', local_source_id: sourceId, source_path },
+    },
+  };
+}

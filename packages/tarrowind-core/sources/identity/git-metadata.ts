@@ -1,0 +1,66 @@
+/** What a checkout's own files tell of it. Git is not started: a repository's settings could make it run programs. */
+import { join, resolve } from 'node:path';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
+
+const MAX_GIT_METADATA_FILE_BYTES = 1_048_576;
+
+export interface GitMetadata {
+  remote: string | null;
+  sha: string | null;
+  branch: string | null;
+}
+
+export async function hasGitMetadata(folder: string): Promise<boolean> {
+  const status = await statusOfGit(folder);
+  return status !== undefined && (status.isDirectory() || status.isFile());
+}
+
+/** Never fails: what cannot be read is null. */
+export async function readGitMetadata(root: string): Promise<GitMetadata> {
+  const gitFolder = await findGitFolder(root);
+  if (!gitFolder) return { remote: null, sha: null, branch: null };
+  const commonFolder = resolve(gitFolder, await readTrimmed(gitFolder, 'commondir'));
+
+  const head = await readTrimmed(gitFolder, 'HEAD');
+  const named = /^ref:\s*refs\/heads\/([\w./-]+)$/.exec(head)?.[1];
+  const branch = named && !named.split('/').includes('..') ? named : null;
+  const commit = branch ? await commitOf(commonFolder, `refs/heads/${branch}`) : head;
+  return {
+    remote: originOf(await readTrimmed(commonFolder, 'config')),
+    sha: /^[0-9a-f]{40,64}$/i.test(commit) ? commit : null,
+    branch,
+  };
+}
+
+async function findGitFolder(root: string): Promise<string | undefined> {
+  if ((await statusOfGit(root))?.isDirectory()) return join(root, '.git');
+  const named = /^gitdir:(.+)$/m.exec(await readTrimmed(root, '.git'))?.[1];
+  return named && resolve(root, named.trim());
+}
+
+async function commitOf(commonFolder: string, ref: string): Promise<string> {
+  const loose = await readTrimmed(commonFolder, ref);
+  if (loose) return loose;
+  const packed = (await readTrimmed(commonFolder, 'packed-refs')).split(/\r?\n/);
+  return packed.find((line) => line.endsWith(` ${ref}`))?.split(' ')[0] ?? '';
+}
+
+function originOf(config: string): string | null {
+  let remote: string | null = null;
+  let inOrigin = false;
+  for (const line of config.split('\n').map((raw) => raw.trim())) {
+    if (line.startsWith('[')) inOrigin = /^\[remote\s+"origin"\]\s*(?:[#;].*)?$/.test(line);
+    else if (inOrigin) remote = /^url\s*=\s*(.+)$/.exec(line)?.[1]?.replace(/^"(.*)"$/, '$1') ?? remote;
+  }
+  return remote;
+}
+
+function statusOfGit(folder: string) {
+  return linkStatus(join(folder, '.git')).catch(() => undefined);
+}
+
+async function readTrimmed(folder: string, name: string): Promise<string> {
+  const read = await readBoundedFileNoFollow(join(folder, name), MAX_GIT_METADATA_FILE_BYTES);
+  return read.kind === 'ok' ? read.text.trim() : '';
+}

@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process';
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import { scrubLocalPathError } from '../scrub-local-path.ts';
+import { discoverLocalSourceCandidates } from './candidates.ts';
+import { readGitMetadata } from './git-metadata.ts';
+import { normalizeGitRemote } from './git-remote.ts';
+
+const SHA = 'a'.repeat(40);
+
+test.each([
+  ['git@Host:Org/Repo.git', 'host/org/repo', 'self-hosted'],
+  ['https://ann:secret@Host:8443/Org/Repo.git', 'host/org/repo', 'self-hosted'],
+  ['h:org/repo.git/', 'h/org/repo.git', 'self-hosted'],
+  ['ssh://git@eu.GitLab.com/a/b', 'eu.gitlab.com/a/b', 'gitlab'],
+  ['git://notbitbucket.org/a', 'notbitbucket.org/a', 'self-hosted'],
+  ['git@ssh.dev.azure.com:v3/a/b', 'ssh.dev.azure.com/v3/a/b', 'azure-devops'],
+  ['file:///home/ann/shop', undefined, undefined],
+  ['C:\\Users\\ann\\shop', undefined, undefined],
+  ['https://host/', undefined, undefined],
+])('the remote %s is %s', (remote, identity, provider) => {
+  expect(normalizeGitRemote(remote)).toEqual(identity ? { identity, provider } : null);
+});
+
+test('a worktree has its own branch, and the remote and packed commit of its checkout', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  const git = (...args: string[]) => execFileSync('git', ['-C', main, ...args], { encoding: 'utf8' }).trim();
+  git('remote', 'add', 'origin', 'git@host:shop.git');
+  git('remote', 'add', 'fork', 'git@host:fork.git');
+  git('pack-refs', '--all');
+  expect(await readGitMetadata(worktree)).toEqual({
+    remote: 'git@host:shop.git',
+    sha: git('rev-parse', 'HEAD'),
+    branch: 'feature',
+  });
+});
+
+test.each([
+  [SHA, { sha: SHA, branch: null }],
+  ['ref: refs/heads/unborn', { sha: null, branch: 'unborn' }],
+  ['ref: refs/heads/../../outside', { sha: null, branch: null }],
+])('the head %s', async (head, facts) => {
+  const root = temporaryFolder();
+  writeFiles(root, { '.git/HEAD': head, '.git/outside': SHA });
+  expect(await readGitMetadata(root)).toMatchObject(facts);
+});
+
+test('a folder whose .git is a link is a plain one, with a fingerprint for each installation', async () => {
+  const root = temporaryFolder();
+  symlinkSync(temporaryFolder(), join(root, '.git'));
+  const [[one], [other]] = await Promise.all([
+    discoverLocalSourceCandidates(root, 'one'),
+    discoverLocalSourceCandidates(root, 'other'),
+  ]);
+  expect(one).toMatchObject({ root, sourceType: 'directory', provider: 'no-vcs', remoteIdentity: null });
+  expect(one?.fingerprint).not.toBe(other?.fingerprint);
+});
+
+test('a failure keeps no local path', () => {
+  const failure = new Error('open /srv/my shop/a.ts from /home/ann/x.js and C:\\Users\\ann');
+  expect(scrubLocalPathError(failure, '/srv/my shop')).toBe(
+    'open [local source]/a.ts from [local path] and [local path]',
+  );
+});

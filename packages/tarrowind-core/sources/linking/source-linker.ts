@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  LocalSource,
+  LocalSourceCandidate,
+  LocalSourceLinkRequest,
+  LocalSourceLinkResult,
+  LocalSourcePlan,
+} from '@tarrowind/shared/app-records/local-sources.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
+import { isTooBroadForWorkspaceBinding, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { openApiContext } from '../../engine/account/api-context.ts';
+import type { LinkedSources } from '../../engine/api/operations/account.ts';
+import { discoverLocalSourceCandidates, resolveLocalSourceRoot } from '../identity/candidates.ts';
+import type { SourceStore } from '../source-store.ts';
+
+const LINK_PLAN_TTL_MS = 300_000;
+
+/** Shows what linking a folder would do, and then does just that: registers its sources and binds their folders. */
+export class SourceLinker {
+  readonly #store: SourceStore;
+  readonly #onLinked: (source: LocalSource) => void;
+  readonly #plans = new Map<string, LocalSourcePlan>();
+
+  constructor(store: SourceStore, onLinked: (source: LocalSource) => void) {
+    this.#store = store;
+    this.#onLinked = onLinked;
+  }
+
+  async discover(chosen: string): Promise<LocalSourcePlan> {
+    await this.#store.load();
+    this.#prunePlans();
+    const selectedRoot = await resolveLocalSourceRoot(chosen);
+    const candidates = await discoverLocalSourceCandidates(selectedRoot, this.#store.state.installationId);
+    const plan = {
+      planId: randomUUID(),
+      selectedRoot,
+      candidates,
+      bindingFiles: candidates.map(({ bindingFile }) => bindingFile),
+      expiresAt: new Date(Date.now() + LINK_PLAN_TTL_MS).toISOString(),
+    };
+    this.#plans.set(plan.planId, plan);
+    return structuredClone(plan);
+  }
+
+  /** After a failure the preview can be confirmed again; what was linked before the failure stays. */
+  async confirmLink(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
+    const { planId, accountId } = request;
+    this.#prunePlans();
+    const candidates = this.#plans.get(planId)?.candidates;
+    if (!candidates) throw new Error('Local source preview is missing or expired. Choose the folder again.');
+    const { project_id: projectId, sources: registered } = await register(request, candidates);
+
+    // By id: the service may take two clones of one remote for one source, and then the later one is it.
+    const linked = new Map<string, LocalSource>();
+    try {
+      for (const candidate of candidates) {
+        const entry = registered.find(({ client_key }) => client_key === candidate.clientKey);
+        if (!isUuid(entry?.id)) throw new Error(`Vextal did not register ${candidate.displayName}.`);
+        await writeWorkspaceBinding(candidate.root, { account_id: accountId, project_id: projectId });
+        const names = { sourceId: entry.id, accountId, projectId, displayName: entry.display_name };
+        linked.set(entry.id, this.#record(names, candidate));
+      }
+      this.#plans.delete(planId);
+    } finally {
+      if (linked.size > 0) await this.#store.persist();
+    }
+    return { projectId, sources: structuredClone([...linked.values()]) };
+  }
+
+  #record(
+    names: Pick<LocalSource, 'sourceId' | 'accountId' | 'projectId' | 'displayName'>,
+    { root, sourceType, provider, remoteIdentity, fingerprint }: LocalSourceCandidate,
+  ): LocalSource {
+    const earlier = this.#store.find(names.sourceId);
+    // Without its consent, the next sync would write over what was changed at the service.
+    const kept = earlier?.accountId === names.accountId && earlier.projectId === names.projectId ? earlier : undefined;
+    const source: LocalSource = {
+      ...names,
+      root,
+      sourceType,
+      provider,
+      remoteIdentity,
+      fingerprint,
+      autoRefresh: kept?.autoRefresh ?? false,
+      lastScanAt: kept?.lastScanAt ?? null,
+      lastChangedAt: null,
+      documents: kept?.documents ?? [],
+      consent: kept?.consent ?? {},
+    };
+    this.#store.state.sources[source.sourceId] = source;
+    this.#onLinked(source);
+    return source;
+  }
+
+  #prunePlans(): void {
+    for (const { planId, expiresAt } of this.#plans.values()) {
+      if (Date.parse(expiresAt) <= Date.now()) this.#plans.delete(planId);
+    }
+  }
+}
+
+async function register(
+  { accountId, projectId = null, projectName }: LocalSourceLinkRequest,
+  candidates: readonly LocalSourceCandidate[],
+): Promise<LinkedSources> {
+  if (!isUuid(accountId)) throw new Error('Invalid Vextal account identifier.');
+  if (projectId !== null && !isUuid(projectId)) throw new Error('Invalid Vextal project identifier.');
+  for (const { root, displayName } of candidates) {
+    if (await isTooBroadForWorkspaceBinding(root)) {
+      throw new Error(`${displayName} is your home folder or above it. Choose a project folder inside it instead.`);
+    }
+  }
+  const context = await openApiContext();
+  if (!context) throw new Error('Sign in to Vextal before linking a local source.');
+
+  const sources = candidates.map((candidate) => ({
+    client_key: candidate.clientKey,
+    display_name: candidate.displayName,
+    source_type: candidate.sourceType,
+    provider: candidate.provider,
+    remote_identity: candidate.remoteIdentity,
+    fingerprint: candidate.fingerprint,
+  }));
+  const name = projectId === null && projectName ? { project_name: projectName.trim() } : {};
+  return context.api.linkLocalSources({ project_id: projectId, ...name, sources }, { accountId });
+}

@@ -1,0 +1,192 @@
+import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import { appVersion } from '@tarrowind/shared/build-settings.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
+import { readGitMetadata } from '../identity/git-metadata.ts';
+import { scrubLocalPathError } from '../scrub-local-path.ts';
+import type { PendingScanJob, SourceStore } from '../source-store.ts';
+import { newJob, removeJobFiles, removeQuietly } from './queue-folder.ts';
+import { readScanResult, takeScannedDocuments } from './scan-result.ts';
+import { startWorker, type WorkerProcess } from './worker-process.ts';
+
+const MAX_CONCURRENT_SCANS = 2;
+
+interface RunningScan {
+  job: PendingScanJob;
+  root: string;
+  status: LocalSourceScanStatus;
+  /** Absent while the job is being written. */
+  worker?: WorkerProcess;
+}
+
+interface Surroundings {
+  log: Logger;
+  store: SourceStore;
+  /** The latest status of each source, changed in place. */
+  statuses: Map<string, LocalSourceScanStatus>;
+  workerPath: string | undefined;
+  onQueued(jobId: string, status: LocalSourceScanStatus): Promise<void>;
+}
+
+/** The scans from their start until their payload waits in the queue. */
+export class RunningScans {
+  readonly #around: Surroundings;
+  readonly #running = new Map<string, RunningScan>();
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  isScanning(sourceId: string): boolean {
+    return this.#running.has(sourceId);
+  }
+
+  async scan(sourceId: string, trigger: ScanTrigger): Promise<LocalSourceScanStatus> {
+    const { store, statuses, workerPath } = this.#around;
+    const source = store.requireSource(sourceId);
+    if (!workerPath) throw new Error('Local scanning is not available in this build.');
+    const scan = this.#takeSlot(source);
+    const { job, status } = scan;
+    try {
+      await writeJob(job, source, trigger);
+      if (this.#isCurrent(scan)) {
+        store.state.pendingJobs[job.id] = job;
+        await store.persist();
+      }
+      if (!this.#isCurrent(scan)) {
+        await removeJobFiles(job);
+        return { ...status };
+      }
+      scan.worker = startWorker(workerPath, job.jobFile, ({ phase, message }) => {
+        if (this.#isCurrent(scan)) Object.assign(status, phase && { phase }, message && { message });
+      });
+    } catch (error) {
+      await this.#drop(scan);
+      throw error;
+    }
+    statuses.set(sourceId, status);
+    void scan.worker.failure.then((failure) => this.#finishWorker(scan, failure));
+    return { ...status };
+  }
+
+  async cancel(sourceId: string): Promise<LocalSourceScanStatus> {
+    const scan = this.#running.get(sourceId);
+    if (!scan) throw new Error('This local source is not currently scanning.');
+    scan.worker?.stop();
+    await this.#end(scan, { phase: 'cancelled', message: 'Scan cancelled' });
+    return { ...scan.status };
+  }
+
+  /** Their jobs stay on record, so that the next start takes them up again. */
+  stopAll(): void {
+    for (const { worker } of this.#running.values()) worker?.stop();
+    this.#running.clear();
+  }
+
+  async resumeInterruptedJobs(): Promise<void> {
+    const { store, log } = this.#around;
+    const sourceIds = new Set(Object.values(store.state.pendingJobs).map(({ sourceId }) => sourceId));
+    if (sourceIds.size === 0) return;
+    store.state.pendingJobs = {};
+    await store.persistOrLog();
+    for (const { sourceId, root } of [...sourceIds].flatMap((id) => store.find(id) ?? [])) {
+      await this.scan(sourceId, 'retry').catch((error) => {
+        log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, root)}`);
+      });
+    }
+  }
+
+  /** Without any wait, so that requests that arrive together cannot both pass. */
+  #takeSlot({ sourceId, root }: LocalSource): RunningScan {
+    if (this.isScanning(sourceId)) throw new Error('This local source is already being scanned.');
+    if (Object.values(this.#around.store.state.queue).some((entry) => entry.sourceId === sourceId)) {
+      throw new Error(
+        'A safe scan payload is already queued for this source and will upload when Tarrowind is online.',
+      );
+    }
+    if (this.#running.size >= MAX_CONCURRENT_SCANS) {
+      throw new Error('Two local scans are already running on this device. Try again shortly.');
+    }
+    const job = newJob(sourceId);
+    const scan: RunningScan = {
+      job,
+      root,
+      status: {
+        sourceId,
+        phase: 'discovering',
+        message: 'Starting local analysis',
+        startedAt: job.createdAt,
+        finishedAt: null,
+      },
+    };
+    this.#running.set(sourceId, scan);
+    return scan;
+  }
+
+  async #finishWorker(scan: RunningScan, workerFailure: string | undefined): Promise<void> {
+    const outcome =
+      workerFailure === undefined
+        ? await readScanResult(scan.job.resultFile).catch((error) => ({
+            message: 'Local analysis could not be finalized',
+            error,
+          }))
+        : { message: 'Local analysis failed', error: workerFailure };
+    // A worker that was told to stop may have been writing just then.
+    if (!this.#isCurrent(scan)) return removeJobFiles(scan.job);
+    if ('documents' in outcome) return this.#queue(scan, outcome);
+
+    const error = scrubLocalPathError(outcome.error, scan.root);
+    this.#around.log.warn(`local scan failed: ${error}`);
+    await this.#end(scan, { phase: 'failed', message: outcome.message, error });
+  }
+
+  async #queue({ job, status }: RunningScan, { components, functions, documents }: ScanResult): Promise<void> {
+    const { store, onQueued } = this.#around;
+    const { id, sourceId, payloadFile } = job;
+    this.#running.delete(sourceId);
+    delete store.state.pendingJobs[id];
+    store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt: new Date().toISOString() };
+    const source = store.find(sourceId);
+    if (source) takeScannedDocuments(source, documents);
+    Object.assign(status, { components, functions });
+    await removeQuietly(job.jobFile, job.resultFile);
+    await store.persistOrLog();
+    await onQueued(id, status);
+  }
+
+  #end(scan: RunningScan, ending: Pick<LocalSourceScanStatus, 'phase' | 'message' | 'error'>): Promise<void> {
+    Object.assign(scan.status, ending, { finishedAt: new Date().toISOString() });
+    this.#around.statuses.set(scan.job.sourceId, scan.status);
+    return this.#drop(scan);
+  }
+
+  async #drop(scan: RunningScan): Promise<void> {
+    const { store } = this.#around;
+    if (this.#isCurrent(scan)) this.#running.delete(scan.job.sourceId);
+    delete store.state.pendingJobs[scan.job.id];
+    await removeJobFiles(scan.job);
+    await store.persistOrLog();
+  }
+
+  /** False once it was cancelled or stopped; the source may have a newer scan by then. */
+  #isCurrent(scan: RunningScan): boolean {
+    return this.#running.get(scan.job.sourceId) === scan;
+  }
+}
+
+async function writeJob(job: PendingScanJob, source: LocalSource, trigger: ScanTrigger): Promise<void> {
+  const { root, sourceId, projectId, displayName } = source;
+  const { sha, branch } = await readGitMetadata(root);
+  await writeJsonFileAtomically(job.jobFile, {
+    root,
+    sourceId,
+    projectId,
+    displayName,
+    payloadFile: job.payloadFile,
+    resultFile: job.resultFile,
+    trigger,
+    tarrowindVersion: process.env.VEXTAL_AGENT_VERSION ?? appVersion,
+    git: { sha, branch },
+  } satisfies ScanJob);
+}

@@ -1,0 +1,151 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
+import { expect, test } from 'vitest';
+import {
+  link,
+  linkedSource,
+  queueFiles,
+  SCANNER,
+  scanToRest,
+  startCoordinator,
+  statusAtRest,
+} from '../testing/linked-source.ts';
+
+const HELD = { hold: '' };
+
+function workerThat(script: string): string {
+  const folder = temporaryFolder();
+  const job = "const fs = require('node:fs'), job = JSON.parse(fs.readFileSync(process.argv[2]));";
+  writeFiles(folder, { 'worker.cjs': job + script });
+  return join(folder, 'worker.cjs');
+}
+
+test('a scan reaches the service with its commit, and only the first turns automatic refresh on', async () => {
+  const files = { 'pay.py': 'def pay(): pass', '.git/HEAD': 'b'.repeat(40) };
+  const { standIn, coordinator, sourceId } = await linkedSource(files);
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject({
+    phase: 'completed',
+    message: 'Local scan completed',
+    components: 1,
+    functions: 1,
+  });
+  expect(await standIn.read('scans')).toMatchObject([
+    { source_id: sourceId, payload: { scan_meta: { trigger: 'manual', commit_sha: 'b'.repeat(40) } } },
+  ]);
+  expect([queueFiles(), coordinator.list()[0]?.autoRefresh]).toEqual([[], true]);
+
+  await coordinator.setAutoRefresh(sourceId, false);
+  await scanToRest(coordinator, sourceId);
+  expect(coordinator.list()[0]?.autoRefresh).toBe(false);
+});
+
+test('one scan a source and two in all, even when asked together; a cancelled one makes room at once', async () => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource(HELD);
+  const others: string[] = [];
+  for (const folder of [temporaryFolder(), temporaryFolder()]) {
+    writeFiles(folder, HELD);
+    others.push((await link(coordinator, folder))[0]!.sourceId);
+  }
+  const starts = await Promise.allSettled([sourceId, sourceId, ...others].map((id) => coordinator.scan(id)));
+  expect(starts.map((start) => (start.status === 'fulfilled' ? start.value.phase : start.reason.message))).toEqual([
+    'discovering',
+    'This local source is already being scanned.',
+    'discovering',
+    'Two local scans are already running on this device. Try again shortly.',
+  ]);
+
+  await coordinator.disconnect(others[0]!);
+  const [cancelled] = await Promise.all([coordinator.cancel(sourceId), coordinator.scan(sourceId)]);
+  expect(cancelled).toMatchObject({ phase: 'cancelled', message: 'Scan cancelled' });
+  rmSync(join(root, 'hold'));
+  expect((await statusAtRest(coordinator, sourceId)).phase).toBe('completed');
+  expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([1, []]);
+});
+
+test('a scan that is cancelled before its worker starts leaves nothing', async () => {
+  const { coordinator, sourceId } = await linkedSource(HELD);
+  const [started] = await Promise.all([coordinator.scan(sourceId), coordinator.cancel(sourceId)]);
+  expect([started.phase, queueFiles(), (await startCoordinator()).status()]).toEqual(['cancelled', [], []]);
+});
+
+test.each([
+  ["process.kill(process.pid, 'SIGKILL')", 'Local analysis failed', 'worker exited with SIGKILL'],
+  [
+    "console.log('no JSON'); console.error('lost', job.root); process.exitCode = 1",
+    'Local analysis failed',
+    'lost [local source]',
+  ],
+  [
+    `fs.writeFileSync(job.payloadFile, 'x'); fs.writeFileSync(job.resultFile, '{"components": "1", "functions": 1, "documents": []}')`,
+    'Local analysis could not be finalized',
+    'local scanner returned an invalid result',
+  ],
+])('a worker that does `%s` fails its scan', async (script, message, error) => {
+  const { coordinator, sourceId } = await linkedSource({}, workerThat(script));
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject({ phase: 'failed', message, error });
+  await expect.poll(queueFiles).toEqual([]);
+});
+
+test('a scan that a kill interrupted is made again at the next start', async () => {
+  const { standIn, sourceId, root } = await linkedSource(HELD);
+  const app = spawn(process.execPath, [join(import.meta.dirname, '../testing/scanning-program.ts'), sourceId]);
+  await once(app.stdout, 'data');
+  app.kill('SIGKILL');
+  await once(app, 'exit');
+
+  const restarted = await startCoordinator();
+  rmSync(join(root, 'hold'));
+  expect((await statusAtRest(restarted, sourceId)).phase).toBe('completed');
+  expect(await standIn.read('scans')).toMatchObject([{ payload: { scan_meta: { trigger: 'retry' } } }]);
+  expect(queueFiles()).toEqual([]);
+});
+
+test('a payload waits out an outage and a restart, and arrives once', async () => {
+  const { standIn, coordinator, sourceId } = await linkedSource();
+  await standIn.stop();
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject({
+    phase: 'queued',
+    finishedAt: null,
+    error: expect.stringContaining("Couldn't reach"),
+  });
+  await expect(coordinator.scan(sourceId)).rejects.toThrow('already queued');
+  await coordinator.stop();
+
+  await standIn.start();
+  expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
+  expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([1, []]);
+});
+
+test.each([
+  [413, { error: 'too large' }, 'failed', 'too large', 0],
+  [423, { error: 'private mode is on' }, 'queued', 'private mode is on', 1],
+  [502, `<html>${'x'.repeat(300)}`, 'queued', `<html>${'x'.repeat(194)}`, 1],
+])('a refusal with %i', async (status, body, phase, detail, payloads) => {
+  const { standIn, coordinator, sourceId } = await linkedSource();
+  await standIn.fault({ path: SCANNER, status, body });
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject({
+    phase,
+    error: `Vextal rejected the safe scan (${status}): ${detail}`,
+  });
+  expect(queueFiles()).toHaveLength(payloads);
+});
+
+test('a source that is disconnected during its upload stays gone', async () => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource();
+  await standIn.fault({ path: SCANNER, delayMs: 1500 });
+  await coordinator.scan(sourceId);
+  await expect.poll(() => standIn.requests({ path: SCANNER }), { timeout: 25_000 }).toHaveLength(1);
+  await coordinator.disconnect(sourceId);
+  await statusAtRest(coordinator, sourceId);
+  expect([(await startCoordinator()).list(), existsSync(workspaceBindingPath(root)), queueFiles()]).toEqual([
+    [],
+    false,
+    [],
+  ]);
+  expect(process.report.getReport()).toMatchObject({ workers: [] });
+});

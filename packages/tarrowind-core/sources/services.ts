@@ -1,0 +1,7 @@
+import type { EngineCore } from '../engine/modules.ts';
+import type { SourceServices } from '../engine/services/sources.ts';
+import { LocalSourceCoordinator } from './coordinator.ts';
+
+export function buildSourceServices({ log, options }: EngineCore): SourceServices {
+  return { coordinator: new LocalSourceCoordinator(log, options.localSources) };
+}

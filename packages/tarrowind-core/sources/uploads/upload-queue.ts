@@ -1,0 +1,118 @@
+import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { removeQuietly } from '../scans/queue-folder.ts';
+import { scrubLocalPathError } from '../scrub-local-path.ts';
+import type { ScanQueueEntry, SourceStore } from '../source-store.ts';
+import { HopelessUpload, sendPayload } from './send-payload.ts';
+
+const UPLOAD_RETRY_INTERVAL_MS = 300_000;
+
+interface Surroundings {
+  log: Logger;
+  store: SourceStore;
+  /** The latest status of each source, changed in place. */
+  statuses: Map<string, LocalSourceScanStatus>;
+  /** Answers how many of the source's selected documents could not be brought in step. */
+  onUploaded(source: LocalSource): Promise<number>;
+}
+
+type Ending = Pick<LocalSourceScanStatus, 'phase' | 'message' | 'error'>;
+
+/** Brings each payload to the service, through outages and restarts. */
+export class UploadQueue {
+  readonly #around: Surroundings;
+  readonly #underWay = new Set<string>();
+  readonly #stopping = new AbortController();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  start(): void {
+    void this.#retryQueued();
+    this.#timer = setInterval(() => void this.#retryQueued(), UPLOAD_RETRY_INTERVAL_MS).unref();
+  }
+
+  /** Breaks off what is being sent; it stays in the queue. */
+  stop(): void {
+    clearInterval(this.#timer);
+    this.#stopping.abort();
+  }
+
+  /** Never fails: the status tells how it went. */
+  async uploadQueued(jobId: string, liveStatus?: LocalSourceScanStatus): Promise<void> {
+    const entry = this.#around.store.state.queue[jobId];
+    if (!entry || this.#underWay.has(jobId) || this.#stopping.signal.aborted) return;
+    this.#underWay.add(jobId);
+    await this.#upload(entry, liveStatus ?? retryStatus(entry));
+    this.#underWay.delete(jobId);
+  }
+
+  async #retryQueued(): Promise<void> {
+    for (const jobId of Object.keys(this.#around.store.state.queue)) await this.uploadQueued(jobId);
+  }
+
+  async #upload(entry: ScanQueueEntry, status: LocalSourceScanStatus): Promise<void> {
+    const { store, statuses, log } = this.#around;
+    const source = store.find(entry.sourceId);
+    if (!source) return this.#drop(entry);
+    statuses.set(entry.sourceId, status);
+    Object.assign(status, { phase: 'uploading', message: 'Uploading source-stripped structural graph' });
+    try {
+      await sendPayload(source, entry.payloadFile, this.#stopping.signal);
+    } catch (failure) {
+      const error = scrubLocalPathError(failure, source.root);
+      log.warn(`local scan not uploaded: ${error}`);
+      if (failure instanceof HopelessUpload) {
+        await this.#drop(entry);
+        Object.assign(status, { phase: 'failed', message: error, error, finishedAt: new Date().toISOString() });
+      } else {
+        const message = 'Safe scan is queued and will retry when Vextal is reachable';
+        Object.assign(status, { phase: 'queued', message, error });
+      }
+      return;
+    }
+    await this.#complete(entry, status);
+  }
+
+  /** The status ends only after the documents: a screen stops asking at "completed", and would miss their news. */
+  async #complete(entry: ScanQueueEntry, status: LocalSourceScanStatus): Promise<void> {
+    const { store } = this.#around;
+    const finishedAt = new Date().toISOString();
+    const scanned = store.find(entry.sourceId);
+    if (scanned) {
+      // Only the first upload turns it on: a person who has turned it off since means it.
+      scanned.autoRefresh ||= scanned.lastScanAt === null;
+      scanned.lastScanAt = finishedAt;
+    }
+    await this.#drop(entry);
+    const source = this.#stopping.signal.aborted ? undefined : store.find(entry.sourceId);
+    const ending = source ? await this.#refreshDocuments(source) : completed(0);
+    Object.assign(status, ending, { finishedAt, components: entry.components, functions: entry.functions });
+  }
+
+  #refreshDocuments(source: LocalSource): Promise<Ending> {
+    return this.#around.onUploaded(source).then(completed, (failure): Ending => {
+      const error = scrubLocalPathError(failure, source.root);
+      this.#around.log.debug(`local knowledge refresh needs review: ${error}`);
+      return { phase: 'completed', message: 'Local scan completed; selected knowledge refresh needs review', error };
+    });
+  }
+
+  async #drop({ id, payloadFile }: ScanQueueEntry): Promise<void> {
+    const { store } = this.#around;
+    delete store.state.queue[id];
+    await store.persistOrLog();
+    await removeQuietly(payloadFile);
+  }
+}
+
+function retryStatus({ sourceId, createdAt }: ScanQueueEntry): LocalSourceScanStatus {
+  return { sourceId, phase: 'queued', message: 'Retrying safe payload upload', startedAt: createdAt, finishedAt: null };
+}
+
+function completed(toReview: number): Ending {
+  const review = `; ${toReview} selected knowledge ${toReview === 1 ? 'file' : 'files'} need review`;
+  return { phase: 'completed', message: `Local scan completed${toReview > 0 ? review : ''}` };
+}

@@ -1,0 +1,102 @@
+/** Tells when a file that a scan would read was added, changed or removed, once it has rested for a second. */
+import { watch } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+
+const IGNORED_SCAN_DIRECTORIES = new Set([
+  'node_modules',
+  '.git',
+  '.next',
+  '.turbo',
+  'dist',
+  'build',
+  'out',
+  'coverage',
+  '.vscode',
+  '.idea',
+  '.cache',
+  'tmp',
+  'marketplace-out',
+  '.deploy',
+  'test',
+  'tests',
+  '__tests__',
+  '__mocks__',
+  '.claude',
+  '.agent',
+  '.gemini',
+  'dist-test',
+  'antigravity-plugin-out',
+  'bin',
+  'obj',
+  'vendor',
+  '.vs',
+  // Our own state there changes all day, and would have the folder scanned again and again.
+  '.vextal',
+]);
+const SCAN_TRIGGER_EXTENSIONS = /\.([cm]?[jt]sx?|cs|fs|vb|py|go|rs|java|kts?|rb|php|sql|md|json|ya?ml|toml)$/i;
+const SETTLED_AFTER_MS = 1000;
+const TESTED_EVERY_MS = 100;
+/** A burst is reported as one change, so its newest few paths will do. */
+const FOLLOWED_AT_ONCE = 64;
+
+interface Seen {
+  /** Size and time of change. */
+  stamp: string;
+  since: number;
+}
+
+/** Throws for a folder that is not there. Answers the function that ends the watch. */
+export function watchFolder(root: string, onChange: () => void, onFailure: (error: Error) => void): () => void {
+  const waiting = new Map<string, Seen>();
+  let timer: NodeJS.Timeout | undefined;
+
+  const watcher = watch(root, { recursive: true, ignore: isIgnored }, (_kind, path) => {
+    // What has no ending may be a folder that came or went.
+    if (!path || isIgnored(path) || (extname(path) && !counts(path))) return;
+    waiting.delete(path);
+    waiting.set(path, { stamp: '', since: performance.now() });
+    const [oldest] = waiting.keys();
+    if (oldest && waiting.size > FOLLOWED_AT_ONCE) waiting.delete(oldest);
+    timer ??= setTimeout(test, TESTED_EVERY_MS);
+  }).on('error', onFailure);
+
+  async function test(): Promise<void> {
+    const changes = await Promise.all([...waiting].map(([path, seen]) => hasSettledAsChange(path, seen)));
+    timer = waiting.size > 0 ? setTimeout(test, TESTED_EVERY_MS) : undefined;
+    if (changes.includes(true)) onChange();
+  }
+
+  async function hasSettledAsChange(path: string, seen: Seen): Promise<boolean> {
+    const status = await lstat(join(root, path)).catch(() => undefined);
+    if (waiting.get(path) !== seen) return false;
+    const stamp = `${status?.size} ${status?.mtimeMs}`;
+    if (stamp !== seen.stamp) waiting.set(path, { stamp, since: performance.now() });
+    if (stamp !== seen.stamp || performance.now() - seen.since < SETTLED_AFTER_MS) return false;
+    waiting.delete(path);
+    if (!status) return true;
+    return status.isDirectory() ? holdsFilesThatCount(join(root, path)) : counts(path);
+  }
+
+  return () => {
+    watcher.close();
+    clearTimeout(timer);
+    waiting.clear();
+  };
+}
+
+async function holdsFilesThatCount(folder: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    if (isIgnored(entry.name)) continue;
+    if (entry.isDirectory() ? await holdsFilesThatCount(join(folder, entry.name)) : counts(entry.name)) return true;
+  }
+  return false;
+}
+
+function isIgnored(path: string): boolean {
+  return path.split(/[\\/]/).some((name) => IGNORED_SCAN_DIRECTORIES.has(name));
+}
+
+function counts(path: string): boolean {
+  return SCAN_TRIGGER_EXTENSIONS.test(path);
+}

@@ -1,0 +1,98 @@
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { SourceStore } from '../source-store.ts';
+import { linkedSource, scanToRest } from '../testing/linked-source.ts';
+import { AutomaticScans } from './automatic-scans.ts';
+import { watchFolder } from './watch-folder.ts';
+import { WatchedFolders } from './watched-folders.ts';
+
+const MINUTE = 60_000;
+
+test('a scanned source notices a change in its folder', async () => {
+  const { coordinator, sourceId, root } = await linkedSource();
+  await scanToRest(coordinator, sourceId);
+  let edits = 0;
+  // The thread may not be watching yet, so the edit is repeated.
+  const editAndLook = () => {
+    writeFiles(root, { [`${edits++}.ts`]: '' });
+    return coordinator.list()[0]?.lastChangedAt;
+  };
+  await expect.poll(editAndLook, { interval: 500, timeout: 20_000 }).not.toBeNull();
+});
+
+test('what no scan reads is no change; a folder of sources that is moved in is one', async () => {
+  const [root, elsewhere] = [temporaryFolder(), temporaryFolder()];
+  const onChange = vi.fn();
+  onTestFinished(watchFolder(root, onChange, () => {}));
+  writeFiles(root, {
+    'dist/a.js': '',
+    'web/node_modules/a.js': '',
+    '.vextal/state.json': '',
+    'notes.txt': '',
+    Makefile: '',
+  });
+  await sleep(1600);
+  expect(onChange).not.toHaveBeenCalled();
+  writeFiles(elsewhere, { 'api/deep/a.CS': '' });
+  renameSync(join(elsewhere, 'api'), join(root, 'api'));
+  await expect.poll(() => onChange).toHaveBeenCalled();
+});
+
+test('a folder that is gone leaves a line in the log, without its path', async () => {
+  const log = recordingLogger();
+  const watched = new WatchedFolders(log, () => {});
+  onTestFinished(() => watched.close());
+  const root = join(temporaryFolder(), 'unplugged');
+  watched.watch({ sourceId: 'a', root, autoRefresh: true } as LocalSource);
+  await expect.poll(() => log.lines.join()).toMatch(/local source not watched: ENOENT.*\[local source\]/);
+});
+
+test.each([
+  ['five minutes after the last change', {}, 7],
+  ['half an hour after the last scan', { scannedMinutesAgo: 10 }, 20],
+  ['not by a clock that was set back', { scannedMinutesAgo: -100_000 }, 7],
+  ['once the computer is plugged in', { batteryUntil: 12.5 }, 13],
+  ['once the person has been away for a minute', { activeUntil: 8.5 }, 10],
+  ['a minute after a refusal', { refusals: 2 }, 9],
+])('an automatic scan starts %s', async (_when, scene, minute) => {
+  const { scannedMinutesAgo, batteryUntil, activeUntil, refusals } = {
+    scannedMinutesAgo: 60,
+    batteryUntil: 0,
+    activeUntil: 0,
+    refusals: 0,
+    ...scene,
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const start = Date.now();
+  const now = () => (Date.now() - start) / MINUTE;
+  const log = recordingLogger();
+  const store = new SourceStore(log);
+  store.state.sources.a = {
+    autoRefresh: true,
+    lastScanAt: new Date(start - scannedMinutesAgo * MINUTE).toISOString(),
+  } as LocalSource;
+  const tries: number[] = [];
+  const automatic = new AutomaticScans({
+    log,
+    store,
+    scans: {
+      isScanning: () => false,
+      scan: async () => (tries.push(now()) > refusals ? ({} as never) : Promise.reject(new Error('busy'))),
+    },
+    power: { onBatteryPower: () => now() < batteryUntil, systemIdleSeconds: () => (now() - activeUntil) * 60 },
+  });
+
+  automatic.noteChange('a');
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  automatic.noteChange('a');
+  await vi.advanceTimersByTimeAsync(120 * MINUTE);
+  expect(tries.slice(refusals)).toEqual([minute]);
+  await store.settled();
+});

@@ -1,11 +1,13 @@
 import { buildWorkspaceServices } from './context/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 import { buildIntegrationServices } from './integrations/services.ts';
+import { buildMemoryServices } from './memory/services.ts';
 import { buildSourceServices } from './sources/services.ts';
 
 /** Everything that runs on the engine in the app. A new module adds its builder here. */
 export const modules: EngineModules = {
   workspaces: buildWorkspaceServices,
+  memory: buildMemoryServices,
   integrations: buildIntegrationServices,
   sources: buildSourceServices,
 };

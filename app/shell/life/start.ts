@@ -39,6 +39,9 @@ export async function startApp(shell: Shell): Promise<void> {
   if (shell.shutdown) return;
 
   shell.tray = new TrayController(started.engine, trayActions(shell), desktop);
+  // A check that ended before there was a tray had nobody to tell.
+  const memoryState = started.engine.services.memory?.watcher.getState();
+  if (memoryState) shell.tray.setNativeMemoryState(memoryState);
   // The tray's first status asks the service, and one that is out of reach must not keep the window from the user.
   const trayStarted = shell.tray.start();
   primaryWindow.markReady(opensWindow);

@@ -5,6 +5,7 @@ import { answerCapture } from './capture.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
 import { answerLocalSources } from './local-sources.ts';
+import { answerNativeMemory } from './memory/native-memory.ts';
 import { answerPage } from './page.ts';
 import { answerProjects } from './projects.ts';
 import { answerSettings } from './settings.ts';
@@ -21,6 +22,7 @@ const AREAS = [
   answerProjects,
   answerLocalSources,
   answerSettings,
+  answerNativeMemory,
   answerLinks,
   answerCapture,
   answerUnavailable,

@@ -7,7 +7,7 @@ import { agent, agentPreview } from '../../windows/bridge/areas/agent.ts';
 import { appUpdates, removal } from '../../windows/bridge/areas/app.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import { integrations, pluginAutoUpdates } from '../../windows/bridge/areas/integrations.ts';
-import { memorySync, nativeMemory } from '../../windows/bridge/areas/memory.ts';
+import { memorySync } from '../../windows/bridge/areas/memory.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
 import type { Member } from '../../windows/bridge/define.ts';
 import {
@@ -17,7 +17,6 @@ import {
   requireIntegrationAction,
   requireIntegrationHost,
   requireIntegrationPlanId,
-  requireMemoryDirectory,
   requireOnOff,
   requireUninstallPlanId,
   requireWorkspaceRoot,
@@ -39,7 +38,6 @@ export function answerUnavailable(shell: Shell): Route[] {
     ...withoutAppUpdates(refusal('Tarrowind updates are not initialized.')),
     ...withoutRemoval(refusal('Tarrowind uninstall is not initialized.')),
     ...withoutPhoneAccess(notYet('Phone access settings')),
-    ...withoutNativeMemory(notYet('Agent memory settings')),
     ...withoutMemorySync(notYet('Synced notes, plans and skills')),
     ...withoutPanel(agentPreview, notYet('Local agents')),
     ...withoutPanel(agent, notYet('Local agents')),
@@ -128,17 +126,6 @@ function withoutPhoneAccess(refuse: Refuse): Route[] {
       requireOnOff(enabled, 'Invalid phone-access setting.');
       requireWorkspaceRoot(root);
     }),
-  });
-}
-
-function withoutNativeMemory(refuse: Refuse): Route[] {
-  return routes(nativeMemory, {
-    getMemoryState: refuse(MANAGER),
-    getMemoryReport: refuse(MANAGER),
-    restoreMemory: refuse(MANAGER_CHANGE, 1, requireMemoryDirectory),
-    takeoverMemory: refuse(MANAGER_CHANGE),
-    disableMemoryOnly: refuse(MANAGER_CHANGE),
-    enableMemoryOnly: refuse(MANAGER_CHANGE),
   });
 }
 

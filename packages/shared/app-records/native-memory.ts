@@ -96,5 +96,5 @@ export interface MemorySwitchResult {
 
 /** The service's report on the last seven days. */
 export interface MemoryReport {
-  tokens_saved_estimate?: number;
+  tokens_saved_estimate?: number | null;
 }

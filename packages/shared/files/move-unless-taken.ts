@@ -10,15 +10,21 @@ const NO_LINKS = new Set<string | undefined>(['EPERM', 'ENOTSUP', 'ENOSYS', 'EIS
  * file that someone writes in between. A kill may leave the file under both names.
  */
 export async function moveUnlessTaken(from: string, to: string): Promise<boolean> {
+  // Some systems would give the second name to what a symbolic link leads to.
+  if ((await linkStatus(from))?.isSymbolicLink()) return lookAndRename(from, to);
   try {
     await link(from, to);
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;
     if (!NO_LINKS.has(errorCode(error))) throw error;
-    if (await linkStatus(to)) return false;
-    await rename(from, to);
-    return true;
+    return lookAndRename(from, to);
   }
   await unlink(from);
+  return true;
+}
+
+async function lookAndRename(from: string, to: string): Promise<boolean> {
+  if (await linkStatus(to)) return false;
+  await rename(from, to);
   return true;
 }

@@ -12,6 +12,7 @@ import { IntegrationsFacade } from './facades/integrations/inventory.ts';
 import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
 import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
+import { NativeMemoryFacade } from './facades/native-memory.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
 import { LinksFacade } from './facades/projects/links.ts';
@@ -56,6 +57,7 @@ export class Engine {
   readonly account: AccountFacade;
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
+  readonly nativeMemory: NativeMemoryFacade;
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
@@ -115,6 +117,7 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
+    this.nativeMemory = new NativeMemoryFacade(log, tokens, this.services.memory);
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);

@@ -1,8 +1,43 @@
+import type {
+  ClaudeMemoryScan,
+  NativeMemoryState,
+  RestoreReport,
+  TakeoverResult,
+} from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ApiClient } from '../api/client.ts';
 import type { BackgroundService } from './background-service.ts';
 
 /** The coding agents' own memory, and its sync with the service. */
 export interface MemoryServices {
-  watcher: BackgroundService & { refreshSignedIn(): Promise<void> };
+  watcher: MemoryWatcher;
+  native: NativeMemoryWork;
   /** Built only with `features.memorySync`. */
   coordinator?: BackgroundService;
+}
+
+export interface MemoryWatcher extends BackgroundService {
+  /** Null before the first check has ended. */
+  getState(): NativeMemoryState | null;
+  /** Joins a check that is under way. */
+  checkNow(): Promise<NativeMemoryState>;
+  /** Does not, since that one may have looked before the change. */
+  checkAfterChange(): Promise<NativeMemoryState>;
+  /** Reads only who is signed in, and on which edition. */
+  refreshSignedIn(): Promise<NativeMemoryState | null>;
+}
+
+/** "disable" turns Claude Code's own memory off; "off" takes that setting away again. */
+export type AutoMemoryMode = 'disable' | 'off';
+
+export interface AutoMemorySwitchResult {
+  status: 'applied' | 'unchanged' | 'failed';
+  detail: string;
+}
+
+/** The work on Claude Code's files. Whether it may be done is the engine's to decide. */
+export interface NativeMemoryWork {
+  scanClaudeMemoryDirs(): Promise<ClaudeMemoryScan>;
+  setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMemorySwitchResult>;
+  restoreClaudeMemoryArchive(memoryDir: string): Promise<RestoreReport>;
+  takeOverNativeMemoryDirs(dirs: string[], api: ApiClient, accountId: string): Promise<Omit<TakeoverResult, 'state'>>;
 }

@@ -31,6 +31,7 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
     }),
     memory: ({ features }) => ({
       watcher: service('watcher'),
+      native: service('native'),
       ...(features.memorySync && { coordinator: service('memorySync') }),
     }),
     sources: () => ({ coordinator: service('sources') }),

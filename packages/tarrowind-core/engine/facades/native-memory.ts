@@ -1,0 +1,139 @@
+import { resolve } from 'node:path';
+import type {
+  MemoryReport,
+  MemorySwitchResult,
+  NativeMemoryState,
+  RestoreResult,
+  TakeoverResult,
+} from '@tarrowind/shared/app-records/native-memory.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { createAccountApiClient } from '../account/account-clients.ts';
+import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { AutoMemoryMode, MemoryServices } from '../services/memory.ts';
+
+const STATE_LIFETIME_MS = 5000;
+const REPORT_LIFETIME_MS = 15 * 60_000;
+const REPORT_DAYS = 7;
+
+const SWITCH_FAILURES = {
+  disable: "couldn't turn native auto-memory off",
+  off: "couldn't hand memory back to the editor",
+};
+
+export async function signedInAccountIsFeryl(tokens: TokenKeeper): Promise<boolean> {
+  const accountId = await signedInAccount(tokens);
+  return !!accountId && isSyncTierAccount(await createAccountApiClient(accountId), accountId);
+}
+
+/** Who manages Claude Code's memory. Changes run one at a time, and each answers with the state that it left. */
+export class NativeMemoryFacade {
+  readonly #log: Logger;
+  readonly #tokens: TokenKeeper;
+  readonly #services: MemoryServices | undefined;
+  readonly #changes = new SerialQueue();
+  #report: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
+
+  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices | undefined) {
+    this.#log = log;
+    this.#tokens = tokens;
+    this.#services = services;
+  }
+
+  /** The watcher's own checks are hours apart, too far for someone who presses "Refresh". */
+  async getNativeMemoryState(): Promise<NativeMemoryState> {
+    const { watcher } = this.#memory;
+    const state = watcher.getState();
+    if (!state || Date.now() - state.checkedAt > STATE_LIFETIME_MS) return watcher.checkNow();
+    return (await watcher.refreshSignedIn()) ?? state;
+  }
+
+  signedInAccountIsFeryl(): Promise<boolean> {
+    return signedInAccountIsFeryl(this.#tokens);
+  }
+
+  takeoverNativeMemory(): Promise<TakeoverResult> {
+    const refused = (reason: string) => ({ status: 'refused' as const, reason, completed: [], disabled: false });
+    return this.#change(async () => {
+      const accountId = await signedInAccount(this.#tokens);
+      if (!accountId) return refused('not signed in');
+      const api = await createAccountApiClient(accountId);
+      if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
+      const { native } = this.#memory;
+      return native.takeOverNativeMemoryDirs((await native.scanClaudeMemoryDirs()).liveDirs, api, accountId);
+    });
+  }
+
+  /** The agent's memory is turned on first: files that came back while it stayed off would serve nobody. */
+  restoreNativeMemoryDir(memoryDir: string): Promise<RestoreResult> {
+    return this.#change(async () => {
+      const { native } = this.#memory;
+      const archived = (await native.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
+      if (!archived) throw new Error('memory dir is not a currently-archived native memory dir');
+      await this.#switch('off');
+      return { report: await native.restoreClaudeMemoryArchive(archived) };
+    });
+  }
+
+  disableNativeMemoryOnly(): Promise<MemorySwitchResult> {
+    return this.#change(async () => {
+      if (!(await signedInAccountIsFeryl(this.#tokens))) return this.#switch('disable');
+      return { changed: false, refused: gatedFeatureMessage('disable_native') };
+    });
+  }
+
+  enableNativeMemoryOnly(): Promise<MemorySwitchResult> {
+    return this.#change(() => this.#switch('off'));
+  }
+
+  /** Never fails. No report is an answer too, and is kept as long as one. */
+  async getMemoryReport(): Promise<MemoryReport | null> {
+    const accountId = await signedInAccount(this.#tokens);
+    if (!accountId) return null;
+    if (this.#report?.accountId !== accountId || Date.now() - this.#report.at >= REPORT_LIFETIME_MS) {
+      this.#report = { at: Date.now(), accountId, report: this.#fetchReport(accountId) };
+    }
+    return this.#report.report;
+  }
+
+  get #memory(): MemoryServices {
+    if (!this.#services) throw new Error('Agent memory is not available in this build.');
+    return this.#services;
+  }
+
+  #change<Result extends object>(work: () => Promise<Result>): Promise<Result & { state: NativeMemoryState }> {
+    return this.#changes.run(async () => {
+      const { watcher } = this.#memory;
+      const result = await work().catch(async (error) => {
+        this.#log.warn(`native memory change failed: ${redactForLog(errorMessage(error))}`);
+        // Part of it may have happened, and the windows learn that from the check.
+        await watcher.checkAfterChange();
+        throw error;
+      });
+      return { ...result, state: await watcher.checkAfterChange() };
+    });
+  }
+
+  async #switch(mode: AutoMemoryMode): Promise<{ changed: boolean }> {
+    const { status, detail } = await this.#memory.native.setNativeAutoMemory(mode);
+    if (status === 'failed') throw new Error(`${SWITCH_FAILURES[mode]}: ${detail}`);
+    return { changed: status === 'applied' };
+  }
+
+  async #fetchReport(accountId: string): Promise<MemoryReport | null> {
+    try {
+      const api = await createAccountApiClient(accountId);
+      return (await isSyncTierAccount(api, accountId)) ? null : await api.report({ days: REPORT_DAYS });
+    } catch (error) {
+      this.#log.debug(`memory report unavailable: ${errorMessage(error)}`);
+      return null;
+    }
+  }
+}
+
+async function signedInAccount(tokens: TokenKeeper): Promise<string | undefined> {
+  return (await tokens.accountStatus().catch(() => undefined))?.accountId;
+}

@@ -1,0 +1,66 @@
+/** Moves memory files aside, where the agent does not load them, and back. No file is ever replaced or deleted. */
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ArchiveReceipt, RestoreReport } from '@tarrowind/shared/app-records/native-memory.ts';
+import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { ARCHIVES_NAME, INDEX_NAME, isMarkdown, listArchiveFolders, namesIn } from './claude-folders.ts';
+import { type FileVersion, makeFreshFolder, readMemoryFile } from './memory-files.ts';
+
+/**
+ * Moves the files that still are these versions. The index goes last, and not at all when a file has changed: while it
+ * is there the folder counts as live, so the next takeover finishes what a kill or the agent came between.
+ */
+export async function archiveClaudeMemoryDir(memoryDir: string, versions: FileVersion[]): Promise<ArchiveReceipt> {
+  const archiveDir = await makeFreshFolder(join(memoryDir, ARCHIVES_NAME), new Date().toISOString().slice(0, 10));
+  const moved: string[] = [];
+  let someChanged = false;
+  for (const { name, sha256 } of versions.toSorted((a, b) => indexLast(a.name, b.name))) {
+    const live = join(memoryDir, name);
+    if ((name === INDEX_NAME && someChanged) || !(await linkStatus(live))) continue;
+    if (await moveUnlessChanged(live, join(archiveDir, name), sha256)) moved.push(name);
+    else someChanged = true;
+  }
+  return { archiveDir, moved, skippedLive: (await namesIn(memoryDir)).filter(isMarkdown).sort() };
+}
+
+/** Each name comes back from its newest archive, unless the agent has written a file of that name since. */
+export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<RestoreReport> {
+  const archiveDirs = (await listArchiveFolders(memoryDir)).reverse();
+  const report: RestoreReport = { restored: [], kept: [], archiveDirs };
+  const handled = new Set<string>();
+  for (const archive of archiveDirs) {
+    for (const name of (await readdir(archive)).filter(isMarkdown)) {
+      if (handled.has(name)) continue;
+      handled.add(name);
+      if (await moveBack(join(archive, name), join(memoryDir, name))) report.restored.push({ name, from: archive });
+      else report.kept.push({ name, at: archive });
+    }
+  }
+  return report;
+}
+
+function indexLast(a: string, b: string): number {
+  return Number(a === INDEX_NAME) - Number(b === INDEX_NAME);
+}
+
+async function moveUnlessChanged(live: string, archived: string, sha256: string): Promise<boolean> {
+  const digestOf = (path: string) => readMemoryFile(path).then(sha256Hex, () => undefined);
+  if ((await digestOf(live)) !== sha256) return false;
+  await rename(live, archived);
+  // The agent may have written between the look and the move. A relative link leads nowhere from its new place.
+  if (((await digestOf(archived)) ?? sha256) === sha256) return true;
+  await moveUnlessTaken(archived, live);
+  return false;
+}
+
+async function moveBack(archived: string, live: string): Promise<boolean> {
+  if (await moveUnlessTaken(archived, live)) return true;
+  // An earlier restore was killed while this file had both names.
+  const [first, second] = await Promise.all([linkStatus(archived), linkStatus(live)]);
+  if (!first || !second || !isSameFile(first, second)) return false;
+  await unlink(archived);
+  return true;
+}

@@ -1,0 +1,72 @@
+/** The one setting of Claude Code that turns its own memory off. */
+import { readFile, readlink, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { setMode } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import type { AutoMemoryMode, AutoMemorySwitchResult } from '../../engine/services/memory.ts';
+
+const DETAILS = {
+  disable: {
+    applied: 'set autoMemoryEnabled: false — native auto-memory is off',
+    unchanged: 'native auto-memory already disabled',
+  },
+  off: {
+    applied: 'removed Vextal-managed autoMemoryEnabled — reverted to host default',
+    unchanged: 'no Vextal-managed memory setting to revert',
+  },
+};
+
+const settingsPath = () => join(homedir(), '.claude', 'settings.json');
+
+export async function readNativeMemoryManaged(): Promise<{ managed: boolean; settingsFile: string }> {
+  const settingsFile = settingsPath();
+  const settings = await readJsonFile(settingsFile);
+  return { managed: isRecord(settings) && settings.autoMemoryEnabled === false, settingsFile };
+}
+
+/** Never fails, and never overwrites a file that it cannot parse. */
+export async function setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMemorySwitchResult> {
+  try {
+    const file = await realSettingsFile();
+    const settings = await readSettings(file);
+    const isSo = mode === 'disable' ? settings.autoMemoryEnabled === false : !('autoMemoryEnabled' in settings);
+    if (isSo) return { status: 'unchanged', detail: DETAILS[mode].unchanged };
+    await writeSettings(file, { ...settings, autoMemoryEnabled: mode === 'disable' ? false : undefined });
+    return { status: 'applied', detail: DETAILS[mode].applied };
+  } catch (error) {
+    return { status: 'failed', detail: errorMessage(error) };
+  }
+}
+
+/** The settings are often a link into the user's own repository. It stays one, even when it leads nowhere yet. */
+async function realSettingsFile(): Promise<string> {
+  const path = await realPathOrAbsolute(settingsPath());
+  if (!(await linkStatus(path))?.isSymbolicLink()) return path;
+  return resolve(await realPathOrAbsolute(dirname(path)), await readlink(path));
+}
+
+async function readSettings(file: string): Promise<Record<string, unknown>> {
+  try {
+    const settings: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return isRecord(settings) ? settings : {};
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return {};
+    throw error instanceof SyntaxError ? new Error(`existing settings.json isn't valid JSON: ${error.message}`) : error;
+  }
+}
+
+async function writeSettings(file: string, settings: object): Promise<void> {
+  const mode = ((await stat(file).catch(() => undefined))?.mode ?? 0o600) & 0o777;
+  // One name for every attempt, so that what a kill left is found again.
+  const temporary = join(dirname(file), `.${basename(file)}.vextal.tmp`);
+  await removeFile(temporary);
+  await replaceFile(file, `${JSON.stringify(settings, null, 2)}\n`, { mode, temporary, flush: true });
+  await setMode(file, mode);
+}

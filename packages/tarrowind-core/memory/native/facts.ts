@@ -1,0 +1,48 @@
+/** What is known about the own memory of the agents other than Claude Code. The texts are shown as they stand. */
+import type { NativeMemoryFacts } from '@tarrowind/shared/app-records/native-memory.ts';
+
+export const FOREIGN_HOSTS = ['cursor', 'codex', 'windsurf', 'antigravity'] as const;
+
+export type ForeignHost = (typeof FOREIGN_HOSTS)[number];
+
+/** `localDir` is the folder that is measured, and begins with "~/". */
+export const nativeMemoryFacts: Record<ForeignHost, NativeMemoryFacts & { localDir?: string }> = {
+  cursor: {
+    native: 'Memories',
+    storedAt: 'nowhere — removed from current builds (was server-side, gated on Privacy Mode off)',
+    hasToggle: false,
+    removed:
+      'Cursor removed the Memories feature in 2.1.x (Nov 2025) — current Cursor (3.x) has no native auto-memory to turn off.',
+    steps:
+      'Nothing to turn off. On a build from before 2.1.x with old memories to salvage, use Cmd/Ctrl+Shift+P → "Export memories" to save them as `.mdc` files for your Rules (`.cursor/rules/`).',
+    verifiedAt: '2026-09-16',
+  },
+  codex: {
+    native: 'Memories (local Codex memories, auto-generated)',
+    storedAt: '`~/.codex/memories/`',
+    hasToggle: true,
+    defaultOff: true,
+    steps:
+      'Set `memories = false` under the `[features]` table in `~/.codex/config.toml` — or in the ChatGPT desktop app, Settings → Personalization → turn "Enable memories" off. `/memories` only controls the current chat (use/contribute), not the global switch; `generate_memories = false` under `[memories]` stops new ones while keeping existing.',
+    verifiedAt: '2026-07-20',
+    localDir: '~/.codex/memories',
+  },
+  windsurf: {
+    native: 'Cascade Memories (auto-generated; Windsurf is now Devin Desktop)',
+    storedAt: '`~/.codeium/windsurf/memories/`',
+    hasToggle: false,
+    steps:
+      'Open the Customizations icon in Cascade\'s top-right slider menu (or "Devin - Settings" in the bottom-right) to review, edit, and delete memories. There is still no switch to stop auto-generation, so clear it periodically. Memories apply to the legacy Cascade agent only; Devin Local (the default for new tabs) keeps none.',
+    verifiedAt: '2026-09-16',
+    localDir: '~/.codeium/windsurf/memories',
+  },
+  antigravity: {
+    native: 'Knowledge Items',
+    storedAt: '`~/.gemini/antigravity/`',
+    hasToggle: false,
+    steps:
+      'Antigravity no longer documents the Knowledge feature, but items still accumulate in `~/.gemini/antigravity/`. Review and remove them from the in-product Knowledge panel if your build has one, or prune the directory — there is still no off switch.',
+    verifiedAt: '2026-07-20',
+    localDir: '~/.gemini/antigravity',
+  },
+};

@@ -1,0 +1,37 @@
+/** Hands a memory folder to the service. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import type { NativeIngestResult } from '../../engine/api/operations/native-ingest.ts';
+import type { ClaudeMemoryFolder } from './memory-files.ts';
+
+export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string };
+export type Ingest = (folder: ClaudeMemoryFolder) => Promise<IngestOutcome>;
+
+const LEAST_CHARACTERS = 8;
+
+/** Whether a folder holds only headings and scraps, of which the service would make nothing. */
+export function isBelowIngestThreshold({ indexRaw, satellites }: ClaudeMemoryFolder): boolean {
+  const lines = indexRaw.split('\n').filter((line) => !line.trimStart().startsWith('#'));
+  return [...lines, ...satellites.map(({ content }) => content)].every((text) => text.trim().length < LEAST_CHARACTERS);
+}
+
+/** The memory goes to the account as a whole: a folder's name does not tell its project. */
+export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string; cwd: string }): Ingest {
+  const { api, accountId, cwd } = to;
+  return async ({ indexRaw, satellites }) => {
+    if (await isSyncTierAccount(api, accountId)) return { ok: false, reason: gatedFeatureMessage('ingest_native') };
+    try {
+      const body = { memory_index_md: indexRaw, satellites, project_id: null, cwd };
+      const reply = await api.ingestNativeMemory(body, { accountId });
+      return reply.skipped ? { ok: false, reason: reply.reason || 'skipped' } : { ok: true, summary: summaryOf(reply) };
+    } catch (error) {
+      return { ok: false, reason: errorMessage(error) };
+    }
+  };
+}
+
+function summaryOf(reply: NativeIngestResult): string {
+  const { proposals_persisted, proposals_corroborated = 0, proposals_auto_activated = 0 } = reply;
+  return `Ingested: ${proposals_persisted} new, ${proposals_corroborated} corroborated existing, ${proposals_auto_activated} auto-activated (from ${reply.entries_parsed} index entries, ${reply.proposals_built} candidates).`;
+}

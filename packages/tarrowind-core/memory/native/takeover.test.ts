@@ -1,0 +1,165 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { type Effect, watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { expect, test, vi } from 'vitest';
+import { restoreClaudeMemoryArchive } from './archive.ts';
+import { createVerifiedBackup } from './backup.ts';
+import { scanClaudeMemoryDirs } from './claude-folders.ts';
+import { readNativeMemoryManaged } from './claude-switch.ts';
+import type { Ingest } from './ingest.ts';
+import { takeOverNativeMemoryDirs } from './takeover.ts';
+import { claudeFiles, memoryFolder, writeMemory } from './testing/claude-home.ts';
+
+const accept: Ingest = async () => ({ ok: true, summary: 'taken' });
+const liveFiles = (dir: string) => readFiles(dir, /^\.archived/);
+
+async function takeOver(ingest = accept) {
+  return takeOverNativeMemoryDirs({ dirs: (await scanClaudeMemoryDirs()).liveDirs, ingest, log: recordingLogger() });
+}
+
+/** Acts once, right before the effect of this kind on a file of this name. */
+function before(kind: Effect['kind'], name: string, act: (path: string) => void): void {
+  watchEffects((effect) => {
+    if (effect.kind !== kind || basename(effect.path) !== name) return;
+    watchEffects();
+    act(effect.path);
+  });
+}
+
+test('a backup holds plain copies and says what they are; a second in the same second gets its own folder', async () => {
+  vi.useFakeTimers({ now: new Date('2026-03-04T05:06:07.089Z'), toFake: ['Date'] });
+  const dir = writeMemory('-work-shop');
+  const latin1 = Buffer.from('caf\xe9', 'latin1');
+  writeFileSync(join(dir, 'old.md'), latin1);
+
+  const { backupDir, manifestPath } = await createVerifiedBackup(dir, ['old.md', 'gone.md']);
+  const key = `-work-shop-${sha256Hex(dir).slice(0, 12)}`;
+  expect(backupDir).toBe(join(homedir(), '.config/vextal/backups/native-memory', key, '2026-03-04T05-06-07Z'));
+  expect(readFileSync(join(backupDir, 'old.md'))).toEqual(latin1);
+  expect(JSON.parse(readFileSync(manifestPath, 'utf8'))).toMatchObject({
+    schema: 1,
+    created_at: '2026-03-04T05:06:07.089Z',
+    source_dir: dir,
+    files: [{ name: 'old.md', bytes: 4, sha256: sha256Hex(latin1) }],
+  });
+  expect((await createVerifiedBackup(dir, [])).backupDir).toBe(`${backupDir}-2`);
+  await expect(createVerifiedBackup(dir, ['../x.md'])).rejects.toThrow('non-basename entry: ../x.md');
+});
+
+test('a copy that differs from its source stops everything before a file has moved', async () => {
+  const dir = writeMemory('a');
+  const files = claudeFiles();
+  before('flush', 'topic.md', (copy) => appendFileSync(copy, '!'));
+  expect(await takeOver()).toEqual({
+    status: 'backup-failed',
+    refusedDir: dir,
+    reason: 'backup verification failed for topic.md (written copy does not match source)',
+    completed: [],
+    disabled: false,
+  });
+  expect(claudeFiles()).toEqual(files);
+});
+
+test('scraps are archived without being sent; what is too long, or a pipe, stays; a link comes back as one', async () => {
+  const dir = writeMemory('a', {
+    'MEMORY.md': '# A long heading\n- short\n',
+    'huge.md': 'é'.repeat(100_001),
+    tiny: 'x',
+  });
+  execFileSync('mkfifo', [join(dir, 'pipe.md')]);
+  symlinkSync('tiny', join(dir, 'link.md'));
+  const files = readFiles(dir);
+
+  const { completed, disabled } = await takeOver(() => Promise.reject(new Error('nothing is to be sent')));
+  expect(completed[0]?.receipt).toMatchObject({ moved: ['link.md', 'MEMORY.md'], skippedLive: ['huge.md', 'pipe.md'] });
+  expect(disabled).toBe(true);
+  await restoreClaudeMemoryArchive(dir);
+  expect(readFiles(dir)).toEqual(files);
+});
+
+test.each<[string, (write: () => void) => Ingest]>([
+  ['while the service works', (write) => (folder) => Promise.resolve(write()).then(() => accept(folder))],
+  [
+    'after its backup',
+    (write) => (folder) => Promise.resolve(before('mkdir', '.archived', write)).then(() => accept(folder)),
+  ],
+  [
+    'as it is moved',
+    (write) => (folder) => Promise.resolve(before('rename', 'topic.md', write)).then(() => accept(folder)),
+  ],
+])('a file that the agent writes %s stays live, and the next takeover sends it', async (_, ingestWith) => {
+  const dir = writeMemory('a');
+  await takeOver(ingestWith(() => appendFileSync(join(dir, 'topic.md'), 'Learned just now.')));
+  expect(Object.keys(liveFiles(dir))).toEqual(['MEMORY.md', 'topic.md']);
+
+  const ingest = vi.fn(accept);
+  await takeOver(ingest);
+  expect(ingest.mock.calls[0]?.[0].satellites[0]?.content).toContain('Learned just now.');
+  expect(liveFiles(dir)).toEqual({});
+});
+
+test('a folder that cannot be archived stays live, and the others go on', async () => {
+  const dir = writeMemory('a');
+  writeFiles(dir, { '.archived': 'not a folder' });
+  writeMemory('b');
+  const { status, completed } = await takeOver();
+  expect([status, completed[0]?.receipt, completed[1]?.receipt?.moved.length]).toEqual(['done', null, 2]);
+  expect((await scanClaudeMemoryDirs()).liveDirs).toEqual([dir]);
+});
+
+test('each name comes back from its newest archive, and never over a file that the agent has just written', async () => {
+  const dir = writeMemory('a', {
+    '.archived/2026-01-01/first.md': 'first',
+    '.archived/2026-01-01-2/topic.md': 'older',
+    '.archived/2026-01-01-10/topic.md': 'newest',
+    '.archived/2026-01-01-10/MEMORY.md': 'archived',
+  });
+  before('link', 'MEMORY.md', (path) => writeFileSync(path, 'just written'));
+  const { kept, restored } = await restoreClaudeMemoryArchive(dir);
+  expect(kept).toEqual([{ name: 'MEMORY.md', at: join(dir, '.archived/2026-01-01-10') }]);
+  expect(restored.map(({ name }) => name)).toEqual(['topic.md', 'first.md']);
+  expect(readFiles(dir)).toEqual({
+    'MEMORY.md': 'just written',
+    'first.md': 'first',
+    'topic.md': 'newest',
+    '.archived/2026-01-01-2/topic.md': 'older',
+    '.archived/2026-01-01-10/MEMORY.md': 'archived',
+  });
+});
+
+test('a takeover killed at any moment is finished by the next, with a backup of every archived file', async () => {
+  const original = readFiles(writeMemory('a'));
+  await crashAtEveryEffect({
+    prepare: () => writeMemory('a'),
+    work: () => takeOver(),
+    async outcome(home) {
+      const archived = Object.values(readFiles(memoryFolder('a'), /^(?!\.archived)/));
+      const copies = archived.length > 0 ? Object.values(readFiles(join(home, '.config'))) : [];
+      const wasOffEarly = (await readNativeMemoryManaged()).managed && archived.length < 2;
+      await takeOver();
+      const left = liveFiles(memoryFolder('a'));
+      await restoreClaudeMemoryArchive(memoryFolder('a'));
+      const backedUp = archived.every((text) => copies.includes(text));
+      return { backedUp, wasOffEarly, left, restored: readFiles(memoryFolder('a')) };
+    },
+    allowed: [{ backedUp: true, wasOffEarly: false, left: {}, restored: original }],
+  });
+}, 60_000);
+
+test('a restore killed at any moment is finished by the next', async () => {
+  const original = readFiles(writeMemory('a'));
+  const restore = () => restoreClaudeMemoryArchive(memoryFolder('a'));
+  await crashAtEveryEffect({
+    prepare: () => writeFiles(join(memoryFolder('a'), '.archived/2026-01-01'), original),
+    work: restore,
+    recover: restore,
+    outcome: () => readFiles(memoryFolder('a')),
+    allowed: [original],
+  });
+});

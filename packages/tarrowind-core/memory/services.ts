@@ -1,0 +1,36 @@
+import { homedir } from 'node:os';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { signedInAccountIsFeryl } from '../engine/facades/native-memory.ts';
+import type { EngineCore } from '../engine/modules.ts';
+import type { MemoryServices, NativeMemoryWork } from '../engine/services/memory.ts';
+import { scanClaudeMemoryDirs } from './native/claude-folders.ts';
+import { setNativeAutoMemory } from './native/claude-switch.ts';
+import { NativeMemoryWatcher } from './native/watcher.ts';
+
+export function buildMemoryServices({ log, notifier, tokens, options }: EngineCore): MemoryServices {
+  return {
+    watcher: new NativeMemoryWatcher({
+      log,
+      notifier,
+      onState: (state) => options.onNativeMemoryState?.(state),
+      readSignedIn: async () => (await tokens.accountStatus()).ready,
+      readFeryl: () => signedInAccountIsFeryl(tokens),
+    }),
+    native: nativeMemoryWork(log),
+  };
+}
+
+/** Most people never take over or restore, so that code loads when they do. */
+function nativeMemoryWork(log: Logger): NativeMemoryWork {
+  return {
+    scanClaudeMemoryDirs,
+    setNativeAutoMemory,
+    restoreClaudeMemoryArchive: async (dir) => (await import('./native/archive.ts')).restoreClaudeMemoryArchive(dir),
+    async takeOverNativeMemoryDirs(dirs, api, accountId) {
+      const { createNativeMemoryIngest } = await import('./native/ingest.ts');
+      const { takeOverNativeMemoryDirs } = await import('./native/takeover.ts');
+      const ingest = createNativeMemoryIngest({ api, accountId, cwd: homedir() });
+      return takeOverNativeMemoryDirs({ dirs, ingest, log });
+    },
+  };
+}

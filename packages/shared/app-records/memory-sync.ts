@@ -153,7 +153,7 @@ export interface MemorySyncSkillRow {
   availability: SkillAvailability;
   unavailableIn: SkillHost[];
   valid: boolean;
-  /** Each is the JSON text of a `code` and a `message`. */
+  /** What is wrong with its front matter, in sentences. */
   issues: string[];
   resources: SkillResource[];
   document_id: string | null;

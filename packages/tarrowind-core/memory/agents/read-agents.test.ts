@@ -6,10 +6,11 @@ import { json } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { expect, test } from 'vitest';
 import { renderPlanFile } from '../../context/plans/plan-file.ts';
+import { memoryHosts } from '../store/state.ts';
 import { readClaudeSettings } from './claude/settings.ts';
 import { parseCursorPlan } from './cursor/plans.ts';
 import { parseMarkdownPlan } from './markdown-plan.ts';
-import { memoryHosts, readAllPlans, readHostMemory } from './read-agents.ts';
+import { readAllPlans, readHostMemory } from './read-agents.ts';
 import { skipsOf, thisComputer } from './testing/reading.ts';
 
 const UUID = '7d3e9b14-2a6f-4c85-b0d7-91e4a5c3f268';

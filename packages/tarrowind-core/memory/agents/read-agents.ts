@@ -12,9 +12,6 @@ import { readCursorPlans } from './cursor/plans.ts';
 import { readWindsurfMemory } from './windsurf/memories.ts';
 import { readWindsurfPlans } from './windsurf/plans.ts';
 
-/** The agents whose memory lies in files, in the order in which a pass reads them. */
-export const memoryHosts: readonly PreviewHost[] = ['claude', 'codex', 'antigravity', 'windsurf'];
-
 /** `includeGlobal`: also what Codex remembers beyond any one repository. */
 export async function readHostMemory(
   host: PreviewHost,

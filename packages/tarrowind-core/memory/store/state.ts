@@ -38,6 +38,8 @@ export interface MemorySyncDocRecord {
   /** Both sides changed: nothing is written until the user resumes. */
   conflict?: true;
   source_updated_at?: string | null;
+  /** The items that it was last made of. */
+  item_keys?: string[];
   /** The plan fell beyond the cap. */
   archived?: boolean;
   /** The paid service has made a plan of the document. */

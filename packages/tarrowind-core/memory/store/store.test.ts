@@ -1,0 +1,139 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { readMemorySyncDeviceId } from './device-id.ts';
+import { memorySyncErrorCode } from './service-refusals.ts';
+import { emptyState, isHostIncluded } from './state.ts';
+import { readMemorySyncState, updateMemorySyncState } from './state-file.ts';
+import { acquireMemorySyncLock, FerylSyncBusyError } from './workspace-lock.ts';
+
+const STATE = '.vextal/feryl-agents.json';
+const LOCK = '.vextal/feryl-agents.lock';
+const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+const workspaceIn = (folder: string) => ({ ferylRoot: folder, home: folder, projectId: 'p' });
+
+function workspaceWith(files: Record<string, string>) {
+  const folder = temporaryFolder();
+  writeFiles(folder, files);
+  return workspaceIn(folder);
+}
+
+test('takes each field only in its own type', async () => {
+  const dismissed = Array.from({ length: 600 }, (_, at) => String(at));
+  const stored = {
+    schemaVersion: 1,
+    plansEnabled: 'false',
+    skillsEnabled: false,
+    hosts: { claude: { included: false }, codex: { included: true }, cursor: { included: true } },
+    docs: [],
+    resume: ['a', 1],
+    delivery: { agentsMd: 'yes', prompt: 'later' },
+    cadence: { dayWrites: '3' },
+    dismissed,
+  };
+  const state = await readMemorySyncState(workspaceWith({ [STATE]: JSON.stringify(stored) }));
+  expect(state).toEqual({
+    ...emptyState(),
+    skillsEnabled: false,
+    hosts: stored.hosts,
+    resume: ['a'],
+    dismissed: dismissed.slice(100),
+  });
+  expect(['claude', 'codex', 'cursor', 'windsurf'].filter((host) => isHostIncluded(state, host))).toEqual(['codex']);
+});
+
+test.for(['{"schemaVersion": 2}', '[]', '{'])('%s reads as damaged, and a change keeps it aside', async (text) => {
+  const workspace = workspaceWith({ [STATE]: text });
+  await updateMemorySyncState(workspace, () => {});
+  await updateMemorySyncState(workspace, () => {});
+  expect(await readMemorySyncState(workspace)).toMatchObject({ damaged: true, items: {} });
+  expect(Object.values(readFiles(workspace.home)).filter((contents) => contents === text)).toHaveLength(1);
+});
+
+test("choices follow their project to another checkout, and no other project's", async () => {
+  const workspace = workspaceWith({});
+  await updateMemorySyncState(workspace, (state) => Object.assign(state, { items: { a: 'exclude' }, resume: ['k'] }));
+  const other = { ...workspace, ferylRoot: temporaryFolder() };
+  expect(await readMemorySyncState(other)).toMatchObject({ items: { a: 'exclude' }, resume: [] });
+  expect(await readMemorySyncState({ ...other, projectId: 'q' })).toEqual(emptyState());
+  expect(statSync(join(workspace.ferylRoot, STATE)).mode & 0o777).toBe(0o600);
+});
+
+test("a person's own .gitignore gains one line, once", async () => {
+  const workspace = workspaceWith({ '.vextal/.gitignore': 'notes' });
+  await updateMemorySyncState(workspace, () => {});
+  await updateMemorySyncState(workspace, () => {});
+  expect(readFileSync(join(workspace.home, '.vextal/.gitignore'), 'utf8')).toBe('notes\n/feryl-agents.*\n');
+});
+
+test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name) => {
+  const workspace = workspaceWith({});
+  const elsewhere = temporaryFolder();
+  if (name === STATE) mkdirSync(join(workspace.home, '.vextal'));
+  const path = join(workspace.home, name);
+  symlinkSync(name === STATE ? join(elsewhere, 'file') : elsewhere, path);
+  await expect(updateMemorySyncState(workspace, () => {})).rejects.toThrow(`Feryl sync refuses symlink: ${path}`);
+  expect(readFiles(elsewhere)).toEqual({});
+});
+
+test('a kill during a change leaves the old choices or the new', async () => {
+  const exclude = (key: string) => (folder: string) =>
+    updateMemorySyncState(workspaceIn(folder), (state) => Object.assign(state.items, { [key]: 'exclude' }));
+  await crashAtEveryEffect({
+    prepare: exclude('a'),
+    work: exclude('b'),
+    outcome: async (folder) => Object.keys((await readMemorySyncState(workspaceIn(folder))).items),
+    allowed: [['a'], ['a', 'b']],
+  });
+});
+
+test.for<[string, () => object | undefined, number, boolean]>([
+  ['a running process, 9 minutes ago', () => ({ pid: process.pid, at: minutesAgo(9) }), 0, false],
+  ['a running process, 11 minutes ago', () => ({ pid: process.pid, at: minutesAgo(11) }), 0, true],
+  ['a dead process', () => ({ pid: spawnSync('true').pid, at: Date.now() }), 0, true],
+  ['nobody yet', () => undefined, 9, false],
+  ['nobody for long', () => undefined, 11, true],
+])('a lock held by %s', async ([, owner, folderAge, taken]) => {
+  const root = temporaryFolder();
+  mkdirSync(join(root, LOCK), { recursive: true });
+  if (owner()) writeFileSync(join(root, LOCK, 'owner.json'), JSON.stringify(owner()));
+  utimesSync(join(root, LOCK), new Date(), new Date(minutesAgo(folderAge)));
+  const outcome = await acquireMemorySyncLock(root).catch((error) => error);
+  expect(outcome instanceof FerylSyncBusyError).toBe(!taken);
+});
+
+test('a renewed lock outlasts ten minutes; one that was taken over is neither renewed nor released', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const root = temporaryFolder();
+  const first = await acquireMemorySyncLock(root);
+  vi.setSystemTime(minutesAgo(-9));
+  await first.renew();
+  vi.setSystemTime(minutesAgo(-9));
+  await expect(acquireMemorySyncLock(root)).rejects.toThrow(FerylSyncBusyError);
+
+  vi.setSystemTime(minutesAgo(-2));
+  const second = await acquireMemorySyncLock(root);
+  await expect(first.renew()).rejects.toThrow(FerylSyncBusyError);
+  await first.release();
+  await second.renew();
+});
+
+test('a device keeps its id, unless that has no valid form', async () => {
+  const homeWith = (device_id: string) =>
+    workspaceWith({ '.config/vextal/feryl-device.json': JSON.stringify({ device_id }) }).home;
+  expect(await readMemorySyncDeviceId(homeWith('a'))).toBe('a');
+  const home = homeWith('-a');
+  const made = await readMemorySyncDeviceId(home);
+  expect(made).toMatch(/^d-[0-9a-f-]{36}$/);
+  expect(await readMemorySyncDeviceId(home)).toBe(made);
+});
+
+test('of two codes in one refusal the more telling counts', () => {
+  expect(memorySyncErrorCode(new Error('403: forbidden, feryl_write_limit'))).toBe('feryl_write_limit');
+  expect(memorySyncErrorCode('out of tea')).toBeNull();
+});

@@ -1,0 +1,92 @@
+/** Tells the agents of this computer what the service now holds. */
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
+import { checkAgentsMdTracking } from '../../delivery/git-queries.ts';
+import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
+import { isHostIncluded, memoryHosts } from '../../store/state.ts';
+import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
+import type { LiveDocument } from '../live-documents.ts';
+import { addError, type Run } from '../run-record.ts';
+
+const HOST_FOLDERS: Record<SyncedHost, string[]> = {
+  claude: ['.claude'],
+  codex: ['.codex'],
+  cursor: ['.cursor'],
+  antigravity: ['.gemini/antigravity'],
+  windsurf: ['.codeium/windsurf', '.devin', '.windsurf'],
+};
+
+export const syncedHosts = Object.keys(HOST_FOLDERS) as SyncedHost[];
+
+/** The agents that have a folder in the home, and those that the user included. */
+export async function findDeliveryHosts({ options, state }: Run): Promise<SyncedHost[]> {
+  const isFolder = (path: string) =>
+    stat(join(options.home, path)).then(
+      (status) => status.isDirectory(),
+      () => false,
+    );
+  const found = await Promise.all(syncedHosts.map((host) => Promise.all(HOST_FOLDERS[host].map(isFolder))));
+  const present = syncedHosts.filter((_, index) => found[index]?.includes(true));
+  return [...new Set([...present, ...memoryHosts.filter((host) => isHostIncluded(state, host))])];
+}
+
+export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void> {
+  const { mode, dryRun, delivery } = run.report;
+  await run.lock?.renew();
+  try {
+    if (mode === 'paid' && !dryRun) {
+      delivery.result = await removeIndexDelivery(run.options.ferylRoot);
+      delivery.mode = 'removed';
+    } else if (mode === 'feryl' && run.pulled) {
+      await writeIndex(run, hosts);
+    }
+  } catch (error) {
+    delivery.error = errorMessage(error);
+    if (mode === 'feryl') addError(run, 'delivery', error);
+  }
+}
+
+async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
+  const { delivery, dryRun } = run.report;
+  const agentsMdDelivery = await agentsMdConsent(run);
+  delivery.agentsMd = agentsMdDelivery;
+  delivery.prompt = run.state.delivery.prompt;
+  const plan = await planIndexDelivery({
+    ferylRoot: run.options.ferylRoot,
+    detectedHosts,
+    agentsMdDelivery,
+    paid: false,
+    notes: notesByImportance(run).map(({ id, title, content, path }) => ({ id, title, body: content, path })),
+    plans: run.documents.all('plan').map((document) => {
+      const { id, title, updated_at } = document;
+      return { id, title, updatedAt: updated_at, sourceHost: documentHosts(document)[0] ?? null };
+    }),
+  });
+  delivery.hosts = plan.hosts;
+  if (dryRun) return;
+  delivery.result = await applyIndexDelivery(plan);
+  delivery.mode = 'index';
+}
+
+/** Until the user says, AGENTS.md may carry the index only while Git does not share it with others. */
+async function agentsMdConsent({ state: { delivery }, options }: Run): Promise<boolean> {
+  if (delivery.agentsMd !== null) return delivery.agentsMd;
+  const { enabled, promptUser } = await checkAgentsMdTracking(options.ferylRoot);
+  if (promptUser && delivery.prompt === 'none') delivery.prompt = 'pending';
+  return enabled;
+}
+
+/** What the user wrote comes first, then what the agents disagree about. */
+function notesByImportance({ documents, report }: Run): LiveDocument[] {
+  const disputed = new Set(report.notes.filter((row) => row.agents_disagree).map((row) => row.document_id));
+  const rank = (document: LiveDocument) => {
+    if (isRecord(document.custom) && isFrozenDocument(document)) return 0;
+    return disputed.has(document.id) ? 1 : 2;
+  };
+  return documents.all('memory').sort((a, b) => rank(a) - rank(b) || compareTexts(a.title, b.title));
+}

@@ -1,0 +1,84 @@
+/** Shares this computer's questions with the service, and takes over those that other computers raised. */
+import { posix, win32 } from 'node:path';
+import type { MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
+import type { ServiceSuggestion } from '../../../engine/api/operations/feryl.ts';
+import { isEndpointUnsupported } from '../../store/service-refusals.ts';
+import { isKnownHost, normalizeDocumentTitle } from '../document-metadata.ts';
+import { isAnswered, sameSuggestion, suggestionKey } from '../questions.ts';
+import { excerptOf } from '../report.ts';
+import type { Run } from '../run-record.ts';
+
+const MOST_SENT = 100;
+
+export async function exchangeSuggestions(run: Run): Promise<void> {
+  const { report, options } = run;
+  const distinct = Array.from(Map.groupBy(report.suggestions, suggestionKey).values(), (same) => same.slice(0, 1));
+  report.suggestions = distinct.flat().filter((suggestion) => !isAnswered(run, suggestion));
+  if (report.suggestionSync !== 'ok') return;
+  try {
+    const sendable = report.suggestions.filter(({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash));
+    if (sendable.length > 0 && !report.dryRun) {
+      const suggestions = sendable.slice(0, MOST_SENT).map(toServiceSuggestion);
+      await options.api.reportFerylSuggestions({ project_id: report.project_id, suggestions });
+    }
+    const open = await options.api.listFerylSuggestions('open');
+    if (Array.isArray(open) && open.length > 0) takeOver(run, open);
+  } catch (error) {
+    report.suggestionSync = isEndpointUnsupported(error) ? 'unsupported' : 'failed';
+  }
+}
+
+function takeOver({ report, state }: Run, open: ServiceSuggestion[]): void {
+  // About its own items this computer knows best whether there is still a question.
+  const ownKeys = new Set<unknown>([...Object.entries(state.keys.memory), ...Object.entries(state.keys.plan)].flat());
+  for (const served of open) {
+    const same = report.suggestions.find((local) => sameSuggestion(local, served));
+    if (same) {
+      same.id = served.id;
+    } else if (!ownKeys.has(served.item_key) && !ownKeys.has(served.note_key)) {
+      const local = fromServiceSuggestion(served);
+      if (!state.dismissed.includes(suggestionKey(local))) report.suggestions.push(local);
+    }
+  }
+}
+
+export function toServiceSuggestion(suggestion: MemorySyncSuggestion): object {
+  const { kind, reason, content_hash, host, item_key, key, document_id, suppression_id, displayPath, excerpt } =
+    suggestion;
+  const showsPath = displayPath && !posix.isAbsolute(displayPath) && !win32.isAbsolute(displayPath);
+  return {
+    kind,
+    reason,
+    content_hash,
+    title: normalizeDocumentTitle(suggestion.title),
+    ...(isKnownHost(host) && { host }),
+    ...(item_key && { item_key: firstUnits(item_key, 512) }),
+    ...(key && { note_key: firstUnits(key, 256) }),
+    ...(document_id && { document_id }),
+    ...(suppression_id && { suppression_id }),
+    ...(showsPath && { display_path: firstUnits(displayPath, 512) }),
+    ...(excerpt && { excerpt: excerptOf(redactSecrets(excerpt).redacted) }),
+  };
+}
+
+export function fromServiceSuggestion(served: ServiceSuggestion): MemorySyncSuggestion {
+  const { id, title, content_hash, host, item_key, note_key, document_id, suppression_id, display_path, excerpt } =
+    served;
+  return {
+    reason: served.reason as MemorySyncSuggestion['reason'],
+    kind: served.kind as MemorySyncSuggestion['kind'],
+    title,
+    content_hash,
+    id,
+    origin: 'server',
+    ...(host && { host }),
+    ...(item_key && { item_key }),
+    ...(note_key && { key: note_key }),
+    ...(document_id && { document_id }),
+    ...(suppression_id && { suppression_id, suppression_ids: [suppression_id] }),
+    ...(display_path && { displayPath: display_path }),
+    ...(excerpt && { excerpt }),
+  };
+}

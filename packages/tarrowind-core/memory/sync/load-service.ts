@@ -1,0 +1,74 @@
+/** The service's side: what was forgotten, the documents, and the user's answers to questions. */
+import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
+import type { ListedDocument } from '../../engine/api/operations/documents.ts';
+import { KeptValues } from '../host-files/kept-values.ts';
+import { contentHash } from '../host-files/text-identity.ts';
+import { isEndpointUnsupported } from '../store/service-refusals.ts';
+import { customText } from './document-metadata.ts';
+import { type LiveDocument, LiveDocuments } from './live-documents.ts';
+import { addError, type Run } from './run-record.ts';
+
+const textHashes = new KeptValues<string>();
+
+export async function loadService(run: Run): Promise<void> {
+  const projectId = run.report.project_id;
+  if (!projectId) return;
+  await loadSuppressions(run, projectId);
+  await pullDocuments(run, projectId);
+  await loadAnswers(run);
+}
+
+/** Without them nothing is uploaded: it might be something that the user had forgotten. */
+async function loadSuppressions(run: Run, projectId: string): Promise<void> {
+  try {
+    run.suppressions = (await run.options.api.listFerylSuppressions())
+      .filter(({ project_id }) => !project_id || project_id === projectId)
+      .map(({ id, host, item_key, content_hash }) => ({ id, host, item_key, content_hash }));
+  } catch (error) {
+    run.report.blocked = 'suppressions_unavailable';
+    addError(run, 'suppressions', error);
+  }
+}
+
+async function pullDocuments(run: Run, projectId: string): Promise<void> {
+  const kinds: SyncKind[] = run.report.mode === 'paid' ? ['memory', 'plan', 'skill'] : ['memory', 'plan'];
+  try {
+    const live: LiveDocument[][] = [];
+    for (const kind of kinds) {
+      const listed = await run.options.api.listDocuments({ kinds: [kind], project_id: projectId });
+      const ours = listed.filter(
+        (document) => document.kind === kind && (document.project_id ?? projectId) === projectId,
+      );
+      live.push(
+        await mapWithRests(
+          ours.filter(({ status }) => status !== 'archived'),
+          withHashes,
+        ),
+      );
+    }
+    run.documents = new LiveDocuments(live.flat());
+    run.pulled = true;
+  } catch (error) {
+    run.report.blocked ??= 'pull_failed';
+    addError(run, 'pull', error);
+  }
+}
+
+function withHashes(document: ListedDocument): LiveDocument {
+  const { id, version_number, updated_at, content } = document;
+  const textHash = textHashes.getOrMake(`${id} ${version_number} ${updated_at}`, () => contentHash(content));
+  return { ...document, textHash, recordedHash: customText(document, 'vextal_content_hash') ?? textHash };
+}
+
+async function loadAnswers(run: Run): Promise<void> {
+  const { api } = run.options;
+  try {
+    const lists = await Promise.all([api.listFerylSuggestions('accepted'), api.listFerylSuggestions('dismissed')]);
+    const [accepted = [], dismissed = []] = lists.map((list) => (Array.isArray(list) ? list : []));
+    run.answers = { accepted, dismissed };
+    run.report.suggestionSync = 'ok';
+  } catch (error) {
+    run.report.suggestionSync = isEndpointUnsupported(error) ? 'unsupported' : 'failed';
+  }
+}

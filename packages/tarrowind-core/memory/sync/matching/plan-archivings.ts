@@ -1,0 +1,80 @@
+/**
+ * Which documents are to go. Only those that this computer's records name: another computer would make its own
+ * again, to be archived again.
+ */
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
+import type { LiveDocument } from '../live-documents.ts';
+import { markRow, newRow } from '../report.ts';
+import type { Run } from '../run-record.ts';
+import { planChecklist } from './plan-notes.ts';
+
+export async function planNoteArchivings(run: Run): Promise<void> {
+  const { state } = run;
+  const current = new Set([...run.notes, ...run.notesOverCap].map(({ note_key }) => note_key));
+  const itemsOf = (key: string) => state.docs.memory[key]?.item_keys ?? [];
+  const abandoned = Object.keys(state.docs.memory).filter((key) => !current.has(key));
+  const excluded = Object.keys(state.items).filter((itemKey) => state.items[itemKey] === 'exclude');
+  const leftOut = Map.groupBy(excluded, (itemKey) => state.keys.memory[itemKey]);
+  await restWhenDue();
+  for (const key of abandoned.filter((one) => leftOut.has(one)).sort()) {
+    const stillThere = itemsOf(key).filter((itemKey) => state.keys.memory[itemKey] === key);
+    archiveNote(run, key, 'left_out', [...new Set([...stillThere, ...(leftOut.get(key) ?? [])])].sort());
+  }
+  for (const key of abandoned.sort(compareTexts)) {
+    const noteKeys = itemsOf(key).map((itemKey) => state.keys.memory[itemKey] ?? key);
+    if (noteKeys.length > 0 && noteKeys.every((other) => current.has(other)))
+      archiveNote(run, key, 'merged', itemsOf(key));
+  }
+  for (const { note_key: key } of run.notesOverCap.toReversed()) {
+    const document = claimToArchive(run, 'memory', key);
+    if (document) run.archivings.push({ kind: 'memory', key, document_id: document.id, why: 'over_cap' });
+  }
+  for (const note of run.notesOverCap) {
+    await restWhenDue();
+    const row = newRow('memory', note.note_key, note);
+    markRow(row, 'quota_files', 'over_cap');
+    run.report.notes.push(row);
+  }
+}
+
+export function planPlanArchivings(run: Run): void {
+  for (const plan of run.plansOverCap) {
+    const key = plan.plan_key;
+    const record = run.state.docs.plan[key];
+    const live = run.documents.get(record?.document_id);
+    const row = newRow('plan', key, plan);
+    row.document_id = record?.document_id ?? null;
+    row.checklist = planChecklist(plan.checklist, live);
+    row.frozen = live !== undefined && isFrozenDocument(live);
+    row.state = row.frozen ? 'frozen' : 'archived';
+    run.report.plans.push(row);
+    const document = claimToArchive(run, 'plan', key);
+    if (document) run.archivings.push({ kind: 'plan', key, document_id: document.id, why: 'over_cap', row });
+    else if (record && run.pulled && !live) record.archived = true;
+  }
+}
+
+function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_keys: string[]): void {
+  const document = claimToArchive(run, 'memory', key);
+  if (!document) return;
+  const row = newRow('memory', key, {
+    title: document.title,
+    vextal_hosts: documentHosts(document),
+    sources_total: documentSources(document).length,
+    agents_disagree: false,
+    item_keys,
+  });
+  row.document_id = document.id;
+  row.path = document.path ?? row.path;
+  markRow(row, 'archived', why);
+  run.report.notes.push(row);
+  run.archivings.push({ kind: 'memory', key, document_id: document.id, why, row });
+}
+
+function claimToArchive({ documents, state }: Run, kind: 'memory' | 'plan', key: string): LiveDocument | undefined {
+  const document = documents.get(state.docs[kind][key]?.document_id);
+  if (!document || isFrozenDocument(document) || document.textHash !== document.recordedHash) return undefined;
+  return documents.claim([document]);
+}

@@ -1,0 +1,71 @@
+/** A row for each note and plan within the cap, and the writes that they need. */
+import type { Checklist } from '@tarrowind/shared/app-records/agent-files.ts';
+import type { MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import type { ClusterSummary } from '../../consolidation/clusters.ts';
+import { isNoteDocumentPath, isPlanDocumentPath } from '../../consolidation/document-paths.ts';
+import { customOf, provenanceOf } from '../document-metadata.ts';
+import type { LiveDocument } from '../live-documents.ts';
+import { markRow, newRow } from '../report.ts';
+import type { Run } from '../run-record.ts';
+import type { Matches } from './match-documents.ts';
+import { planForDocument } from './plan-document.ts';
+import { isResumed, planText, type Source } from './planned-writes.ts';
+import { lastSourceHash } from './standing.ts';
+
+export async function planNotes(run: Run, matches: Matches): Promise<void> {
+  for (const note of run.notes) {
+    await restWhenDue();
+    const row = newRow('memory', note.note_key, note);
+    run.report.notes.push(row);
+    planSource(run, sourceOf(row, note), matches.get(note));
+  }
+}
+
+export async function planPlans(run: Run, matches: Matches): Promise<void> {
+  for (const plan of run.plans) {
+    await restWhenDue();
+    const document = matches.get(plan);
+    const row = { ...newRow('plan', plan.plan_key, plan), checklist: planChecklist(plan.checklist, document) };
+    run.report.plans.push(row);
+    const record = run.state.docs.plan[row.key];
+    // A plan that we archived for the cap is made anew when it fits again; one that another archived, when it changes.
+    const putAway = run.pulled && !document && record && !record.archived;
+    if (putAway && lastSourceHash(record) === plan.content_hash && !isResumed(run, row)) {
+      markRow(row, 'archived', 'archived_in_vextal');
+      continue;
+    }
+    const status = planChecklist(plan.checklist);
+    planSource(run, { ...sourceOf(row, plan), ...(status && { extra: { vextal_plan_status: status } }) }, document);
+  }
+}
+
+/** The source's checklist, else the one that the document remembers. */
+export function planChecklist(checklist: Checklist | null, document?: LiveDocument): Checklist | null {
+  for (const candidate of [checklist, customOf(document ?? {}).vextal_plan_status]) {
+    if (!isRecord(candidate) || !Number.isInteger(candidate.done) || !Number.isInteger(candidate.total)) continue;
+    const [done, total] = [Number(candidate.done), Number(candidate.total)];
+    if (total > 0) return { done: Math.min(Math.max(done, 0), total), total };
+  }
+  return null;
+}
+
+function sourceOf(row: MemorySyncRow, text: ClusterSummary): Source {
+  const { body, content_hash, updated_at, vextal_hosts, vextal_sources } = text;
+  return { row, body, content_hash, updated_at, provenance: provenanceOf(vextal_hosts, vextal_sources) };
+}
+
+function planSource(run: Run, source: Source, document: LiveDocument | undefined): void {
+  const { row } = source;
+  if (!run.pulled) {
+    row.document_id = run.state.docs[row.kind][row.key]?.document_id ?? null;
+    markRow(row, 'waiting', run.report.blocked ?? 'pull_failed');
+  } else if (document) {
+    planForDocument(run, source, document);
+  } else if ((row.kind === 'plan' ? isPlanDocumentPath : isNoteDocumentPath)(row.path)) {
+    planText(run, source, 'create');
+  } else {
+    markRow(row, 'error', 'feryl_unsafe_path');
+  }
+}

@@ -1,0 +1,30 @@
+/** On the service's site the user forgets a path, a document's or a source's, since item keys are not known there. */
+import type { Suppression } from '../../consolidation/suppressions.ts';
+import type { HostItem } from '../../host-files/host-items.ts';
+import type { MemorySyncState } from '../../store/state.ts';
+import { documentPath } from '../report.ts';
+import { lastSourceHash } from './standing.ts';
+
+/** The suppressions, and one more for each item of this computer that a path among them means. */
+export function widenSuppressions(
+  suppressions: readonly Suppression[],
+  items: readonly HostItem[],
+  state: Pick<MemorySyncState, 'keys' | 'docs'>,
+): Suppression[] {
+  const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
+  if (!byKey.keys().some((key) => key.startsWith('web:'))) return [...suppressions];
+
+  const widened = items.flatMap(({ host, kind, item_key, displayPath }) => {
+    if (kind === 'skill') return [];
+    const key = state.keys[kind][item_key];
+    const record = key ? state.docs[kind][key] : undefined;
+    const ofDocument = key ? (byKey.get(`web:${kind}:${record?.path ?? documentPath(kind, key)}`) ?? []) : [];
+    // One file may hold many memories, and forgetting one of them says nothing about the others.
+    const sharesItsFile = /\.md#|^cursor:memory:/.test(item_key);
+    const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
+      (web) => web.host === host && (!sharesItsFile || (record && lastSourceHash(record) === web.content_hash)),
+    );
+    return [...ofDocument, ...ofSource].map((web) => ({ ...web, host, item_key }));
+  });
+  return [...suppressions, ...widened];
+}

@@ -1,0 +1,143 @@
+/** What the steps of one pass share. Each fills in its part, in the order of `run.ts`. */
+import type {
+  FerylSyncReport,
+  MemorySyncRow,
+  MemorySyncSkillRow,
+  PreviewHost,
+  SyncKind,
+} from '@tarrowind/shared/app-records/memory-sync.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
+import type { FerylStatus, ServiceSuggestion } from '../../engine/api/operations/feryl.ts';
+import { memorySyncQuotas } from '../consolidation/edition-limits.ts';
+import type { ConsolidatedNote } from '../consolidation/notes.ts';
+import type { ConsolidatedPlan } from '../consolidation/plans.ts';
+import type { SuppressedItem, Suppression } from '../consolidation/suppressions.ts';
+import type { HostItem, HostReadResult } from '../host-files/host-items.ts';
+import type { SkillReadResult } from '../skills/read-skills.ts';
+import type { MemorySyncState } from '../store/state.ts';
+import type { WorkspaceLock } from '../store/workspace-lock.ts';
+import type { Provenance } from './document-metadata.ts';
+import { LiveDocuments } from './live-documents.ts';
+
+export interface MemorySyncRunOptions {
+  api: ApiClient;
+  ferylRoot: string;
+  home: string;
+  trigger: 'auto' | 'manual';
+  /** Reads, matches and reports, and changes nothing. */
+  dryRun?: boolean;
+  clientVersion: string;
+  /** The memories of a Cursor export, for this pass alone. */
+  extraItems?: readonly HostItem[];
+  /** The user asked for this very pass, which ends the wait after a damaged state file. */
+  syncNow?: boolean;
+  /** Once aborted, the pass finishes the write in hand and makes no other. */
+  signal?: AbortSignal;
+  now?: () => number;
+}
+
+export interface PlannedWrite {
+  /** "provenance" changes only the metadata, and counts against no quota. */
+  type: 'provenance' | 'update' | 'create';
+  row: MemorySyncRow;
+  body: {
+    kind: SyncKind;
+    document_id?: string;
+    expected_version?: number;
+    title: string;
+    path: string;
+    content: string;
+    metadata: { custom: Record<string, unknown> };
+    commit_message?: string;
+  };
+  provenance: Provenance;
+  /** Of the source text that the write carries. */
+  sourceHash?: string;
+  sourceUpdatedAt?: string;
+  resumed: boolean;
+}
+
+export interface PlannedArchiving {
+  kind: 'memory' | 'plan';
+  key: string;
+  document_id: string;
+  why: 'left_out' | 'merged' | 'over_cap';
+  row?: MemorySyncRow;
+}
+
+export interface Run {
+  readonly options: MemorySyncRunOptions;
+  readonly now: () => number;
+  readonly status: FerylStatus | null;
+  readonly report: FerylSyncReport;
+  readonly state: MemorySyncState;
+  /** A dry pass has none. */
+  readonly lock: WorkspaceLock | undefined;
+
+  readonly memories: Map<PreviewHost, HostReadResult>;
+  planReads: HostReadResult[];
+  skills: SkillReadResult | undefined;
+
+  /** Undefined when they could not be loaded. */
+  suppressions: Suppression[] | undefined;
+  /** Whether every listing of documents came in. */
+  pulled: boolean;
+  documents: LiveDocuments;
+  answers: Record<'accepted' | 'dismissed', ServiceSuggestion[]>;
+
+  notes: ConsolidatedNote[];
+  notesOverCap: ConsolidatedNote[];
+  plans: ConsolidatedPlan[];
+  plansOverCap: ConsolidatedPlan[];
+  suppressed: SuppressedItem[];
+
+  readonly writes: PlannedWrite[];
+  archivings: PlannedArchiving[];
+  /** A skill is planned and written on a row like a note's, whose outcome its own row takes over. */
+  readonly skillRows: Map<MemorySyncSkillRow, MemorySyncRow>;
+  /** The first one's token goes with every write. */
+  readonly leases: { host: string; fencing_token: number }[];
+}
+
+export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' | 'state' | 'lock'>): Run {
+  return {
+    ...start,
+    memories: new Map(),
+    planReads: [],
+    skills: undefined,
+    suppressions: undefined,
+    pulled: false,
+    documents: new LiveDocuments([]),
+    answers: { accepted: [], dismissed: [] },
+    notes: [],
+    notesOverCap: [],
+    plans: [],
+    plansOverCap: [],
+    suppressed: [],
+    writes: [],
+    archivings: [],
+    skillRows: new Map(),
+    leases: [],
+  };
+}
+
+const PAID_LIMITS = { ...memorySyncQuotas, files: 1000, fileBytes: 131_072, plans: 200 };
+
+export function limitsOf({ report }: Run): Record<keyof typeof memorySyncQuotas, number> {
+  return report.mode === 'paid' ? PAID_LIMITS : memorySyncQuotas;
+}
+
+export function isoNow(run: Run): string {
+  return new Date(run.now()).toISOString();
+}
+
+/** Whether so many minutes have passed since a time. One that is missing, or that lies ahead, counts as long ago. */
+export function hasPassed(run: Run, minutes: number, since: string | null | undefined): boolean {
+  const age = run.now() - Date.parse(since ?? '');
+  return !(age >= 0 && age < minutes * 60_000);
+}
+
+export function addError({ report }: Run, area: string, error: unknown): void {
+  report.errors.push(`${area}: ${errorMessage(error)}`);
+}

@@ -1,0 +1,100 @@
+/** One pass of memory sync. Only this file knows the order of its steps. */
+import { resolve } from 'node:path';
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { readMemorySyncDeviceId } from '../store/device-id.ts';
+import { readMemorySyncMode } from '../store/edition-mode.ts';
+import { emptyState } from '../store/state.ts';
+import { readMemorySyncState, writeMemorySyncState } from '../store/state-file.ts';
+import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
+import { consolidate, rememberKeys } from './consolidate.ts';
+import { deliverIndex, findDeliveryHosts } from './finish/deliver-index.ts';
+import { addHostRows } from './finish/host-rows.ts';
+import { sendStatusReport } from './finish/status-report.ts';
+import { exchangeSuggestions } from './finish/suggestions.ts';
+import { loadService } from './load-service.ts';
+import { matchNotes, matchPlans } from './matching/match-documents.ts';
+import { planNoteArchivings, planPlanArchivings } from './matching/plan-archivings.ts';
+import { planNotes, planPlans } from './matching/plan-notes.ts';
+import { planSkills } from './matching/plan-skills.ts';
+import { followRewordedLines } from './matching/reworded-lines.ts';
+import { readSources } from './read-sources.ts';
+import { startReport } from './report.ts';
+import { isoNow, type MemorySyncRunOptions, newRun, type Run } from './run-record.ts';
+import { releaseLeases } from './upload/leases.ts';
+import { upload } from './upload/upload.ts';
+
+export type { MemorySyncRunOptions };
+
+/**
+ * Fails only with `FerylSyncBusyError`, or when the lock, the device id or the state cannot be read or stored.
+ * Every other failure is in the report.
+ */
+export async function runMemorySync(given: MemorySyncRunOptions): Promise<FerylSyncReport> {
+  const options = { ...given, ferylRoot: resolve(given.ferylRoot) };
+  const { ferylRoot, home, dryRun, now = Date.now } = options;
+  const edition = await readMemorySyncMode(options.api);
+  const report = startReport(options, edition, now());
+  if (!report.project_id && !dryRun) {
+    return { ...report, ok: edition.mode === 'none', errors: edition.error ? [edition.error] : [] };
+  }
+
+  const lock = dryRun ? undefined : await acquireMemorySyncLock(ferylRoot);
+  let run: Run | undefined;
+  try {
+    if (lock) report.device_id = await readMemorySyncDeviceId(home);
+    const state = await readMemorySyncState({ ferylRoot, home, projectId: report.project_id });
+    run = newRun({ options, now, status: edition.status, report, state, lock });
+    await pass(run);
+    return report;
+  } finally {
+    if (run) await releaseLeases(run);
+    await lock?.release();
+  }
+}
+
+async function pass(run: Run): Promise<void> {
+  const { report, state, lock } = run;
+  takeUpState(run);
+  await readSources(run);
+  await loadService(run);
+  await followRewordedLines(run);
+  await consolidate(run);
+
+  const [noteMatches, planMatches] = [await matchNotes(run), await matchPlans(run)];
+  await rememberKeys(run);
+  await planNotes(run, noteMatches);
+  await planNoteArchivings(run);
+  await planPlans(run, planMatches);
+  planPlanArchivings(run);
+  await planSkills(run);
+
+  await upload(run);
+  const hosts = await findDeliveryHosts(run);
+  await deliverIndex(run, hosts);
+  await addHostRows(run, hosts);
+  const needsAttention = report.hosts.some(({ status }) => status === 'needs_attention');
+  report.ok = report.errors.length === 0 && report.writes.failed === 0 && !needsAttention;
+  await exchangeSuggestions(run);
+  if (!lock) return;
+
+  await sendStatusReport(run);
+  state.cadence.lastRunAt = isoNow(run);
+  state.lastReport = report;
+  state.suggestions = report.suggestions;
+  await writeMemorySyncState(run.options.ferylRoot, state, lock);
+}
+
+function takeUpState(run: Run): void {
+  const { report, state } = run;
+  if (report.project_id && state.project_id && state.project_id !== report.project_id) {
+    const { keys, docs, pending, resume } = emptyState();
+    Object.assign(state, { keys, docs, pending, resume });
+  }
+  state.project_id = report.project_id ?? state.project_id;
+  Object.assign(report.delivery, state.delivery);
+  const today = isoNow(run).slice(0, 10);
+  if (state.cadence.day !== today) Object.assign(state.cadence, { day: today, dayWrites: 0 });
+  // Only after a report has told the user of the damage does their "Sync now" answer it.
+  if (run.options.syncNow && state.lastReport) delete state.damaged;
+  if (state.damaged) report.blocked ??= 'state_damaged';
+}

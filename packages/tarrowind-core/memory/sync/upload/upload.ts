@@ -1,0 +1,36 @@
+import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PlannedWrite, Run } from '../run-record.ts';
+import { archiveDocuments } from './archivings.ts';
+import { acquireLeases } from './leases.ts';
+import { Allowance } from './pacing.ts';
+import { backfillPlanRows, writeDocuments } from './writes.ts';
+
+const TYPE_ORDER: PlannedWrite['type'][] = ['provenance', 'update', 'create'];
+const KIND_ORDER: SyncKind[] = ['memory', 'plan', 'skill'];
+
+/** Carries out as much of the planned archivings and writes as quotas, pacing and other computers allow. */
+export async function upload(run: Run): Promise<void> {
+  const { report, writes } = run;
+  const allowance = new Allowance(run);
+  writes.sort(
+    (a, b) =>
+      TYPE_ORDER.indexOf(a.type) - TYPE_ORDER.indexOf(b.type) ||
+      KIND_ORDER.indexOf(a.row.kind) - KIND_ORDER.indexOf(b.row.kind),
+  );
+  const {
+    plans = [],
+    unwanted = [],
+    spare = [],
+  } = Object.groupBy(run.archivings, ({ kind, why }) => {
+    if (kind === 'plan') return 'plans';
+    return why === 'over_cap' ? 'spare' : 'unwanted';
+  });
+  run.archivings = [...plans, ...unwanted, ...spare.slice(0, allowance.notesToMakeRoomFor(writes, unwanted.length))];
+
+  const hasWork = writes.length + run.archivings.length > 0;
+  if (hasWork && !report.dryRun && !report.blocked && !run.options.signal?.aborted) await acquireLeases(run);
+  await archiveDocuments(run, allowance);
+  await writeDocuments(run, allowance);
+  for (const [skillRow, { state, document_id }] of run.skillRows) Object.assign(skillRow, { state, document_id });
+  if (report.mode === 'paid' && !report.dryRun) await backfillPlanRows(run);
+}

@@ -1,0 +1,18 @@
+/**
+ * One manual pass as a program that kills itself before a given effect on the disk, counted from 0:
+ * `node one-pass-program.ts <home> <root> <access token> [effect]`. If it lives, it prints how many there were.
+ */
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { ApiClient } from '../../engine/api/client.ts';
+import { runMemorySync } from '../sync/run.ts';
+
+const [home = '', ferylRoot = '', accessToken = '', diesAt] = process.argv.slice(2);
+
+let effects = 0;
+watchEffects(() => {
+  if (effects++ === Number(diesAt)) process.kill(process.pid, 'SIGKILL');
+});
+const api = new ApiClient({ baseUrl: buildSettings.apiBaseUrl, getAccessToken: () => accessToken });
+await runMemorySync({ api, home, ferylRoot, trigger: 'manual', clientVersion: '0.0.0' });
+process.stdout.write(String(effects), () => process.exit(0));

@@ -51,6 +51,7 @@ describe('JSON in output', () => {
 test.each([
   [json([{ id: 'x@builtin', version: 'unknown' }]), false, null, false],
   [json([{ ...inClaude, scope: 'project', version: '1.0.0' }, inClaude]), true, '1.2.0', true],
+  [json([{ ...inClaude, scope: 'project' }]), false, null, false],
   [json({ installed: [inCodex], available: [] }), true, '1.2.0', true],
   [json({ plugins: { 'vextal@vextal': { enabled: false } } }), true, null, false],
   [json([{ name: 'Vextal', installed: 'false', version: '1.0.0' }]), false, null, false],

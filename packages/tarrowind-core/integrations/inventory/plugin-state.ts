@@ -5,6 +5,7 @@ import { parseJsonLenient, searchJson } from './lenient-json.ts';
 import {
   enabledFlag,
   installedFlag,
+  isForProject,
   type ListedRecord,
   NOT_INSTALLED,
   preferUserScope,
@@ -38,7 +39,7 @@ export function parsePluginInventoryRecord(output: string): PluginInventoryState
   const list = parseJsonLenient(output);
   if (list === undefined) return parseInventoryText(output);
   const entry = findProductPluginEntry(list);
-  if (!entry) return absent();
+  if (!entry || isForProject(entry)) return absent();
   const status = statusOf(entry);
   if (!(installedFlag(entry) ?? !NOT_INSTALLED.test(status))) return absent();
   const enabled = enabledFlag(entry) ?? enabledByWords(status, /disabled|inactive/i, /enabled|active/i);

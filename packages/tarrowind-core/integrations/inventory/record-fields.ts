@@ -31,6 +31,11 @@ export function versionOf(record: ListedRecord): string | null {
   return extractSemver(firstStringField(record, ...keys) ?? '');
 }
 
+/** An installation for some project is the user's own affair: our commands can neither update nor remove it. */
+export function isForProject({ scope }: ListedRecord): boolean {
+  return scope === 'project' || scope === 'local';
+}
+
 /** Claude Code lists a plugin once for each scope that has it. The user's own is the one that we manage. */
 export function preferUserScope(records: ListedRecord[]): ListedRecord[] {
   const ofUser = records.filter((record) => record.scope === 'user');

@@ -12,6 +12,7 @@ import {
   readNativePluginInventory,
 } from '../inventory/plugin-records.ts';
 import { assertNativePluginUnchanged, captureNativePluginTree } from '../inventory/plugin-tree.ts';
+import { isForProject } from '../inventory/record-fields.ts';
 import { issueBlockedPlan } from '../plans/blocked-plan.ts';
 import { hasExactSteps } from '../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../plans/prepared-plan.ts';
@@ -158,7 +159,6 @@ async function doubtOfRemoval(session: HostSession, hostId: NativeHostId): Promi
   if (!succeeded(listed)) return but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`);
   const list = parseJsonLenient(inventoryText(listed));
   if (list === undefined) return but('its inventory was not valid JSON');
-  // An installation for some project is the user's own, and none that this removal was about.
-  const left = findProductPluginRecords(hostId, list).filter(({ scope }) => scope !== 'project' && scope !== 'local');
+  const left = findProductPluginRecords(hostId, list).filter((record) => !isForProject(record));
   return left.length > 0 ? but('the exact Vextal plugin is still installed') : undefined;
 }

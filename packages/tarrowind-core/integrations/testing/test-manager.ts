@@ -1,7 +1,7 @@
 /** The real manager for tests: on the test's home, and deaf to the agents that the machine itself may have. */
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, isAbsolute, join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type {
   IntegrationAction,
   IntegrationApplyResult,
@@ -10,18 +10,20 @@ import type {
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
 import { type CommandRunner, defaultCommandRunner, failureResult } from '../runtime/command-runner.ts';
 import type { ManagedRuntime } from '../runtime/included-runtime.ts';
 
-/** Starts only what lies in the home, and Node. The stand-in agents are scripts for the included runtime, which does. */
+/** Starts only programs and scripts that lie in the home, and the stand-in agents. */
 export const confinedRunner: CommandRunner = async (executable, args, options) => {
-  const isOurs = isAbsolute(executable) ? isSameOrInside(executable, options.home) : basename(executable) === 'node';
+  const script = args[0] && isAbsolute(args[0]) ? args[0] : executable;
+  const isOurs = isAbsolute(script) && [options.home, AGENTS_FOLDER].some((folder) => isSameOrInside(script, folder));
   return isOurs ? defaultCommandRunner(executable, args, options) : failureResult('', 'ENOENT');
 };
 
 /** The runtime that was laid out in the home. */
-const laidOutRuntime: ManagedRuntime = async () => {
+export const laidOutRuntime: ManagedRuntime = async () => {
   const root = join(homedir(), '.config', 'vextal', 'runtimes');
   const release = (await readFile(join(root, 'current'), 'utf8')).trim();
   return { state: 'ready', executable: join(root, release, 'node'), version: process.versions.node };

@@ -1,0 +1,194 @@
+import { appendFileSync, mkdirSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { cliInsideAppBundle } from '../../agent/cli/desktop-apps.ts';
+import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
+import { type CommandRunner, failureResult, successResult } from '../runtime/command-runner.ts';
+import { inspect } from '../testing/test-manager.ts';
+
+const at = (path: string) => join(homedir(), path);
+
+/** A computer on which only the given command lines answer. */
+function computer(answers: Record<string, string>, options: IntegrationManagerOptions = {}) {
+  const runner = vi.fn<CommandRunner>(async (executable, args) => {
+    const line = [executable, ...args].join(' ');
+    const answer = Object.entries(answers).find(([start]) => line.startsWith(start))?.[1];
+    if (answer === undefined) return failureResult('', 'ENOENT');
+    return answer.startsWith('Error') ? failureResult(answer) : successResult(line.includes('--json') ? '[]' : answer);
+  });
+  const started = () => runner.mock.calls.map(([executable]) => executable);
+  return { manager: new IntegrationManager({ platform: 'linux', env: {}, runner, ...options }), runner, started };
+}
+
+const passedOver = (reason: string) =>
+  `Saved location could not be used (${reason}); Tarrowind continued with automatic discovery.`;
+
+test.each([
+  ['codex-cli 0.2.0', { executable: '/opt/codex', hostVersion: '0.2.0', configuredExecutableActive: true }],
+  ['Error: broken', { hostVersion: '0.1.0', configuredExecutableError: passedOver('Error: broken') }],
+  [undefined, { hostVersion: '0.1.0', configuredExecutableError: passedOver('the selected file no longer exists') }],
+])('a saved location that answers %s', async (answer, expected) => {
+  const answers = { codex: 'Error: no', '/usr/bin/codex': 'v0.1.0', ...(answer && { '/opt/codex': answer }) };
+  const { manager } = computer(answers, { executableOverrides: { codex: '/opt/codex' } });
+  expect(await inspect(manager, 'codex')).toMatchObject({
+    detected: true,
+    executable: '/usr/bin/codex',
+    configuredExecutable: '/opt/codex',
+    configuredExecutableActive: false,
+    ...expected,
+  });
+});
+
+test('tries a saved location that is also a usual place once', async () => {
+  const { manager, started } = computer({}, { executableOverrides: { codex: '/usr/bin/codex' } });
+  await manager.inspectAll();
+  expect(started().filter((path) => path === '/usr/bin/codex')).toHaveLength(1);
+});
+
+test('runs the first command on PATH by the included runtime if it is a Node script, verifying that only when touched', async () => {
+  writeFiles(homedir(), {
+    node: '',
+    'lib/cli.js': '#!/usr/bin/env node\r\n',
+    'second/claude': '#!/bin/sh\n',
+    'first/codex': '#!/bin/sh\n',
+    'second/codex': '#!/usr/bin/env node\n',
+  });
+  symlinkSync(at('lib/cli.js'), at('first/claude'));
+  const managedRuntime = vi.fn(async () => ({ state: 'ready', executable: at('node'), version: '24.0.0' }) as const);
+  const { manager } = computer(
+    { [`${at('node')} ${at('lib/cli.js')}`]: '2.1.0', [at('node')]: '9.9.9', codex: '0.1.0' },
+    { env: { PATH: `relative:${at('first')}:${at('second')}` }, managedRuntime },
+  );
+  expect(await inspect(manager, 'claude-code')).toMatchObject({ executable: 'claude', hostVersion: '2.1.0' });
+  managedRuntime.mockClear();
+  expect(await inspect(manager, 'codex')).toMatchObject({ executable: 'codex', hostVersion: '0.1.0' });
+  expect(managedRuntime).not.toHaveBeenCalled();
+
+  appendFileSync(at('node'), 'tampered');
+  await manager.inspectAll();
+  expect(managedRuntime).toHaveBeenCalled();
+});
+
+describe('on Windows', () => {
+  const platform = 'win32';
+  const script = 'npm/node_modules/@openai/codex/bin/codex.js';
+  const program = 'npm/node_modules/@openai/codex/bin/codex.exe';
+  const naming = (...paths: string[]) => paths.map((path) => `"%~DP0\\${path.slice(4)}" %*`).join('\r\n');
+
+  test.each([
+    ['its script, run by a Node that is new enough', naming(script), '1.0.0'],
+    ['its program before its script', naming(script, program), '2.0.0'],
+    ['nothing that it does not name', '@echo off', null],
+  ])("takes from npm's batch file %s", async (_, shim, hostVersion) => {
+    writeFiles(homedir(), { 'npm/codex.cmd': shim, [script]: '', [program]: '' });
+    const node = 'C:\\nvm\\node.exe';
+    const { manager } = computer(
+      {
+        'node.exe --version': 'v18.0.0',
+        [`${node} --version`]: 'v20.11.1',
+        [`${node} ${at(script)}`]: '1.0.0',
+        [at(program)]: '2.0.0',
+      },
+      { platform, env: { Path: `relative; "${at('npm')}"`, NVM_SYMLINK: 'C:\\nvm' } },
+    );
+    expect(await inspect(manager, 'codex')).toMatchObject({
+      hostVersion,
+      executable: hostVersion ? at('npm/codex.cmd') : 'codex.exe',
+    });
+  });
+
+  test('starts Cursor only to run its command-line script', async () => {
+    const executableOverrides = { cursor: at('Cursor/Cursor.exe') };
+    const { manager, runner, started } = computer({ [at('Cursor')]: '3.1.0' }, { platform, executableOverrides });
+    expect(await inspect(manager, 'cursor')).toMatchObject({
+      detected: false,
+      configuredExecutableActive: false,
+      configuredExecutableError: passedOver('its bundled command-line entry was not found next to it'),
+    });
+    expect(started()).not.toContain(executableOverrides.cursor);
+
+    writeFiles(homedir(), { 'Cursor/resources/app/out/cli.js': '' });
+    expect(await inspect(manager, 'cursor')).toMatchObject({ hostVersion: '3.1.0', configuredExecutableActive: true });
+    expect(runner).toHaveBeenCalledWith(
+      executableOverrides.cursor,
+      [at('Cursor/resources/app/out/cli.js'), '--version'],
+      expect.objectContaining({ env: { HOME: homedir(), USERPROFILE: homedir(), ELECTRON_RUN_AS_NODE: '1' } }),
+    );
+  });
+
+  test("does not take Cursor's usual place for in use just because it was saved", async () => {
+    const cursor = at('AppData/Local/Programs/cursor/Cursor.exe');
+    const { manager } = computer({}, { platform, executableOverrides: { cursor } });
+    expect(await inspect(manager, 'cursor')).toMatchObject({ detected: false, configuredExecutableActive: false });
+  });
+
+  test('says so when Codex is there only as an app of the Store', async () => {
+    const { manager } = computer({ 'C:\\Windows\\System32\\reg.exe query': 'OpenAI.Codex_1' }, { platform });
+    expect((await inspect(manager, 'codex')).inspectionError).toMatch(/^The Codex desktop app \(Microsoft Store\)/);
+  });
+});
+
+describe('on macOS', () => {
+  const bundle = (name: string, identifier: string) => {
+    const text = `<key>CFBundleIdentifier</key>\n\t<string>${identifier}</string><key>CFBundleShortVersionString</key><string>1.4.2</string>`;
+    writeFiles(homedir(), { [`${name}/Contents/Info.plist`]: text });
+    return at(name);
+  };
+
+  test('knows a desktop application by its identifier, and takes only that of Antigravity for the agent', async () => {
+    const claude = bundle('Applications/Claude.app', 'com.anthropic.claudefordesktop');
+    const antigravity = bundle('Elsewhere/Renamed.app', 'com.google.antigravity');
+    const impostor = bundle('Applications/ChatGPT.app', 'com.example.other');
+    const { manager, started } = computer(
+      {},
+      {
+        platform: 'darwin',
+        executableOverrides: { antigravity },
+        applicationCandidates: { 'claude-code': [claude], codex: [impostor] },
+      },
+    );
+    const [inClaude, inCodex, , inAntigravity] = await manager.inspectAll();
+    expect(inClaude).toMatchObject({ detected: false, applicationPath: claude, detectionKind: 'application' });
+    expect(inClaude?.inspectionError).toMatch(/^Claude desktop is installed/);
+    expect(inCodex).not.toHaveProperty('applicationPath');
+    expect(inAntigravity).toMatchObject({
+      detected: true,
+      detectionKind: 'application',
+      cliAvailable: false,
+      hostVersion: '1.4.2',
+      configuredExecutableActive: true,
+    });
+    expect(started()).not.toContain(antigravity);
+  });
+
+  test('finds the command line inside a chosen application', async () => {
+    const resources = at('Codex.APP/Contents/Resources');
+    expect(await cliInsideAppBundle('codex', at('Codex.APP'), 'darwin')).toBe(`${resources}/codex`);
+    mkdirSync(`${resources}/codex-cli/bin/codex`, { recursive: true });
+    expect(await cliInsideAppBundle('codex', at('Codex.APP'), 'darwin')).toBe(`${resources}/codex-cli/bin/codex`);
+    expect(await cliInsideAppBundle('codex', at('Codex.APP'), 'linux')).toBe(at('Codex.APP'));
+  });
+});
+
+describe('what a plugin needs to run', () => {
+  test("without the included runtime, a Node that is new enough for the agent's plugin", async () => {
+    const managedCatalogBase = 'http://refused.invalid';
+    const { manager } = computer({ claude: '2.1.0', codex: '0.1.0', node: 'v18.20.4' }, { managedCatalogBase });
+    expect(await manager.prepareInstallPlan('codex')).toMatchObject({
+      blockedCode: 'NODE_REQUIRED',
+      blockedReason: expect.stringMatching(/^Vextal for Codex requires Node.js 20 or newer/),
+      prerequisite: { id: 'node', minimumMajor: 20 },
+    });
+    expect((await manager.prepareInstallPlan('claude-code')).blockedCode).toBe('RELEASE_UNAVAILABLE');
+  });
+
+  test('with it, that it is ready, whatever Node the computer has', async () => {
+    const managedRuntime = async () => ({ state: 'repair-required', message: 'Choose Repair.' }) as const;
+    const { manager } = computer({ codex: '0.1.0', node: 'v24.0.0' }, { managedRuntime });
+    const plan = await manager.prepareInstallPlan('codex');
+    expect(plan).toMatchObject({ blockedCode: 'RUNTIME_REPAIR_REQUIRED', blockedReason: 'Choose Repair.' });
+    expect(plan).not.toHaveProperty('prerequisite');
+  });
+});

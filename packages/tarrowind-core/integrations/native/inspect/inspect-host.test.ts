@@ -1,0 +1,91 @@
+import { homedir } from 'node:os';
+import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, test } from 'vitest';
+import { writeLegacyWiring } from '../../codex/testing/codex-files.ts';
+import { nativeCliLauncherScript } from '../../launcher/launcher-scripts.ts';
+import type { NativeHostId } from '../../releases/release-folders.ts';
+import { agentsScene } from '../../testing/agents-scene.ts';
+import { inspect, testManager } from '../../testing/test-manager.ts';
+
+const CLAUDE_CACHE = '.claude/plugins/cache/vextal-ai/vextal/1.0.0';
+const REMAINS = /but Vextal plugin or hook state remains\. Restore/;
+const NOTHING = /was not found; no known Vextal integration state remains$/;
+
+test.each<[NativeHostId, FolderContents, boolean | null, RegExp]>([
+  ['claude-code', {}, false, NOTHING],
+  ['claude-code', { [`${CLAUDE_CACHE}/a`]: '' }, true, REMAINS],
+  ['claude-code', { [`${CLAUDE_CACHE}/.orphaned_at`]: '' }, false, NOTHING],
+  ['claude-code', { '.vextal/claude/marketplace/vextal/a': '' }, true, REMAINS],
+  ['claude-code', { '.claude/settings.json': '{"enabledPlugins":{"vextal@vextal-ai":false}}' }, true, REMAINS],
+  [
+    'claude-code',
+    { '.claude/settings.json': '{' },
+    null,
+    /could not safely prove that its Vextal integration is absent/,
+  ],
+  ['codex', { '.codex/config.toml': 'model = "x"' }, false, NOTHING],
+  ['codex', { '.codex/plugins/cache/vextal/vextal/1.0.0/a': '' }, true, REMAINS],
+  ['codex', { '.local/bin/vextal': nativeCliLauncherScript('codex') }, true, REMAINS],
+  ['codex', { '.config/vextal/native-cache-backups/active-codex.json': '{}' }, false, /^Vextal update recovery failed/],
+])('without its program, %s is judged by its files (%#)', async (hostId, files, vextalInstalled, error) => {
+  writeFiles(homedir(), files);
+  expect(await inspect(testManager({ env: {} }), hostId)).toMatchObject({
+    detected: false,
+    vextalInstalled,
+    vextalEnabled: vextalInstalled === false ? false : null,
+    inspectionError: expect.stringMatching(error),
+  });
+});
+
+test.each(['codex', '/elsewhere'])('without Codex, nothing is proven of a CODEX_HOME of %s', async (CODEX_HOME) => {
+  expect((await inspect(testManager({ env: { CODEX_HOME } }), 'codex')).vextalInstalled).toBeNull();
+});
+
+test('reads an installed plugin through a warning, and proves nothing from a list that fails', async () => {
+  const { manager, claude, install, activeRelease } = await agentsScene();
+  await install('claude-code');
+  claude.fault('plugin list', { stderr: 'Warning: something [else]' });
+  expect(await inspect(manager, 'claude-code')).toEqual({
+    hostId: 'claude-code',
+    displayName: 'Claude Code',
+    executable: 'claude',
+    detected: true,
+    detectionKind: 'cli',
+    cliAvailable: true,
+    authentication: 'unknown',
+    hostVersion: expect.stringMatching(/^2\./),
+    vextalInstalled: true,
+    vextalVersion: '1.0.0',
+    vextalEnabled: true,
+    marketplaceConfigured: true,
+    marketplaceSource: activeRelease('claude-code'),
+  });
+
+  claude.fault('plugin list', { exitCode: 1, stderr: 'no list' });
+  claude.fault('plugin marketplace list', { exitCode: 1, stderr: 'no markets' });
+  expect(await inspect(manager, 'claude-code')).toMatchObject({
+    detected: true,
+    vextalInstalled: null,
+    marketplaceConfigured: null,
+    inspectionError: 'Marketplace check failed: no markets; Vextal inventory check failed: no list',
+  });
+  expect((await manager.prepareUpdatePlan('claude-code')).blockedReason).toBe(
+    'Recheck this agent before installing Vextal.',
+  );
+});
+
+test('legacy wiring counts as an installation that only the user may change', async () => {
+  const { manager, home } = await agentsScene();
+  writeLegacyWiring(home);
+  expect(await inspect(manager, 'codex')).toMatchObject({
+    vextalInstalled: true,
+    vextalEnabled: true,
+    codexLegacyMigrationAvailable: true,
+    codexLegacyInspectionPending: false,
+    inspectionWarning: expect.stringMatching(/^Tarrowind found exact legacy no-git/),
+  });
+  expect((await manager.prepareMaintenanceUpdatePlan('codex')).blockedReason).toMatch(/^Review the legacy integration/);
+  expect((await manager.prepareUninstallPlan('codex')).blockedReason).toMatch(
+    /^Tarrowind found exact legacy Codex wiring/,
+  );
+});

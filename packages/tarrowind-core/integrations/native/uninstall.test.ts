@@ -6,7 +6,7 @@ import { startEngine } from '../../engine/testing/start-engine.ts';
 import { CACHE } from '../codex/testing/codex-files.ts';
 import { buildIntegrationServices } from '../services.ts';
 import { agentsScene } from '../testing/agents-scene.ts';
-import { carryOut, confinedRunner, inspect, laidOutRuntime, preview } from '../testing/test-manager.ts';
+import { carryOut, confinedRunner, inspect, laidOutRuntime, preview, testManager } from '../testing/test-manager.ts';
 
 const CLAUDE_CACHE = '.claude/plugins/cache/vextal-ai/vextal';
 
@@ -69,7 +69,7 @@ test.each<[string, (scene: Scene) => unknown, RegExp]>([
   [
     'one of its files',
     ({ home }) => appendFileSync(join(home, CLAUDE_CACHE, '1.0.0/package.json'), ' '),
-    /^claude-code Vextal plugin/,
+    /size changed/,
   ],
   [
     "the agent's program",
@@ -94,7 +94,8 @@ test('leaves the plugin if no copy of it can be kept', async () => {
 });
 
 test("removes the user's installation beside that of a project, and never the project's", async () => {
-  const { manager, install } = await agentsScene({
+  await (await agentsScene()).install('claude-code');
+  const manager = testManager({
     async runner(executable, args, options) {
       const result = await confinedRunner(executable, args, options);
       if (!args.join(' ').endsWith('claude plugin list --json')) return result;
@@ -102,7 +103,6 @@ test("removes the user's installation beside that of a project, and never the pr
       return { ...result, stdout: JSON.stringify([ofProject, ...JSON.parse(result.stdout)]) };
     },
   });
-  await install('claude-code');
   expect((await carryOut(manager, 'uninstall', 'claude-code')).error).toBeUndefined();
   expect((await preview(manager, 'uninstall', 'claude-code')).blockedReason).toBe(
     'Tarrowind could not safely prepare the Vextal removal: Tarrowind removes only the user-scoped Claude Code Vextal plugin',

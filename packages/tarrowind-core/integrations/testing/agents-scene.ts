@@ -1,13 +1,16 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { IntegrationManagerOptions } from '../integration-manager.ts';
 import type { NativeHostId } from '../releases/release-folders.ts';
 import { carryOut, testManager } from './test-manager.ts';
+
+// A test here starts an agent dozens of times, one after another.
+vi.setConfig({ testTimeout: 180_000 });
 
 /** The test's home with both stand-in agents and the included runtime, a service that has published 1.0.0, and a manager. */
 export async function agentsScene(options: IntegrationManagerOptions = {}) {
@@ -15,6 +18,7 @@ export async function agentsScene(options: IntegrationManagerOptions = {}) {
   const { claude, codex } = standInAgents();
   layOutRuntime();
   const standIn = await startStandIn();
+  process.env.NODE_COMPILE_CACHE = join(tmpdir(), 'node-compile-cache');
   const downloads = temporaryFolder();
   process.env.TMPDIR = downloads;
   const manager = testManager(options);

@@ -2,18 +2,22 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { DEMO_CODE } from './demo-code.ts';
 
 const git = (...args: string[]) => promisify(execFile)('git', args);
 
-/** An empty checkout of each of the demo account's projects, so that there is something to link. Answers their folders. */
+/** A small checkout of each of the demo account's projects, so that there is something to link and scan. Answers their folders. */
 export function ensureDemoCheckouts(home: string): Promise<string[]> {
   return Promise.all(
-    demo.projects.map(async ({ name, remote }) => {
+    demo.projects.map(async ({ name, remote }, index) => {
       const folder = join(home, 'projects', name.toLowerCase().replaceAll(' ', '-'));
       if (!existsSync(folder)) {
         await git('init', '--quiet', folder);
         await git('-C', folder, 'remote', 'add', 'origin', `https://${remote}.git`);
+        for (const [path, text] of Object.entries(DEMO_CODE[index] ?? {}))
+          await replaceFile(join(folder, path), text, { mode: 0o644 });
       }
       return folder;
     }),

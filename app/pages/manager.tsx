@@ -2,7 +2,8 @@ import { account } from '../manager/account/section.ts';
 import { openManager } from '../manager/frame/open-manager.tsx';
 import { help } from '../manager/help/section.ts';
 import { home } from '../manager/home/section.ts';
+import { memory } from '../manager/memory/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
 
-openManager([home, settings, account, help, projects]);
+openManager([home, settings, account, help, projects, memory]);

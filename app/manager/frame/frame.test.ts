@@ -15,6 +15,8 @@ describe('opening and closing', () => {
       'getAutostart',
       'getAutostartRegression',
       'getDoneGate',
+      'getMemoryReport',
+      'getMemoryState',
       'getPrivateMode',
       'getProjectCatalog',
       'getSetupProgress',
@@ -44,16 +46,17 @@ describe('navigation', () => {
   test('nothing leads to a view that the window lacks, and a request for one lands nearby', async () => {
     const { page, show, title } = await openWindow();
     await page.getByText('Storefront').waitFor();
-    expect(await buttonsOf(page)).toEqual(['Home', 'Settings', 'Account & help', 'Refresh']);
+    const tile = expect.stringMatching(/^Memory management/);
+    expect(await buttonsOf(page)).toEqual(['Home', 'Memory', 'Settings', 'Account & help', 'Refresh', tile]);
 
-    for (const absent of ['integrations', 'nativeAgents', 'activeTask', 'projects', 'memory', 'feryl']) {
+    for (const absent of ['integrations', 'nativeAgents', 'activeTask', 'projects', 'feryl']) {
       await show('help');
       await show(absent);
       expect(await title(), absent).toBe('Home');
     }
     await show('updates');
     expect(await title()).toBe('Settings');
-    expect(await buttonsOf(page.getByRole('main'))).toEqual([]);
+    expect(await buttonsOf(page.getByRole('main'))).toEqual(['Open Memory']);
   });
 
   test('each view marks its item, and only what the shell may name is followed', async () => {

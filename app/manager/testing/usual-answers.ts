@@ -1,4 +1,5 @@
 import type { PageAnswers } from '../../windows/testing/show-page.ts';
+import { memoryStateOf } from '../memory/testing/memory-records.ts';
 import { catalogOf, finishedSetup, folder, normalMode, readyAccount } from './records.ts';
 
 /** A shell whose user is signed in and set up, and whose service takes every change of the mode. */
@@ -15,6 +16,8 @@ export function usualAnswers(): PageAnswers<'manager'> {
         folder('Harbor', 'Storefront', { root: '/work/storefront-admin' }),
         folder('Harbor', 'Billing service'),
       ),
+    getMemoryState: () => memoryStateOf(),
+    getMemoryReport: () => null,
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),

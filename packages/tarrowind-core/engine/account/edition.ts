@@ -1,5 +1,6 @@
 /** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
 
 const FEATURE_LABELS = {
   takeover: 'Moving memory into Vextal',
@@ -16,10 +17,8 @@ export type GatedFeature = keyof typeof FEATURE_LABELS;
 const NATIVE_MEMORY_FEATURES: readonly GatedFeature[] = ['takeover', 'disable_native', 'ingest_native'];
 
 export function gatedFeatureMessage(feature: GatedFeature): string {
-  const instead = NATIVE_MEMORY_FEATURES.includes(feature)
-    ? " Feryl keeps your agents' own memory on and syncs it."
-    : '';
-  return `${FEATURE_LABELS[feature]} isn't part of Vextal Feryl.${instead} To save something yourself, use "Add a note" in Vextal Feryl.`;
+  const instead = NATIVE_MEMORY_FEATURES.includes(feature) ? ` ${editionSentences.keepsNativeMemory}` : '';
+  return `${FEATURE_LABELS[feature]} isn't part of Vextal Feryl.${instead} ${editionSentences.addANote}`;
 }
 
 export class FerylGatedError extends Error {

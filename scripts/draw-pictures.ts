@@ -8,7 +8,7 @@ import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-i
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
 import { launchApp } from '../app/testing/launch-app.ts';
-import { goTo, linkFolder, press } from '../app/testing/user-steps.ts';
+import { goTo, installInSetup, linkFolder, press } from '../app/testing/user-steps.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
@@ -42,13 +42,14 @@ async function drawSignIn(desktop: DesktopDriver, standIn: StandInControl): Prom
   await save(page, 'sign-in');
   await standIn.switches({ pollIntervalSeconds: 0.05 });
   await press(page, 'Sign in with your browser');
-  await standIn.approve(await page.getByRole('code').innerText());
+  await standIn.approve(await page.getByRole('code').first().innerText());
 }
 
 /** Of setup's steps, the one is drawn that shows no path of this run's folders. */
 async function drawSetup(desktop: DesktopDriver, { demo }: StandInControl): Promise<void> {
   const page = await desktop.page('setup.html');
-  await press(page, 'Continue →');
+  await installInSetup(page, 'Claude Code');
+  await press(page, 'Set up remaining later');
   await page.getByText('Choose existing project').waitFor();
   await save(page, 'setup');
   const [shop = '', tides = ''] = checkouts;
@@ -62,8 +63,12 @@ async function drawManager(desktop: DesktopDriver): Promise<void> {
   const page = await desktop.page('manager.html');
   await page.getByText('Tide Tables').waitFor();
   await page.getByRole('radio', { name: 'Normal' }).waitFor();
+  await page.getByText('1 with Vextal').waitFor();
   await save(page, 'home-light');
   await save(page, 'home-dark', 'dark');
+  await goTo(page, 'Connections');
+  await page.getByText('Up to date').waitFor();
+  await save(page, 'connections');
   await goTo(page, 'Settings');
   await save(page, 'settings');
 }

@@ -1,4 +1,5 @@
 import { account } from '../manager/account/section.ts';
+import { connections } from '../manager/connections/section.ts';
 import { openManager } from '../manager/frame/open-manager.tsx';
 import { help } from '../manager/help/section.ts';
 import { home } from '../manager/home/section.ts';
@@ -6,4 +7,4 @@ import { memory } from '../manager/memory/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
 
-openManager([home, settings, account, help, projects, memory]);
+openManager([home, connections, settings, account, help, projects, memory]);

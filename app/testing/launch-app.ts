@@ -8,6 +8,7 @@ import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
 import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
@@ -98,8 +99,9 @@ export class LaunchedApp {
   }
 }
 
-/** Outside the test runner the environment is the user's own, and would lead to their desktop and their files. */
+/** Outside the test runner the environment is the user's own, and would lead to their desktop, agents and files. */
 function withoutUsersDesktop(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const usersOwn = /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|VEXTAL_(?!STAND_IN$))/;
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !usersOwn.test(name)));
+  const usersOwn = /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|CODEX_HOME$|CLAUDE_CONFIG_DIR$|VEXTAL_(?!STAND_IN$))/;
+  const harmless = Object.entries(env).filter(([name]) => !usersOwn.test(name));
+  return { ...Object.fromEntries(harmless), PATH: withStandInAgents(env.PATH) };
 }

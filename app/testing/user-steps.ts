@@ -1,6 +1,6 @@
 /** What a user does in the real pages, for the journeys, the pictures and the benchmark. It needs no test runner. */
 import type { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 /** Does not wait for what follows, since many a button closes its window. */
 export function press(page: Page, name: string): Promise<void> {
@@ -8,9 +8,27 @@ export function press(page: Page, name: string): Promise<void> {
 }
 
 /** Presses a button of the sidebar, or of its menu. */
-export async function goTo(manager: Page, view: 'Home' | 'Settings' | 'Account' | 'Help & guides'): Promise<void> {
+export async function goTo(
+  manager: Page,
+  view: 'Home' | 'Connections' | 'Settings' | 'Account' | 'Help & guides',
+): Promise<void> {
   if (view === 'Account' || view === 'Help & guides') await press(manager, 'Account & help');
   await press(manager, view);
+}
+
+/** An agent's row in setup, or its card on Connections. */
+export function agentRow(page: Page, agent: string): Locator {
+  return page
+    .getByRole('main')
+    .getByRole('listitem')
+    .filter({ has: page.getByText(agent, { exact: true }) });
+}
+
+/** Leads from setup's list of agents through the plan and back to the list. */
+export async function installInSetup(setup: Page, agent: string): Promise<void> {
+  await agentRow(setup, agent).getByRole('button', { name: 'Connect' }).click();
+  await press(setup, 'Install Vextal');
+  await setup.getByRole('heading', { name: 'Connect your agents' }).waitFor();
 }
 
 /** Leads from setup's choice between an existing and a new project to its review. */

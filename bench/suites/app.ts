@@ -59,7 +59,7 @@ async function passSetup({ desktop }: LaunchedApp, { demo }: StandInControl): Pr
   const [checkout] = await ensureDemoCheckouts(homedir());
   await press(await desktop.page('onboarding.html'), 'Continue setup');
   const setup = await desktop.page('setup.html');
-  await press(setup, 'Continue →');
+  await press(setup, 'Set up remaining later');
   await linkFolder(desktop, demo.projects[0].name, checkout!);
   await press(setup, 'Open Tarrowind');
   await (await desktop.page('manager.html')).getByText(demo.projects[0].name).waitFor();

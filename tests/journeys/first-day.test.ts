@@ -27,7 +27,7 @@ test('a newcomer signs in, links a folder, gets its context, and finds it all ag
   await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
 
   // The agents are put off and a folder is linked.
-  await press(setup, 'Continue →');
+  await press(setup, 'Set up remaining later');
   await linkFolder(app.desktop, 'Harbor Shop', checkout);
   await press(setup, 'Open Tarrowind');
   const manager = await onlyWindow(app, 'manager.html');
@@ -77,7 +77,7 @@ async function usersBrowser(): Promise<Browser> {
 async function signIn({ desktop }: LaunchedApp, browser: Browser): Promise<void> {
   const window = await desktop.page('onboarding.html');
   await press(window, 'Sign in with your browser');
-  const code = await window.getByRole('code').innerText();
+  const code = await window.getByRole('code').first().innerText();
   const opened = () => desktop.asked().flatMap((asked) => (asked.kind === 'openAddress' ? [asked.target] : []));
   await expect.poll(() => opened().at(-1)).toContain(code);
 

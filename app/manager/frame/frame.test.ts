@@ -8,13 +8,19 @@ const never = () => new Promise<never>(() => {});
 
 describe('opening and closing', () => {
   test('it says that it is ready last, without waiting for a load, and asks for nothing that it cannot show', async () => {
-    const { calls, title } = await openWindow({ getProjectCatalog: never, getPrivateMode: never });
+    const { calls, title } = await openWindow({
+      getProjectCatalog: never,
+      getPrivateMode: never,
+      getIntegrations: never,
+    });
     const asked = () => calls.map((call) => call.member);
     await expect.poll(() => asked().at(-1)).toBe('ready');
     expect(asked().toSorted()).toEqual([
+      'getAutoUpdateState',
       'getAutostart',
       'getAutostartRegression',
       'getDoneGate',
+      'getIntegrations',
       'getMemoryReport',
       'getMemoryState',
       'getPrivateMode',
@@ -46,10 +52,18 @@ describe('navigation', () => {
   test('nothing leads to a view that the window lacks, and a request for one lands nearby', async () => {
     const { page, show, title } = await openWindow();
     await page.getByText('Storefront').waitFor();
-    const tile = expect.stringMatching(/^Memory management/);
-    expect(await buttonsOf(page)).toEqual(['Home', 'Memory', 'Settings', 'Account & help', 'Refresh', tile]);
+    const tiles = [/^App connections/, /^Memory management/].map((tile) => expect.stringMatching(tile));
+    expect(await buttonsOf(page)).toEqual([
+      'Home',
+      'Memory',
+      'Connections',
+      'Settings',
+      'Account & help',
+      'Refresh',
+      ...tiles,
+    ]);
 
-    for (const absent of ['integrations', 'nativeAgents', 'activeTask', 'projects', 'feryl']) {
+    for (const absent of ['nativeAgents', 'activeTask', 'projects', 'feryl']) {
       await show('help');
       await show(absent);
       expect(await title(), absent).toBe('Home');

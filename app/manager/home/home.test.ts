@@ -70,7 +70,10 @@ test('a link that needs review is told of without a Projects view too, with no b
 
 test('with every view there, each button leads to the one that can act', async () => {
   const catalog = catalogOf(folder('Harbor', 'Shop', { hazard: 'warn' }));
-  const { page, push, show, title } = await openWindow({ getProjectCatalog: () => catalog }, EVERY_VIEW);
+  const { page, push, show, title } = await openWindow(
+    { getProjectCatalog: () => catalog, getIntegrations: offline },
+    EVERY_VIEW,
+  );
   await push('onAppUpdateState', { phase: 'ready' });
   await push('onMemoryState', { managed: true, drift: { dirs: [] } });
   const ways: [RegExp, string][] = [

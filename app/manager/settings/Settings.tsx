@@ -8,7 +8,6 @@ import { memoryState } from '../frame/page-state.ts';
 import { hasView, Slot } from '../frame/sections.tsx';
 import { ModeRow } from './private-mode/ModeRow.tsx';
 import { ReadFailure } from './ReadFailure.tsx';
-import { StartAtLoginNotice } from './StartAtLoginNotice.tsx';
 import { doneGate, setDoneGate, setStartAtLogin, startsAtLogin } from './settings-state.ts';
 import './settings.css';
 
@@ -16,8 +15,6 @@ export function Settings() {
   return (
     <>
       <Heading subtitle="Tarrowind behavior on this computer and across this workspace.">Settings</Heading>
-      {/* The notice's own place is the top of Connections. */}
-      {!hasView('integrations') && <StartAtLoginNotice />}
       <div class="settings">
         <List>
           {hasView('updates') && <AppUpdatesRow />}

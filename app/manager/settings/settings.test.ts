@@ -19,17 +19,19 @@ async function openSettings(answers: PageAnswers<'manager'>) {
 }
 
 test('start at login shows what the system answers, and only a change that works ends the notice', async () => {
-  const { answers, startAtLogin, notice, button, alerts, callsOf } = await openSettings({
+  const { answers, startAtLogin, notice, button, alerts, callsOf, show } = await openSettings({
     ...turnedOffBySystem,
     setAutostart: offline,
   });
+  await show('integrations');
   await button('Turn back on').click();
   await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
-  expect([await startAtLogin.isChecked(), await notice.isVisible()]).toEqual([false, true]);
+  await show('settings');
+  expect([await startAtLogin.isChecked(), await notice.count()]).toEqual([false, 1]);
 
   answers.setAutostart = () => false;
   await startAtLogin.click();
-  await notice.waitFor({ state: 'hidden' });
+  await notice.waitFor({ state: 'detached' });
   expect([await startAtLogin.isChecked(), await alerts()]).toEqual([false, []]);
 
   answers.setAutostart = (enabled) => enabled;
@@ -39,10 +41,11 @@ test('start at login shows what the system answers, and only a change that works
 });
 
 test('the notice is dismissed by its signature, even when that cannot be stored', async () => {
-  const { notice, button, alerts, callsOf } = await openSettings({
+  const { notice, button, alerts, callsOf, show } = await openSettings({
     ...turnedOffBySystem,
     dismissAutostartRegression: offline,
   });
+  await show('integrations');
   await button('Dismiss start-at-login notice').click();
   await expect.poll(() => callsOf('dismissAutostartRegression')).toEqual([['intent-1']]);
   expect([await notice.isVisible(), await alerts()]).toEqual([false, []]);

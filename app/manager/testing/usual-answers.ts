@@ -1,3 +1,4 @@
+import { inspectionOf } from '@tarrowind/shared/testing/integration-records.ts';
 import type { PageAnswers } from '../../windows/testing/show-page.ts';
 import { memoryStateOf } from '../memory/testing/memory-records.ts';
 import { catalogOf, finishedSetup, folder, normalMode, readyAccount } from './records.ts';
@@ -18,6 +19,7 @@ export function usualAnswers(): PageAnswers<'manager'> {
       ),
     getMemoryState: () => memoryStateOf(),
     getMemoryReport: () => null,
+    getIntegrations: () => [inspectionOf('claude-code')],
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),

@@ -38,7 +38,9 @@ export async function startApp(shell: Shell): Promise<void> {
   const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);
   if (shell.shutdown) return;
 
-  shell.tray = new TrayController(started.engine, trayActions(shell), desktop);
+  shell.tray = new TrayController(started.engine, trayActions(shell), desktop, {
+    inspectIntegrations: () => started.engine.integrations.inspectIntegrations(),
+  });
   // A check that ended before there was a tray had nobody to tell.
   const memoryState = started.engine.services.memory?.watcher.getState();
   if (memoryState) shell.tray.setNativeMemoryState(memoryState);

@@ -1,26 +1,102 @@
+import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { agentPages } from '@tarrowind/shared/build-settings.ts';
-import { integrations } from '../../windows/bridge/areas/integrations.ts';
-import { requireIntegrationHost } from '../gate/argument-checks.ts';
-import { type Route, routes } from '../gate/handler.ts';
-import type { Shell } from '../shell.ts';
+import { type IntegrationLocationChoice, integrations } from '../../windows/bridge/areas/integrations.ts';
+import { hostDisplayName } from '../../windows/bridge/records/hosts.ts';
+import { requireIntegrationAction, requireIntegrationHost, requireIntegrationPlanId } from '../gate/argument-checks.ts';
+import { DONE, type Route, routes } from '../gate/handler.ts';
+import { requireEngine, type Shell } from '../shell.ts';
 import { openLink } from './links.ts';
 
-const { openAgentInstall, repairRuntime } = integrations;
+const WINDOWS_PROGRAMS = [
+  { name: 'Applications and command launchers', extensions: ['exe', 'cmd'] },
+  { name: 'All files', extensions: ['*'] },
+];
 
-/** What comes before a plugin: getting the agent, and the runtime that plugins run on. */
+/** The coding agents, their plugins, and the runtime that those run on. */
 export function answerIntegrations(shell: Shell): Route[] {
-  return routes(
-    { openAgentInstall, repairRuntime },
-    {
-      openAgentInstall: {
-        from: 'setupOrManager',
-        takes: 2,
-        run([host, kind]) {
-          const { download, cliInstall = download } = agentPages[requireIntegrationHost(host)];
-          return openLink(shell, kind === 'cli' ? cliInstall : download);
-        },
-      },
-      repairRuntime: { from: 'setupOrManager', changes: true, run: () => shell.runtime.ensure() },
+  const agents = () => requireEngine(shell).integrations;
+  const plans = () => requireEngine(shell).plans;
+  const { chooseTaskCliLocation, ...answered } = integrations;
+  return routes(answered, {
+    getIntegrations: { from: 'setupOrManager', run: () => agents().inspectIntegrationsLocal() },
+    enrichIntegrations: { from: 'manager', run: () => agents().enrichLastIntegrationInspection() },
+    getIntegrationRuntime: { from: 'setupOrManager', run: () => agents().getIntegrationRuntime() },
+    chooseIntegrationLocation: {
+      from: 'setupOrManager',
+      changes: true,
+      takes: 1,
+      run: ([host]) => chooseLocation(shell, requireIntegrationHost(host)),
     },
-  );
+    clearIntegrationLocation: {
+      from: 'manager',
+      changes: true,
+      takes: 1,
+      run: ([host]) => agents().setIntegrationExecutableLocation(requireIntegrationHost(host), null),
+    },
+    planIntegration: {
+      from: 'setupOrManager',
+      changes: true,
+      takes: 2,
+      run: ([host, action], sender) =>
+        preparePlan(shell, requireIntegrationHost(host), requireIntegrationAction(action), sender),
+    },
+    applyIntegration: {
+      from: 'setupOrManager',
+      changes: true,
+      takes: 1,
+      async run([planId]) {
+        const result = await plans().applyIntegrationPlan(requireIntegrationPlanId(planId));
+        void shell.tray?.refreshIntegrations();
+        return result;
+      },
+    },
+    discardIntegration: {
+      from: 'setupOrManager',
+      takes: 1,
+      async run([planId]) {
+        await plans().discardIntegrationPlan(requireIntegrationPlanId(planId));
+        return DONE;
+      },
+    },
+    openAgentInstall: {
+      from: 'setupOrManager',
+      takes: 2,
+      run([host, kind]) {
+        const { download, cliInstall = download } = agentPages[requireIntegrationHost(host)];
+        return openLink(shell, kind === 'cli' ? cliInstall : download);
+      },
+    },
+    repairRuntime: { from: 'setupOrManager', changes: true, run: () => shell.runtime.ensure() },
+  });
+}
+
+async function chooseLocation(shell: Shell, hostId: IntegrationHostId): Promise<IntegrationLocationChoice> {
+  const owner = shell.slots.main?.window;
+  if (!owner?.isAlive()) throw new Error('The management window is unavailable.');
+  const name = hostDisplayName(hostId);
+  const chosen = await shell.desktop.dialogs.chooseFile(owner, {
+    title: `Choose ${name}`,
+    buttonLabel: `Use this ${name} location`,
+    message: `Choose the ${name} application or command-line program.`,
+    ...(process.platform === 'win32' && { filters: WINDOWS_PROGRAMS }),
+  });
+  if (!chosen) return { canceled: true };
+  const { cliInsideAppBundle } = await import('@tarrowind/core/agent/cli/desktop-apps.ts');
+  const executable = await cliInsideAppBundle(hostId, chosen, process.platform);
+  const statuses = await requireEngine(shell).integrations.setIntegrationExecutableLocation(hostId, executable);
+  return { canceled: false, executable, statuses };
+}
+
+/** No ready plan outlives the window that asked for it. */
+async function preparePlan(shell: Shell, hostId: IntegrationHostId, action: IntegrationAction, sender: Sender) {
+  if (action === 'uninstall' && shell.slots.main?.surface === 'setup') {
+    throw new Error('Removal is only available in the manager.');
+  }
+  const { plans } = requireEngine(shell);
+  const plan = await plans.createIntegrationPlan(hostId, action);
+  const window = shell.slots.main?.window;
+  if (window?.isAlive() && window.id === sender.windowId) return plan;
+  await plans.discardIntegrationPlan(plan.planId);
+  throw new Error('The management window closed while preparing the operation.');
 }

@@ -7,6 +7,7 @@ import { answerLinks } from './links.ts';
 import { answerLocalSources } from './local-sources.ts';
 import { answerNativeMemory } from './memory/native-memory.ts';
 import { answerPage } from './page.ts';
+import { answerPluginAutoUpdates } from './plugin-auto-updates.ts';
 import { answerProjects } from './projects.ts';
 import { answerSettings } from './settings.ts';
 import { answerSetup } from './setup.ts';
@@ -19,6 +20,7 @@ const AREAS = [
   answerSetup,
   answerAccount,
   answerIntegrations,
+  answerPluginAutoUpdates,
   answerProjects,
   answerLocalSources,
   answerSettings,

@@ -4,6 +4,7 @@ import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
+import { hostIds } from '../../windows/bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { setupIdentity } from '../setup/identity.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
@@ -32,6 +33,10 @@ test('a new user signs in, puts the project off and reaches the manager', async 
     refused: 'Removal is only available in the manager.',
   });
   expect(await ask(setup, 'repairRuntime')).toMatchObject({ state: 'repair-required' });
+  expect(await ask(setup, 'updateSetupProgress', { action: 'agents-done' })).toEqual({
+    refused: 'Install the selected agents, or explicitly choose to set them up later.',
+  });
+  for (const host of hostIds) await ask(setup, 'updateSetupProgress', { action: 'defer-host', host });
   for (const action of ['agents-done', 'defer-project', 'complete'])
     await ask(setup, 'updateSetupProgress', { action });
   await askAndLeave(setup, 'finishSetup');
@@ -56,6 +61,7 @@ test('a sign-in address on another host is not opened', async () => {
 test('setup believes in a linked folder only while the service offers its project', async () => {
   const { shell, driver, standIn } = await startShell();
   const send = pretendWindow(shell, 'setup');
+  for (const host of hostIds) await send('updateSetupProgress', { action: 'defer-host', host });
   const root = temporaryFolder();
   const linked = () => send('updateSetupProgress', { action: 'project-linked', root });
   expect(await send('chooseWorkspace')).toBeNull();

@@ -8,7 +8,6 @@ import { linkedFolderProblem } from '../setup/linked-folder.ts';
 import { hasUnresolvedAgent, needsRevalidation } from '../setup/progress.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 import { openManagerWindow, openOnboardingWindow, openSetupWindow } from '../surfaces/open-surface.ts';
-import { inspectIntegrationsLocal } from './unavailable.ts';
 
 export function answerSetup(shell: Shell): Route[] {
   return routes(setup, {
@@ -54,7 +53,7 @@ async function currentProgress(shell: Shell): Promise<SetupProgress> {
   const saved = await shell.setupProgress.read(identity);
   if (!needsRevalidation(saved)) return saved;
   const [agents, problem] = await Promise.all([
-    inspectIntegrationsLocal(),
+    engine.integrations.inspectIntegrationsLocal(),
     linkedFolderProblem(engine, saved.linkedRoot),
   ]);
   await confirmSetupIdentity(engine, identity);
@@ -69,7 +68,7 @@ async function updateProgress(shell: Shell, request: Record<string, unknown>): P
   const { action } = request;
 
   const needsAgents = action === 'agents-done' || action === 'complete';
-  if (needsAgents && hasUnresolvedAgent(saved, await inspectIntegrationsLocal())) {
+  if (needsAgents && hasUnresolvedAgent(saved, await engine.integrations.inspectIntegrationsLocal())) {
     throw new Error('Install the selected agents, or explicitly choose to set them up later.');
   }
   if (action === 'project-linked' || (action === 'complete' && !saved.projectDeferred)) {

@@ -3,6 +3,7 @@ import { modules } from '@tarrowind/core/modules.ts';
 import { drivenDesktop } from '@tarrowind/platform/desktop/testing/driven-desktop.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { onTestFinished } from 'vitest';
 import { fixturePages } from '../../testing/fixture-pages.ts';
@@ -22,8 +23,9 @@ const OPENERS = {
   capture: openRememberWindow,
 };
 
-/** A shell in the test's own process, with real windows on fixture pages, the real engine and the stand-in. No tray. */
+/** A shell in the test's own process, with real windows on fixture pages, the real engine and the stand-ins. No tray. */
 export async function startShell({ signedIn = true, silent = [] as WindowKind[] } = {}) {
+  const agents = standInAgents();
   const standIn = await startStandIn();
   if (signedIn) await standIn.signIn();
   const { executable } = thisInstallation();
@@ -45,5 +47,5 @@ export async function startShell({ signedIn = true, silent = [] as WindowKind[] 
     await OPENERS[kind](shell);
     return driver.page(WINDOW_KINDS[kind].page);
   };
-  return { shell, engine: started.engine, driver, standIn, log, open };
+  return { shell, engine: started.engine, driver, standIn, agents, log, open };
 }

@@ -17,8 +17,7 @@ test('in the real app, setup leads past the agents to a checkout linked to a new
 
   const page = await app.desktop.page('setup.html');
   const click = (name: string) => page.getByRole('button', { name }).click({ noWaitAfter: true });
-  await page.getByText('Agent plugins are not available in this version of Tarrowind.').waitFor();
-  await click('Continue →');
+  await click('Set up remaining later');
   await click('Create a named project');
   await page.getByRole('combobox', { name: 'Account' }).selectOption({ index: 1 });
   await page.getByLabel('New project name').fill('Customer portal');

@@ -44,21 +44,19 @@ describe('opening', () => {
   });
 });
 
-test('a version without plugins says so, and can be set up by keyboard alone', async () => {
-  const { page, sees, shows, sent, asked, button } = await openSetup({}, { getIntegrations: () => [] });
+test('a computer without agents can be set up by keyboard alone', async () => {
+  const { page, sees, shows, sent, asked, button } = await openSetup();
   async function tabToAndPress(name: string, tabs: number) {
     for (let tab = 0; tab < tabs; tab++) await page.keyboard.press('Tab');
     await expectFocusOn(button(name));
     await page.keyboard.press('Enter');
   }
   await sees(AGENTS);
-  await shows('Agent plugins are not available in this version of Tarrowind.');
-  expect(await page.getByText('agents found').count()).toBe(0);
-  await tabToAndPress('Continue →', 2);
+  await shows('No supported agents found yet.');
+  await tabToAndPress('Continue →', 4);
   await sees(PROJECTS);
   await tabToAndPress('Set up later →', 4);
   await sees(REVIEW);
-  await shows('No agents connected');
   expect(await page.getByRole('complementary').getByRole('listitem').allTextContents()).toEqual([
     '✓AccountYour account',
     '✓Connect agentsSet up later',

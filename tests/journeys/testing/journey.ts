@@ -4,14 +4,24 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';
 import { type LaunchedApp, launchApp } from '../../../app/testing/launch-app.ts';
 import { builtPages } from '../../../app/windows/testing/built-pages.ts';
+import { packRuntime } from '../../../scripts/pack-runtime.ts';
 
 export const JOURNEY_MS = 150_000;
 export const AT_LOGIN = '--tarrowind-autostart';
 
-export async function launch(...args: string[]): Promise<LaunchedApp> {
+/** Without the included runtime, which spares each home a copy of Node. */
+export function launch(...args: string[]): Promise<LaunchedApp> {
+  return launchWith(temporaryFolder(), args);
+}
+
+/** For plugins, which run on the included runtime. */
+export async function launchWithRuntime(...args: string[]): Promise<LaunchedApp> {
+  return launchWith(await packRuntime(), args);
+}
+
+async function launchWith(runtimeBundle: string, args: string[]): Promise<LaunchedApp> {
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
-  // Without a bundle, which spares each home a copy of Node.
-  const app = launchApp({ home: homedir(), args, installation: { pages, runtimeBundle: temporaryFolder() } });
+  const app = launchApp({ home: homedir(), args, installation: { pages, runtimeBundle } });
   onTestFinished(() => app.stop());
   return app;
 }

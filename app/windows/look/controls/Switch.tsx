@@ -2,6 +2,8 @@ import './switch.css';
 
 interface SwitchProps {
   label: string;
+  /** What is read out in place of the label, where several switches share one. */
+  name?: string;
   checked: boolean;
   /** Asks for a value; the switch moves only when `checked` does. */
   onChange(checked: boolean): unknown;
@@ -10,12 +12,13 @@ interface SwitchProps {
   busy?: boolean;
 }
 
-export function Switch({ label, checked, onChange, disabled, busy }: SwitchProps) {
+export function Switch({ label, name, checked, onChange, disabled, busy }: SwitchProps) {
   return (
     <button
       type="button"
       role="switch"
       class="switch"
+      aria-label={name}
       aria-checked={checked}
       aria-disabled={busy || undefined}
       disabled={disabled}

@@ -35,7 +35,7 @@ export function Dialog({ title, description, onClose, actions, role = 'dialog', 
       aria-labelledby={`${id}-title`}
       aria-describedby={description && `${id}-description`}
     >
-      <header>
+      <header aria-live="polite">
         <h2 id={`${id}-title`} tabIndex={-1}>
           {title}
         </h2>

@@ -31,11 +31,6 @@ export class Inventory {
     return this.#last.value.ready;
   }
 
-  /** An inspection tells of every supported agent, found or not. It is empty only in a version without plugins. */
-  get pluginsUnavailable(): boolean {
-    return this.ready && this.agents.length === 0;
-  }
-
   /** The list stays as it is until the outcome is known. */
   async refresh(): Promise<void> {
     try {

@@ -1,6 +1,4 @@
-import { hostDisplayName, hostIds } from '../../bridge/records/hosts.ts';
 import { formatCount } from '../../copy/format-count.ts';
-import { AgentInitials } from '../../look/art/AgentInitials.tsx';
 import { EmptyState } from '../../look/feedback/EmptyState.tsx';
 import { Card } from '../../look/layout/Card.tsx';
 import { Disclosure } from '../../look/layout/Disclosure.tsx';
@@ -14,23 +12,16 @@ import { AGENTS_UNREADABLE } from '../state/inventory.ts';
 import { FoundAgentRow, MissingAgentRow } from './AgentRow.tsx';
 import './views.css';
 
-export const PLUGINS_UNAVAILABLE = 'Agent plugins are not available in this version of Tarrowind.';
-
 export function AgentsView() {
   const setup = useSetup();
-  const { pluginsUnavailable } = setup.inventory;
   return (
     <View
       heading="Connect your agents"
-      subtitle={
-        pluginsUnavailable
-          ? 'Nothing to do here yet. Come back to this step after an update.'
-          : 'Add Vextal to the tools you use. You can connect each agent now or come back to it later.'
-      }
+      subtitle="Add Vextal to the tools you use. You can connect each agent now or come back to it later."
       back={<BackButton does={() => setup.backToSignIn()} />}
       onward={<OnwardButtons />}
     >
-      {pluginsUnavailable ? <PluginsUnavailable /> : <Agents />}
+      <Agents />
     </View>
   );
 }
@@ -82,21 +73,6 @@ function Agents() {
         You’ll review each installation before it runs. Automatic updates and memory imports are separate choices.
       </p>
     </>
-  );
-}
-
-function PluginsUnavailable() {
-  const names = new Intl.ListFormat('en', { type: 'disjunction' }).format(hostIds.map(hostDisplayName));
-  return (
-    <Card class="plugins-unavailable">
-      <div class="cluster">
-        {hostIds.map((hostId) => (
-          <AgentInitials key={hostId} hostId={hostId} />
-        ))}
-      </div>
-      <h2>{PLUGINS_UNAVAILABLE}</h2>
-      <p class="muted">Nothing changes in {names}. Continue to link a project and finish setup.</p>
-    </Card>
   );
 }
 

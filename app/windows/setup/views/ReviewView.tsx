@@ -9,7 +9,6 @@ import { useSetup } from '../frame/use-setup.ts';
 import { View } from '../frame/View.tsx';
 import { awaitsActivation } from '../state/agent-status.ts';
 import { AgentRow } from './AgentRow.tsx';
-import { PLUGINS_UNAVAILABLE } from './AgentsView.tsx';
 import { FolderPath } from './FolderPath.tsx';
 import './views.css';
 
@@ -53,9 +52,6 @@ function Connections() {
         {agents.map((agent) => (
           <AgentRow key={agent.hostId} agent={agent} />
         ))}
-        {inventory.pluginsUnavailable && (
-          <Row lead={<IconTile name="connections" />} title="No agents connected" detail={PLUGINS_UNAVAILABLE} />
-        )}
       </List>
     </Group>
   );

@@ -1,0 +1,132 @@
+import { homedir } from 'node:os';
+import { BINDING, type PageRequest } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { LaunchedApp } from '../../app/testing/launch-app.ts';
+import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/testing/user-steps.ts';
+import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
+import { AT_LOGIN, JOURNEY_MS, launchWithRuntime, strayFailures, trayLines } from './testing/journey.ts';
+
+const JOURNEY = { timeout: 2 * JOURNEY_MS };
+/** One step may run an agent's program dozens of times. */
+const STEP = { timeout: 90_000 };
+const PROMPT = 'How do we handle refunds?';
+
+test('a newcomer installs the plugin in setup, and the next prompt gets its context', JOURNEY, async () => {
+  const { claude } = standInAgents();
+  await (await startStandIn()).signIn();
+  const [app, [checkout = '']] = await Promise.all([launchWithRuntime(), ensureDemoCheckouts(homedir())]);
+  await press(await app.desktop.page('onboarding.html'), 'Continue setup');
+  const setup = await patientPage(app, 'setup.html');
+  await installInSetup(setup, 'Claude Code');
+  await press(setup, 'Set up remaining later');
+  await linkFolder(app.desktop, 'Harbor Shop', checkout);
+  await press(setup, 'Open Tarrowind');
+
+  const manager = await patientPage(app, 'manager.html');
+  await manager.getByRole('button', { name: /^App connections 1 with Vextal/ }).click();
+  const card = agentRow(manager, 'Claude Code');
+  await card.getByText('Installed · waiting for first task').waitFor();
+  expect((await claude.session(PROMPT, checkout)).context).toContain('Money is whole cents');
+  await card.getByText('Active', { exact: true }).waitFor();
+
+  await goTo(manager, 'Settings');
+  await app.desktop.clickTray(await agentsLine(app, 1));
+  await card.waitFor();
+  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});
+
+test('once switched on, an update comes without a preview; a removal switches that off', JOURNEY, async () => {
+  const { codex } = standInAgents();
+  const { app, manager, standIn } = await openConnections();
+  const card = agentRow(manager, 'Codex');
+  await card.getByRole('button', { name: 'Install' }).click();
+  await press(manager, 'Install Vextal');
+  await card.getByText('Up to date').waitFor();
+  await press(manager, 'Codex settings');
+  await card.getByRole('switch').click();
+  await expect.poll(() => app.log(), STEP).toContain('plugin auto-update check codex: skipped-up-to-date');
+
+  await standIn.publishPlugin({ version: '1.1.0' });
+  await press(manager, 'Check for updates');
+  await card.getByText('Vextal 1.1.0').waitFor();
+  expect(app.log()).toContain('plugin auto-update check codex: succeeded');
+  const session = await codex.session(PROMPT, homedir());
+  await expect
+    .poll(() => app.status())
+    .toMatchObject({
+      plugin_runtime: { codex: { state: 'active', connected_versions: ['1.1.0'] } },
+      update_ownership: { codex: 'tarrowind', 'claude-code': 'host' },
+    });
+  await session.end();
+
+  await press(manager, 'Codex settings');
+  await press(manager, 'Remove Vextal from Codex');
+  await press(manager, 'Remove Vextal');
+  await card.getByText('Not installed', { exact: true }).waitFor();
+  expect((await app.status())?.update_ownership).toMatchObject({ codex: 'host' });
+  await agentsLine(app, 0);
+});
+
+test('a plan whose dialog was closed while it was being prepared can never be applied', JOURNEY, async () => {
+  const { claude } = standInAgents();
+  const { manager } = await openConnections();
+  const install = agentRow(manager, 'Claude Code').getByRole('button', { name: 'Install' });
+  await install.waitFor();
+  const agentsFiles = () => readFiles(homedir(), /^(?!\.claude|\.local)|stand-in[.-]/);
+  const before = agentsFiles();
+  const discarded = await watchDiscards(manager);
+
+  // Both clicks in one task of the page, so that no answer can come between them.
+  await install.evaluate(async (button: HTMLElement) => {
+    button.click();
+    await Promise.resolve();
+    document.querySelector<HTMLElement>('dialog[open] footer button')!.click();
+  });
+  await expect.poll(() => discarded, STEP).toHaveLength(1);
+  await expect(manager.evaluate(`tarrowind.applyIntegration(${JSON.stringify(discarded[0])})`)).rejects.toThrow(
+    'Integration plan is missing or expired; preview it again.',
+  );
+  expect([agentsFiles(), await manager.getByRole('dialog').count()]).toEqual([before, 0]);
+  expect(claude.calls().filter((call) => !/list|--version|--help/.test(call))).toEqual([]);
+
+  // Left open, the same plan would have been ready.
+  await install.click();
+  await manager.getByRole('button', { name: 'Install Vextal' }).waitFor();
+});
+
+async function openConnections() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const app = await launchWithRuntime(AT_LOGIN);
+  await app.desktop.clickTray(await agentsLine(app, 0));
+  return { app, standIn, manager: await patientPage(app, 'manager.html') };
+}
+
+async function patientPage({ desktop }: LaunchedApp, file: string): Promise<Page> {
+  const page = await desktop.page(file);
+  page.setDefaultTimeout(STEP.timeout);
+  return page;
+}
+
+/** Waits until the tray counts so many agents as ready. */
+async function agentsLine(app: LaunchedApp, ready: number): Promise<string> {
+  const line = () => trayLines(app).find((label) => label.startsWith(`Integrations: ${ready}/`));
+  await expect.poll(line, STEP).toBeDefined();
+  return line()!;
+}
+
+/** Collects the ids of the plans that the page gives up. */
+async function watchDiscards(page: Page): Promise<unknown[]> {
+  const planIds: unknown[] = [];
+  const session = await page.context().newCDPSession(page);
+  session.on('Runtime.bindingCalled', ({ payload }) => {
+    const { member, values }: PageRequest = JSON.parse(payload);
+    if (member === 'discardIntegration') planIds.push(values[0]);
+  });
+  await session.send('Runtime.addBinding', { name: BINDING });
+  return planIds;
+}

@@ -1,4 +1,4 @@
-/** `npm start [-- --home <folder>]`: the app, with the stand-in of the service unless `VEXTAL_API_URL` names a real one. */
+/** `npm start`: the app, with the stand-in of the service unless `VEXTAL_API_URL` names a real one. */
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -25,22 +25,22 @@ import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
 import { TrialApp } from './trial/trial-app.ts';
 import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
 
-const USAGE = 'Usage: npm start [-- --home <folder>]';
+const USAGE = 'Usage: npm start [-- [--home <folder>] [--feryl]]';
 
 try {
-  process.exit(await start(chosenHome()));
+  process.exit(await start(readChoices()));
 } catch (error) {
   console.error(errorMessage(error));
   process.exit(1);
 }
 
 /** Runs the app to its end, and answers its exit code. */
-async function start(chosen: string | undefined): Promise<number> {
+async function start({ home: chosen, feryl }: Choices): Promise<number> {
   const realService = Boolean(process.env.VEXTAL_API_URL?.trim());
   const home = chosen ?? (realService ? homedir() : trialPath('home'));
   await ensureWritable(home);
   const [standIn, checkouts] = await Promise.all([
-    realService ? undefined : ensureStandIn(),
+    realService ? undefined : ensureStandIn({ feryl }),
     home === trialPath('home') ? ensureDemoCheckouts(home) : [],
     buildPages(),
     packRuntime(),
@@ -63,12 +63,20 @@ async function start(chosen: string | undefined): Promise<number> {
   return app.exited;
 }
 
-function chosenHome(): string | undefined {
+interface Choices {
+  home: string | undefined;
+  /** The demo account is on the Feryl edition. */
+  feryl: boolean;
+}
+
+function readChoices(): Choices {
   try {
-    const { home } = parseArgs({ options: { home: { type: 'string' } } }).values;
+    const { home, feryl = false } = parseArgs({
+      options: { home: { type: 'string' }, feryl: { type: 'boolean' } },
+    }).values;
     if (home === '') throw new Error('--home needs a folder');
     // npm runs scripts in the checkout's root and tells where the person stands.
-    return home && resolve(process.env.INIT_CWD ?? '.', home);
+    return { home: home && resolve(process.env.INIT_CWD ?? '.', home), feryl };
   } catch (cause) {
     throw new Error(`${errorMessage(cause).split(/\.\s/)[0]}. ${USAGE}`, { cause });
   }

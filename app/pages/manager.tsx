@@ -4,7 +4,8 @@ import { openManager } from '../manager/frame/open-manager.tsx';
 import { help } from '../manager/help/section.ts';
 import { home } from '../manager/home/section.ts';
 import { memory } from '../manager/memory/section.ts';
+import { memorySync } from '../manager/memory-sync/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
 
-openManager([home, connections, settings, account, help, projects, memory]);
+openManager([home, connections, settings, account, help, projects, memory, memorySync]);

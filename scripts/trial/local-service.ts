@@ -1,17 +1,32 @@
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { type StandInAddress, serveStandIn } from '@tarrowind/stand-ins/service/stand-in.ts';
+import { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { trialPath } from './trial-folder.ts';
 
 export const STAND_IN_FILE = trialPath('stand-in.json');
 
-/** The checkout's stand-in: the one that an earlier start still serves, else a new one that ends with this process. */
-export async function ensureStandIn(): Promise<StandInAddress> {
+/**
+ * The checkout's stand-in: the one that an earlier start still serves, else a new one that ends with this process.
+ *
+ * @param edition of the demo account in a new one; a running trial keeps its own
+ */
+export async function ensureStandIn(edition: { feryl: boolean }): Promise<StandInAddress> {
   const earlier = (await readJsonFile(STAND_IN_FILE)) as StandInAddress | undefined;
   if (earlier && (await isServing(earlier))) return earlier;
   const { address } = await serveStandIn(trialPath('service'));
+  await setEdition(new StandInControl(address, STAND_IN_FILE), edition.feryl);
   await replaceFile(STAND_IN_FILE, JSON.stringify(address));
   return address;
+}
+
+async function setEdition(standIn: StandInControl, feryl: boolean): Promise<void> {
+  const { accountId, projects } = standIn.demo;
+  const [account] = await standIn.read('accounts', { id: accountId });
+  // The month's count of saves goes on from start to start.
+  if (feryl === Boolean(account?.feryl?.active)) return;
+  const enrolment = { enrolled: true, active: true, project_id: projects[0].id };
+  await standIn.update('accounts', accountId, { feryl: feryl ? enrolment : null });
 }
 
 function isServing({ control }: StandInAddress): Promise<boolean> {

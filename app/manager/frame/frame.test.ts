@@ -16,6 +16,7 @@ describe('opening and closing', () => {
     const asked = () => calls.map((call) => call.member);
     await expect.poll(() => asked().at(-1)).toBe('ready');
     expect(asked().toSorted()).toEqual([
+      'feryl.view',
       'getAutoUpdateState',
       'getAutostart',
       'getAutostartRegression',
@@ -63,7 +64,7 @@ describe('navigation', () => {
       ...tiles,
     ]);
 
-    for (const absent of ['nativeAgents', 'activeTask', 'projects', 'feryl']) {
+    for (const absent of ['nativeAgents', 'activeTask', 'projects']) {
       await show('help');
       await show(absent);
       expect(await title(), absent).toBe('Home');

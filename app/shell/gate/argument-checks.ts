@@ -6,7 +6,7 @@ import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { hostIds } from '../../windows/bridge/records/hosts.ts';
 
-type Check<Value> = (value: unknown) => Value;
+export type Check<Value> = (value: unknown) => Value;
 
 const MAX_COPIED_LENGTH = 1_000_000;
 
@@ -73,11 +73,11 @@ export function optional<Value>(check: Check<Value>): Check<Value | null> {
   return (value) => (value === undefined || value === null ? null : check(value));
 }
 
-function oneOf<const Choice>(choices: readonly Choice[], refusal: string): Check<Choice> {
+export function oneOf<const Choice>(choices: readonly Choice[], refusal: string): Check<Choice> {
   return (value) => choices.find((choice) => choice === value) ?? refuse(refusal);
 }
 
-function text(least: number, most: number, refusal: string): Check<string> {
+export function text(least: number, most: number, refusal: string): Check<string> {
   return (value) => (isText(value, least, most) ? value : refuse(refusal));
 }
 
@@ -90,6 +90,6 @@ function isText(value: unknown, least: number, most: number): value is string {
   return typeof value === 'string' && value.length >= least && value.length <= most;
 }
 
-function refuse(sentence: string): never {
+export function refuse(sentence: string): never {
   throw new Error(sentence);
 }

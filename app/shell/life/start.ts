@@ -40,6 +40,8 @@ export async function startApp(shell: Shell): Promise<void> {
 
   shell.tray = new TrayController(started.engine, trayActions(shell), desktop, {
     inspectIntegrations: () => started.engine.integrations.inspectIntegrations(),
+    signedInAccountIsFeryl: () => started.engine.nativeMemory.signedInAccountIsFeryl(),
+    traySummary: () => started.engine.services.memory?.coordinator?.traySummary() ?? null,
   });
   // A check that ended before there was a tray had nobody to tell.
   const memoryState = started.engine.services.memory?.watcher.getState();

@@ -5,6 +5,7 @@ import { answerCapture } from './capture.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
 import { answerLocalSources } from './local-sources.ts';
+import { answerMemorySync } from './memory/memory-sync.ts';
 import { answerNativeMemory } from './memory/native-memory.ts';
 import { answerPage } from './page.ts';
 import { answerPluginAutoUpdates } from './plugin-auto-updates.ts';
@@ -27,6 +28,7 @@ const AREAS = [
   answerNativeMemory,
   answerLinks,
   answerCapture,
+  answerMemorySync,
   answerUnavailable,
 ];
 

@@ -6,7 +6,6 @@ import { agent, agentPreview } from '../../windows/bridge/areas/agent.ts';
 import { appUpdates, removal } from '../../windows/bridge/areas/app.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import { integrations } from '../../windows/bridge/areas/integrations.ts';
-import { memorySync } from '../../windows/bridge/areas/memory.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
 import type { Member } from '../../windows/bridge/define.ts';
 import {
@@ -27,7 +26,6 @@ export function answerUnavailable(): Route[] {
     ...withoutAppUpdates(refusal('Tarrowind updates are not initialized.')),
     ...withoutRemoval(refusal('Tarrowind uninstall is not initialized.')),
     ...withoutPhoneAccess(notYet('Phone access settings')),
-    ...withoutMemorySync(notYet('Synced notes, plans and skills')),
     ...withoutTaskCliLocation(notYet('Local agents')),
     ...withoutPanel(agentPreview, notYet('Local agents')),
     ...withoutPanel(agent, notYet('Local agents')),
@@ -85,31 +83,6 @@ function withoutPhoneAccess(refuse: Refuse): Route[] {
       requireOnOff(enabled, 'Invalid phone-access setting.');
       requireWorkspaceRoot(root);
     }),
-  });
-}
-
-function withoutMemorySync(refuse: Refuse): Route[] {
-  return routes(memorySync, {
-    view: refuse(MANAGER),
-    refresh: refuse(MANAGER),
-    previewHost: refuse(MANAGER, 1),
-    listPlans: refuse(MANAGER),
-    listSkills: refuse(MANAGER),
-    listSuppressions: refuse(MANAGER),
-    listAgents: refuse(MANAGER),
-    listSuggestions: refuse(MANAGER),
-    openWeb: refuse(MANAGER, 1),
-    syncNow: refuse(MANAGER_CHANGE),
-    setHostIncluded: refuse(MANAGER_CHANGE, 1),
-    setItemPick: refuse(MANAGER_CHANGE, 1),
-    resolveSuggestion: refuse(MANAGER_CHANGE, 1),
-    setKinds: refuse(MANAGER_CHANGE, 1),
-    addNote: refuse(MANAGER_CHANGE, 1),
-    forget: refuse(MANAGER_CHANGE, 1),
-    removeSuppression: refuse(MANAGER_CHANGE, 1),
-    resume: refuse(MANAGER_CHANGE, 1),
-    setAgentsMdDelivery: refuse(MANAGER_CHANGE, 1),
-    importCursorExport: refuse(MANAGER_CHANGE),
   });
 }
 

@@ -24,11 +24,13 @@ export type ItemPick = 'include' | 'exclude' | null;
 
 export type SuggestionAction = 'include_again' | 'resume' | 'dismiss';
 
+export type ForgetReason = 'forget' | 'stop_sharing' | 'archive' | 'delete';
+
 export interface ForgetRequest {
   kind?: SyncKind;
   key?: string;
   items?: { host: MemoryHost; item_key: string; content_hash: string }[];
-  reason?: 'forget' | 'stop_sharing' | 'archive' | 'delete';
+  reason?: ForgetReason;
   deleteDocument?: boolean;
 }
 

@@ -12,6 +12,7 @@ import { IntegrationsFacade } from './facades/integrations/inventory.ts';
 import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
 import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
+import { MemorySyncFacade } from './facades/memory-sync.ts';
 import { NativeMemoryFacade } from './facades/native-memory.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
@@ -58,6 +59,7 @@ export class Engine {
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
   readonly nativeMemory: NativeMemoryFacade;
+  readonly memorySync: MemorySyncFacade;
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
@@ -107,7 +109,9 @@ export class Engine {
       onWake: () => this.services.workspaces?.sync.onWake(),
       networkUp: probeApiReachable,
     });
-    this.#core = { log, notifier, options, features: enabledFeatures(options, process.env), lease, tokens };
+    const features = enabledFeatures(options, process.env);
+    const resolveFerylContext = () => this.memorySync.resolveFerylContext();
+    this.#core = { log, notifier, options, features, lease, tokens, resolveFerylContext };
     this.log = log;
     this.tokens = tokens;
     this.services = buildServices(modules, this.#core);
@@ -118,6 +122,7 @@ export class Engine {
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
     this.nativeMemory = new NativeMemoryFacade(log, tokens, this.services.memory);
+    this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);

@@ -6,6 +6,7 @@ import type { AgentServices } from './services/agent.ts';
 import type { DeviceServices } from './services/devices.ts';
 import type { IntegrationServices } from './services/integrations.ts';
 import type { MemoryServices } from './services/memory.ts';
+import type { FindFerylContext } from './services/memory-sync.ts';
 import type { SourceServices } from './services/sources.ts';
 import type { WorkspaceServices } from './services/workspaces.ts';
 import type { EngineFeatures, EngineStartOptions } from './start-options.ts';
@@ -18,6 +19,8 @@ export interface EngineCore {
   features: EngineFeatures;
   lease: InstanceLease;
   tokens: TokenKeeper;
+  /** Not to be called before the services start. */
+  resolveFerylContext: FindFerylContext;
 }
 
 /** The builders of everything that runs on the engine. It knows their services by interface only, and runs without any. */

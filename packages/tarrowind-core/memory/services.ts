@@ -1,13 +1,16 @@
 import { homedir } from 'node:os';
+import { appVersion } from '@tarrowind/shared/build-settings.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { signedInAccountIsFeryl } from '../engine/facades/native-memory.ts';
 import type { EngineCore } from '../engine/modules.ts';
 import type { MemoryServices, NativeMemoryWork } from '../engine/services/memory.ts';
+import { MemorySyncCoordinator } from './coordinator/coordinator.ts';
 import { scanClaudeMemoryDirs } from './native/claude-folders.ts';
 import { setNativeAutoMemory } from './native/claude-switch.ts';
 import { NativeMemoryWatcher } from './native/watcher.ts';
 
-export function buildMemoryServices({ log, notifier, tokens, options }: EngineCore): MemoryServices {
+export function buildMemoryServices(core: EngineCore): MemoryServices {
+  const { log, notifier, tokens, options, features } = core;
   return {
     watcher: new NativeMemoryWatcher({
       log,
@@ -17,7 +20,18 @@ export function buildMemoryServices({ log, notifier, tokens, options }: EngineCo
       readFeryl: () => signedInAccountIsFeryl(tokens),
     }),
     native: nativeMemoryWork(log),
+    ...(features.memorySync && { coordinator: memorySyncCoordinator(core) }),
   };
+}
+
+function memorySyncCoordinator({ log, options, resolveFerylContext }: EngineCore): MemorySyncCoordinator {
+  return new MemorySyncCoordinator({
+    log,
+    home: homedir(),
+    clientVersion: options.version ?? appVersion,
+    context: resolveFerylContext,
+    onReport: (report) => options.onFerylReport?.(report),
+  });
 }
 
 /** Most people never take over or restore, so that code loads when they do. */

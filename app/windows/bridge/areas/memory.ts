@@ -3,12 +3,21 @@ import type {
   FerylView,
   ForgetRequest,
   ItemPick,
-  MemoryHost,
+  MemorySyncSuggestion,
   PreviewHost,
   SuggestionAction,
   SyncKind,
   WebTab,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type {
+  AddedNote,
+  ForgetResult,
+  HostPreview,
+  NewNote,
+  PlanList,
+  SkillList,
+  SuppressionRow,
+} from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import type {
   MemoryReport,
   MemorySwitchResult,
@@ -28,29 +37,35 @@ export const nativeMemory = area('memory', {
   onMemoryState: push<[state: NativeMemoryState]>(),
 });
 
+/** Of the pass that a request started; null when none could run. */
+type Report = FerylSyncReport | null;
+
 export const memorySync = area('feryl', {
   view: ask<[], FerylView>(),
   /** A pass that changes nothing. */
-  refresh: ask<[], FerylSyncReport | null>(),
-  previewHost: ask<[host: PreviewHost], unknown>({ shape: asRecord('host') }),
-  listPlans: ask<[], unknown>(),
-  listSkills: ask<[], unknown>(),
-  listSuppressions: ask<[], unknown>(),
-  listAgents: ask<[], unknown>(),
-  listSuggestions: ask<[], unknown>(),
-  syncNow: ask<[], FerylSyncReport | null>(),
-  setHostIncluded: ask<[{ host: PreviewHost; included: boolean; includeGlobal?: boolean }], unknown>(),
-  setItemPick: ask<[{ itemKey: string; pick: ItemPick } | { itemKeys: string[]; pick: ItemPick }], unknown>(),
-  resolveSuggestion: ask<[{ action: SuggestionAction; suggestion: unknown }], unknown>(),
+  refresh: ask<[], Report>(),
+  previewHost: ask<[host: PreviewHost], HostPreview>({ shape: asRecord('host') }),
+  listPlans: ask<[], PlanList>(),
+  listSkills: ask<[], SkillList>(),
+  listSuppressions: ask<[], SuppressionRow[]>(),
+  listAgents: ask<[], unknown[]>(),
+  listSuggestions: ask<[], MemorySyncSuggestion[]>(),
+  syncNow: ask<[], Report>(),
+  setHostIncluded: ask<[{ host: PreviewHost; included: boolean; includeGlobal?: boolean }], Report>(),
+  setItemPick: ask<[{ itemKey: string; pick: ItemPick } | { itemKeys: string[]; pick: ItemPick }], Report>(),
+  resolveSuggestion: ask<
+    [{ action: SuggestionAction; suggestion: MemorySyncSuggestion }],
+    { server: boolean; report: Report }
+  >(),
   openWeb: ask<[tab: WebTab], Done>({ shape: asRecord('tab') }),
-  setKinds: ask<[{ plans?: boolean; skills?: boolean }], unknown>(),
-  addNote: ask<[{ title: string; body: string; host?: MemoryHost | null }], unknown>(),
-  forget: ask<[ForgetRequest], unknown>(),
-  removeSuppression: ask<[id: string], unknown>({ shape: asRecord('id') }),
-  resume: ask<[{ kind?: SyncKind; key: string }], unknown>(),
+  setKinds: ask<[{ plans?: boolean; skills?: boolean }], Report>(),
+  addNote: ask<[NewNote], AddedNote>(),
+  forget: ask<[ForgetRequest], ForgetResult & { report: Report }>(),
+  removeSuppression: ask<[id: string], { removed: boolean }>({ shape: asRecord('id') }),
+  resume: ask<[{ kind?: SyncKind; key: string }], Report>(),
   /** Null takes the consent back. */
-  setAgentsMdDelivery: ask<[enabled: boolean | null], unknown>({ shape: asRecord('enabled') }),
+  setAgentsMdDelivery: ask<[enabled: boolean | null], Report>({ shape: asRecord('enabled') }),
   /** The shell shows the file picker; null when the user cancelled. */
-  importCursorExport: ask<[], FerylSyncReport | null>(),
+  importCursorExport: ask<[], Report>(),
   onReport: push<[report: FerylSyncReport]>(),
 });

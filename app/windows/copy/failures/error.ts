@@ -1,5 +1,6 @@
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import { rowOf } from '../row-of.ts';
 import { isCreditMessage } from './credit.ts';
 import { adviceFor } from './families.ts';
@@ -61,6 +62,7 @@ function ownSentenceIn(text: string): string | undefined {
   return (
     Object.values(deviceCodeMessages).find(wasThrown) ??
     runtimeMessages.find(wasThrown) ??
+    Object.values(memorySyncRefusals).find(wasThrown) ??
     localTaskMessages.find((sentence) => text.endsWith(sentence))
   );
 }

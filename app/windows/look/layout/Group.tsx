@@ -15,7 +15,9 @@ export function Group({ title, actions, children }: GroupProps) {
   return (
     <section class="group" aria-labelledby={id}>
       <div class="group-head">
-        <h2 id={id}>{title}</h2>
+        <h2 id={id} tabIndex={-1}>
+          {title}
+        </h2>
         {actions}
       </div>
       {children}

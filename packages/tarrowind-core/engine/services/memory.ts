@@ -6,13 +6,14 @@ import type {
 } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { ApiClient } from '../api/client.ts';
 import type { BackgroundService } from './background-service.ts';
+import type { MemorySync } from './memory-sync.ts';
 
 /** The coding agents' own memory, and its sync with the service. */
 export interface MemoryServices {
   watcher: MemoryWatcher;
   native: NativeMemoryWork;
   /** Built only with `features.memorySync`. */
-  coordinator?: BackgroundService;
+  coordinator?: MemorySync;
 }
 
 export interface MemoryWatcher extends BackgroundService {

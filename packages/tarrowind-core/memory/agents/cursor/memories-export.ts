@@ -1,6 +1,7 @@
 /** Cursor keeps its memories to itself; the user can export them into a file and pick that. */
 import { basename, resolve } from 'node:path';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import { cutFrontMatter } from '../../host-files/front-matter.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
@@ -25,7 +26,7 @@ export async function readCursorExport(path: string, home: string, workspaceRoot
   }
   if (/[\\/]\.cursor[\\/]rules[\\/]/.test(abs)) {
     reader.skip(abs, 'excluded', 'Cursor rules are instructions, not memories');
-    reader.notes.push('That file is in .cursor/rules/. Rules are instructions, so Feryl does not import them.');
+    reader.notes.push(memorySyncRefusals.rulesAreNoExport);
     return reader.result('needs_attention');
   }
 

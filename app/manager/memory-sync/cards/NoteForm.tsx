@@ -1,0 +1,59 @@
+import { Field, TextArea, TextInput } from '../../../windows/look/controls/Field.tsx';
+import { Select } from '../../../windows/look/controls/Select.tsx';
+import { Group } from '../../../windows/look/layout/Group.tsx';
+import { LONGEST_TITLE } from '../models/note-form.ts';
+import { FERYL_HOST_ORDER, ferylHostLabel } from '../models/words.ts';
+import { changeDraft, draft, noteForm, noteStatus, submitNote } from '../note-draft.ts';
+import { ferylStore } from '../sync-state.ts';
+import { ActionButton } from './parts.tsx';
+
+export function NoteForm() {
+  const { title, body, host } = draft.value;
+  const { bytesLine, over, canSubmit } = noteForm.value;
+
+  function submit(event: Event) {
+    event.preventDefault();
+    submitNote();
+  }
+
+  return (
+    <Group title="Add a note">
+      <form class="card stack note-form" onSubmit={submit}>
+        <p class="row-detail">
+          Save something every agent should know. It is versioned in Vextal and reaches Claude, Codex and Cursor on
+          their next session.
+        </p>
+        <Field label="Title">
+          <TextInput value={title} maxLength={LONGEST_TITLE} onChange={(title) => changeDraft({ title })} />
+        </Field>
+        <Field label="Note">
+          <TextArea value={body} rows={2} spellcheck onChange={(body) => changeDraft({ body })} />
+        </Field>
+        <div class="note-form-end">
+          <Field label="From which agent? (optional)">
+            <Select
+              value={host ?? ''}
+              onChange={(chosen) => changeDraft({ host: FERYL_HOST_ORDER.find((id) => id === chosen) ?? null })}
+            >
+              <option value="">Not from a specific agent</option>
+              {FERYL_HOST_ORDER.map((id) => (
+                <option key={id} value={id}>
+                  {ferylHostLabel(id)}
+                </option>
+              ))}
+            </Select>
+          </Field>
+          <span class="note-meter" data-tone={over ? 'danger' : 'muted'}>
+            {bytesLine}
+          </span>
+          <ActionButton type="submit" kind="primary" size="regular" busy={ferylStore.busy.value || !canSubmit}>
+            Add note
+          </ActionButton>
+        </div>
+        <p class="caption" role="status">
+          {noteStatus.value}
+        </p>
+      </form>
+    </Group>
+  );
+}

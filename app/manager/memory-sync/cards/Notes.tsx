@@ -1,0 +1,52 @@
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { Card } from '../../../windows/look/layout/Card.tsx';
+import { Group } from '../../../windows/look/layout/Group.tsx';
+import { List, Row } from '../../../windows/look/layout/List.tsx';
+import { ferylHandlers } from '../actions.ts';
+import { ferylNoteRows, ferylSuppressionRowModel } from '../models/notes.ts';
+import { ferylStore } from '../sync-state.ts';
+import { ActionButton, Badged, SubList } from './parts.tsx';
+
+export function NotesCard({ report }: { report: FerylSyncReport | null }) {
+  const notes = ferylNoteRows(report?.notes ?? []);
+  return (
+    <Group title="Notes">
+      {notes.length === 0 ? (
+        <Card class="muted">No notes synced yet.</Card>
+      ) : (
+        <List label="Notes">
+          {notes.map(({ key, title, badges, line, actions }) => (
+            <Row
+              key={key}
+              title={<Badged badges={badges}>{title}</Badged>}
+              detail={line}
+              actions={actions.map((action) => (
+                <ActionButton key={action.reason} kind="quiet" onClick={() => ferylHandlers.forget(key, action)}>
+                  {action.label}
+                </ActionButton>
+              ))}
+            />
+          ))}
+        </List>
+      )}
+      <Forgotten />
+    </Group>
+  );
+}
+
+function Forgotten() {
+  const rows = ferylStore.suppressions.value.map(ferylSuppressionRowModel);
+  if (rows.length === 0) return null;
+  return (
+    <SubList heading="Forgotten and not shared">
+      {rows.map(({ id, line, itemKey }) => (
+        <Row
+          key={id}
+          title={line}
+          detail={<code>{itemKey}</code>}
+          actions={<ActionButton onClick={() => ferylHandlers.removeSuppression(id)}>Remove</ActionButton>}
+        />
+      ))}
+    </SubList>
+  );
+}

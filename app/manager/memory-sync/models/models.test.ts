@@ -1,0 +1,163 @@
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import {
+  hostRow,
+  noteRow,
+  PASS_AT,
+  quotaOf,
+  reportOf,
+  suggestionOf,
+} from '@tarrowind/shared/testing/memory-sync-reports.ts';
+import { expect, test } from 'vitest';
+import { capEntry, planItem, previewItem, previewOf, skillOf, viewOf } from '../testing/records.ts';
+import { ferylHostRows, ferylPreviewModel } from './agents.ts';
+import { ferylOverCapModel, ferylQuotaModel } from './limits.ts';
+import { ferylNoteFormModel } from './note-form.ts';
+import { ferylPlansModel } from './plans.ts';
+import { ferylAgentsMdModel, ferylSuggestionRows } from './questions.ts';
+import { ferylSkillsModel } from './skills.ts';
+import { ferylSyncModel } from './sync.ts';
+import { ferylFormatBytes, ferylRelativeTime, ferylRowBadges } from './words.ts';
+
+const labels = (things: { label: string }[] = []) => things.map(({ label }) => label);
+const after = (report: Partial<FerylSyncReport>) => viewOf({ lastReport: reportOf(report) });
+
+test('sizes and ages are rounded before their unit is chosen', () => {
+  const sizes = [1023, 1024, 9.9 * 1024, 10 * 1024 - 1, 16_900].map(ferylFormatBytes);
+  expect(sizes).toEqual(['1023 B', '1 KiB', '9.9 KiB', '10 KiB', '17 KiB']);
+  const ages = [-5, 59.4, 59.5, 59.5 * 60, 23.5 * 3600, 36 * 3600].map((seconds) =>
+    ferylRelativeTime(PASS_AT, Date.parse(PASS_AT) + seconds * 1000),
+  );
+  expect(ages).toEqual(['just now', 'just now', '1 min ago', '1 h ago', '1 day ago', '2 days ago']);
+  expect(ferylRelativeTime('soon', 0)).toBe('never');
+});
+
+test.each([
+  ['feryl', 'T', `\n${'é'.repeat(8192)}\n`, null],
+  ['feryl', 'T', `${'é'.repeat(8192)}a`, 'A Feryl note is at most 16 KiB.'],
+  ['paid', 'T', 'a'.repeat(65_536), null],
+  ['paid', 'T', '😀'.repeat(16_385), 'A note is at most 64 KiB.'],
+  ['feryl', 'T', '  ', 'Write the note.'],
+  ['feryl', ' \n', 'text', 'Give the note a title.'],
+  ['feryl', 'T'.repeat(257), 'text', 'A title is at most 256 characters.'],
+] as const)('the note form counts bytes of the trimmed text, case %#', (mode, title, body, error) => {
+  const form = ferylNoteFormModel({ mode, title, body });
+  expect([form.titleError ?? form.bodyError, form.canSubmit]).toEqual([error, error === null]);
+});
+
+test('a pass’s failures are told once each, in the app’s own words', () => {
+  const errors = ['memory a: /home/robin/x broke', 'plans: fetch failed', 'memory b: odd'];
+  const view = after({ errors, dryRun: true, writes: { written: 0, noop: 2, failed: 1 } });
+  expect(ferylSyncModel(view, Date.parse(PASS_AT) + 300_000)).toMatchObject({
+    summary: { text: 'Last sync 5 min ago (preview only)', tone: 'warn' },
+    writesLine: '0 saved · 2 unchanged · 1 failed',
+    errors: ['Some memories couldn’t sync. Try Sync now again.', 'Check your internet connection, then try again.'],
+  });
+});
+
+test.each([
+  [{ writesExhausted: true, autoGate: 'none' }, 'feryl', 'danger', /^All 1,000 saves/],
+  [{ autoGate: 'none' }, 'feryl', 'warn', /^Past 950/],
+  [{ autoGate: 'new_only' }, 'feryl', 'warn', /^Past 800/],
+  [{}, 'feryl', 'muted', /^At 800/],
+  [{}, 'paid', 'muted', /^$/],
+] as const)('usage names the strictest gate: %o, %s', (changes, mode, tone, line) => {
+  const model = ferylQuotaModel(quotaOf({ ...changes, skills: null }), mode);
+  expect([model.tone, model.gateLine ?? '']).toEqual([tone, expect.stringMatching(line)]);
+  expect(model.line).toBe('Saves this month 40 / 1000 · Notes 12 / 50 · Plans 3 / 20 · Skills —');
+});
+
+test('the cap’s card tells too many notes from too many picks', () => {
+  const overCap = { cap: 2, total: 3, fits: [capEntry('a'), capEntry('b')], overflow: [capEntry('c')] };
+  const headline = (changes: object) =>
+    ferylOverCapModel(reportOf({ overCap: { ...overCap, picked: 0, overPicked: false, ...changes } }))?.headline;
+  expect([{}, { picked: 3 }, { overflow: [] }].map(headline)).toEqual([
+    '2 notes fit; 1 more found — pick what matters',
+    'Over cap: 3 picked, 2 fit',
+    undefined,
+  ]);
+});
+
+test('a row’s badges add up', () => {
+  const crowded = noteRow('a', { frozen: true, agents_disagree: true, state: 'quota_files', reason: 'over_cap' });
+  expect(labels(ferylRowBadges(crowded))).toEqual(['Frozen · your edit', 'Agents disagree', 'Over the cap']);
+  expect(labels(ferylRowBadges(noteRow('a', { state: 'frozen' })))).toEqual(['Frozen · your edit']);
+});
+
+test('a question is asked once, from its first copy, and one of an unknown kind not at all', () => {
+  const first = suggestionOf('a', { excerpt: 'x'.repeat(300) });
+  const rows = ferylSuggestionRows([first, suggestionOf('a'), suggestionOf('b', { reason: 'later' as never })]);
+  expect(rows).toMatchObject([{ suggestion: first, excerpt: 'x'.repeat(280), action: 'include_again' }]);
+});
+
+test('the user’s choice about AGENTS.md counts before the default, and a paid plan has neither', () => {
+  expect(ferylAgentsMdModel(viewOf({}, { agentsMd: false }))).toMatchObject({ checked: false, defaultLabel: null });
+  expect(ferylAgentsMdModel(viewOf())).toMatchObject({ checked: true, defaultLabel: expect.any(String) });
+  expect(ferylAgentsMdModel(viewOf({ mode: 'paid' }, { agentsMdPrompt: 'pending' }))).toBeNull();
+});
+
+test('all five agents have a row before any report', () => {
+  const rows = ferylHostRows(viewOf({ lastReport: null }), {});
+  const previewFirst = 'Not included — preview first';
+  expect(rows.map(({ line }) => line)).toEqual(['Not included', previewFirst, '', previewFirst, previewFirst]);
+  expect(labels(rows[4]?.badges)).toEqual(['Experimental · coming', 'Not reported yet', 'Memory not shared yet']);
+});
+
+test('Codex’s earlier groups are counted by the best source, and not told twice', () => {
+  const notes = ['Codex memories are off — 2 earlier memory groups found.', 'Another note.'];
+  const codex = (entry: object, previews = {}) =>
+    ferylHostRows(after({ hosts: [hostRow('codex', { status: 'disabled_with_history', ...entry })] }), previews)[1];
+  const counted = [
+    codex({ notes }, { codex: previewOf({ counts: { historyGroups: 1 } }) }),
+    codex({ notes }),
+    codex({}),
+  ];
+  expect(counted.map((row) => row?.badges[0]?.label.replace('Codex memories are off — ', ''))).toEqual([
+    '1 earlier memory group found',
+    '2 earlier memory groups found',
+    '4 earlier memory groups found',
+  ]);
+  expect(counted[1]?.notes).toEqual(['Another note.']);
+});
+
+test.each([
+  [{}, false, 'Syncs once you include this agent', ['Include', 'Leave out']],
+  [{}, true, 'Syncs', ['Include', 'Leave out']],
+  [{ scope: 'suggested' }, true, 'Pick to include — not tied to this project', ['Include', 'Leave out']],
+  [{ scope: 'unscoped', pick: 'include' }, true, 'Included', ['Clear pick', 'Leave out']],
+  [{ pick: 'exclude' }, true, 'Left out', ['Include', 'Clear pick']],
+] as const)('a previewed item says whether it will sync: %o', (changes, included, state, actions) => {
+  const [item] = ferylPreviewModel(previewOf({ included, items: [previewItem('a', changes)] }), null).items;
+  expect([item?.badges[1]?.label, labels(item?.actions)]).toEqual([state, actions]);
+});
+
+test('plan files are grouped in a fixed order, and "Include again" suits where a plan lies', () => {
+  const items = [
+    planItem('ours', { pick: 'excluded' }),
+    planItem('foreign', { pick: 'excluded', scope: 'unscoped' }),
+    planItem('picked', { scope: 'suggested' }),
+    planItem('found'),
+  ];
+  const list = { plans: [], items, suggestions: [] };
+  const { groups } = ferylPlansModel(list, viewOf());
+  expect(groups.map(({ id, rows }) => [id, ...rows.flatMap((row) => row.actions.map(({ pick }) => pick))])).toEqual([
+    ['found', 'exclude'],
+    ['included', 'exclude'],
+    ['excluded', null, 'include'],
+  ]);
+  expect(ferylPlansModel(list, viewOf({}, { plansEnabled: false }))).toMatchObject({ groups: [], emptyLine: null });
+});
+
+test('a skill says who reads it and what lies beside it', () => {
+  const resources = [
+    { name: 'run.sh', size: 2048, sha256: 'f'.repeat(64) },
+    { name: 'huge.bin', size: 10, sha256: null },
+  ];
+  const skill = skillOf('notes', { resources, valid: false, state: 'frozen' });
+  expect(ferylSkillsModel({ skills: [skill], locations: [] }, viewOf()).skills).toMatchObject([
+    {
+      availableLine: 'Works in Claude Code, Cursor; not in Codex',
+      badges: [{ label: 'Invalid SKILL.md' }],
+      resources: ['run.sh · 2 KiB · sha256 ffffffffffff…', 'huge.bin · 10 B · not hashed'],
+    },
+  ]);
+});

@@ -1,0 +1,55 @@
+import type { ForgetReason, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { SuppressionRow } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { rowOf } from '../../../windows/copy/row-of.ts';
+import { ferylHostLabel, ferylHostsLine, ferylRowBadges, isOverCap, joinParts } from './words.ts';
+
+export interface NoteAction {
+  label: string;
+  reason: ForgetReason;
+  deleteDocument?: true;
+  /** What the user must confirm first. */
+  confirm?: { title: string; detail: string };
+}
+
+const REASON_LABELS = { forget: 'Forgotten', stop_sharing: 'Not shared', archive: 'Archived', delete: 'Deleted' };
+
+/** Without those over the cap, which have a card of their own. */
+export function ferylNoteRows(notes: readonly MemorySyncRow[]) {
+  return notes.filter((note) => !isOverCap(note)).map(ferylNoteRowModel);
+}
+
+function ferylNoteRowModel(row: MemorySyncRow) {
+  const named = `"${row.title || 'this note'}"`;
+  const actions: NoteAction[] = [
+    {
+      label: 'Forget',
+      reason: 'forget',
+      confirm: {
+        title: `Forget ${named}?`,
+        detail: "It is archived in Vextal, leaves the index, and won't be imported again unless its source changes.",
+      },
+    },
+    { label: 'Stop sharing', reason: 'stop_sharing' },
+    { label: 'Archive', reason: 'archive' },
+    {
+      label: 'Delete',
+      reason: 'delete',
+      deleteDocument: true,
+      confirm: {
+        title: `Delete ${named} and its history in Vextal?`,
+        detail: "Your agents' own files are not touched.",
+      },
+    },
+  ];
+  return {
+    key: row.key,
+    title: row.title || 'Untitled',
+    line: joinParts(ferylHostsLine(row.hosts), row.sources_total > 1 && `${row.sources_total} sources`),
+    badges: ferylRowBadges(row),
+    actions,
+  };
+}
+
+export function ferylSuppressionRowModel({ id, host, item_key, reason }: SuppressionRow) {
+  return { id, itemKey: item_key, line: joinParts(rowOf(REASON_LABELS, reason) ?? 'Forgotten', ferylHostLabel(host)) };
+}

@@ -1,0 +1,40 @@
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, test, vi } from 'vitest';
+import { modules } from '../../modules.ts';
+import { startEngine } from '../testing/start-engine.ts';
+
+const [shop, tides] = demo.projects;
+
+function seen(root: string, day: number, changes: Partial<WorkspaceRecord> = {}) {
+  const last_seen_at = `2026-03-0${day}T09:00:00.000Z`;
+  return { root, account_id: demo.accountId, project_id: shop.id, last_seen_at, ...changes } as WorkspaceRecord;
+}
+
+test('memory sync works in the enrolled project’s folder that was used last, also through an outage', async () => {
+  vi.stubEnv('VEXTAL_FERYL_SYNC', '0');
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const { engine } = await startEngine(modules);
+  const { memorySync } = engine;
+  expect(() => memorySync.feryl).toThrow('Vextal Feryl sync is not running.');
+  vi.spyOn(engine.services.workspaces!.registry, 'list').mockReturnValue([
+    seen('/old', 1),
+    seen('/shop/web', 2, { binding_root: '/shop' }),
+    seen('/tides', 3, { project_id: tides.id }),
+    seen('/theirs', 4, { account_id: 'another' }),
+  ]);
+  expect(await memorySync.resolveFerylContext()).toBeUndefined();
+
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  const context = await memorySync.resolveFerylContext();
+  expect([context?.ferylRoot, await context?.isPaused()]).toEqual(['/shop', false]);
+  await standIn.update('accounts', demo.accountId, { private_until: 'infinity', private_level: 'read_only' });
+  expect(await context?.isPaused()).toBe(true);
+
+  await standIn.fault({ path: '/feryl', status: 503 });
+  expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: '/shop', projectId: shop.id });
+  await engine.account.signOut();
+  expect(await memorySync.resolveFerylContext()).toBeUndefined();
+});

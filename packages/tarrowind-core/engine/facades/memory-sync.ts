@@ -1,0 +1,74 @@
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { ApiClient } from '../api/client.ts';
+import type { EngineServices } from '../modules.ts';
+import type { FerylContext, MemorySync } from '../services/memory-sync.ts';
+import type { PrivateModeFacade } from './private-mode.ts';
+
+type Services = Pick<EngineServices, 'workspaces' | 'memory'>;
+type Mode = Pick<PrivateModeFacade, 'getPrivateMode' | 'lastKnownLevel'>;
+
+/** The way to memory sync, and what memory sync needs to know of the account and its folders. */
+export class MemorySyncFacade {
+  readonly #tokens: TokenKeeper;
+  readonly #services: Services;
+  readonly #mode: Mode;
+  /** The screen asks for its view and its lists at once. */
+  readonly #resolving = new SingleFlight<FerylContext | undefined>();
+  #lastFerylProject: { accountId: string; projectId: string } | undefined;
+
+  constructor(tokens: TokenKeeper, services: Services, mode: Mode) {
+    this.#tokens = tokens;
+    this.#services = services;
+    this.#mode = mode;
+  }
+
+  get feryl(): MemorySync {
+    const coordinator = this.#services.memory?.coordinator;
+    if (!coordinator) throw new Error('Vextal Feryl sync is not running.');
+    return coordinator;
+  }
+
+  /** None without a sign-in, an enrolment, or a folder of the enrolled project. */
+  resolveFerylContext(): Promise<FerylContext | undefined> {
+    return this.#resolving.run(() => this.#resolve());
+  }
+
+  async #resolve(): Promise<FerylContext | undefined> {
+    const { ready, accountId } = await this.#tokens.accountStatus();
+    if (!ready) return undefined;
+    const api = await createAccountApiClient(accountId);
+    const projectId = await this.#enrolledProject(api, accountId);
+    if (!projectId) return undefined;
+
+    const [workspace] = (this.#services.workspaces?.registry.list() ?? [])
+      .filter((record) => record.account_id === accountId && record.project_id === projectId)
+      .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
+    if (!workspace) return undefined;
+    return {
+      api,
+      accountId,
+      projectId,
+      ferylRoot: workspace.binding_root ?? workspace.root,
+      webBaseUrl: URL.parse(await resolveApiBaseUrl())?.origin,
+      isPaused: () => this.#isPaused(),
+    };
+  }
+
+  /** While the service can't be asked, the project is the one that it last named. */
+  async #enrolledProject(api: ApiClient, accountId: string): Promise<string | undefined> {
+    try {
+      const status = await api.ferylStatus();
+      const projectId = status?.enrolled && status.project_id;
+      this.#lastFerylProject = projectId ? { accountId, projectId } : undefined;
+    } catch {}
+    return this.#lastFerylProject?.accountId === accountId ? this.#lastFerylProject.projectId : undefined;
+  }
+
+  /** Asked afresh, as the mode may have been switched on elsewhere. Fails when that can't be learned. */
+  async #isPaused(): Promise<boolean> {
+    await this.#mode.getPrivateMode({ fresh: true });
+    return (await this.#mode.lastKnownLevel()) !== undefined;
+  }
+}

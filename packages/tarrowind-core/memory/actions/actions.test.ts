@@ -1,0 +1,158 @@
+import { join } from 'node:path';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { describe, expect, test } from 'vitest';
+import { fact, SyncScene } from '../testing/sync-scene.ts';
+import { coordinatorOf } from '../testing/test-coordinator.ts';
+import { addMemoryNote } from './add-note.ts';
+import { forgetSyncedItem } from './forget.ts';
+
+async function setUp() {
+  const scene = await SyncScene.start();
+  const computer = scene.computer();
+  return { scene, standIn: scene.standIn, computer, api: computer.api, ...coordinatorOf(computer) };
+}
+
+/** With one memory synced. */
+async function synced() {
+  const all = await setUp();
+  all.computer.remember('refunds', fact(1));
+  const key = (await all.computer.sync()).notes[0]!.key;
+  return { ...all, key };
+}
+
+test('a preview uploads nothing, and including the agent syncs what it called eligible', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  writeCodexHome({ home: computer.home, root: computer.ferylRoot });
+  const preview = await coordinator.previewHost('codex');
+  expect([preview.included, await scene.documents()]).toEqual([false, []]);
+  expect((await computer.state()).hosts.codex).toEqual({ included: false, previewedAt: expect.any(String) });
+
+  const report = await coordinator.setHostIncluded('codex', true);
+  const eligible = preview.items.filter((item) => item.eligible).map(({ item_key }) => item_key);
+  expect(eligible).toHaveLength(3);
+  expect(report?.notes.flatMap(({ item_keys }) => item_keys).sort()).toEqual(eligible.sort());
+  expect((await computer.state()).hosts.codex?.previewedAt).toBeDefined();
+});
+
+test('a Cursor export stays after its one pass, and an empty one starts none', async () => {
+  const { scene, computer, coordinator, reports } = await setUp();
+  writeCursorHome({ home: computer.home, root: computer.ferylRoot });
+  computer.write('empty.md', '');
+  await expect(coordinator.importCursorExport(join(computer.home, 'empty.md'))).rejects.toThrow(
+    memorySyncRefusals.emptyExport,
+  );
+  expect(reports).toEqual([]);
+  await coordinator.importCursorExport(join(computer.home, 'Downloads', 'cursor-memories.mdc'));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toHaveLength(2);
+  expect((await computer.state()).cursorImports).toEqual(['~/Downloads/cursor-memories.mdc']);
+});
+
+describe('adding a note', () => {
+  test('frees it of secrets and finds it a path of its own', async () => {
+    const { scene, api } = await setUp();
+    const paths = [];
+    for (const body of ['One.', 'Two.', `Use ghp_${'a1B2'.repeat(9)} here.`]) {
+      paths.push((await addMemoryNote(api, { title: ' Deploy\n days ', body })).path);
+    }
+    expect(paths).toEqual(['memory/deploy-days.md', 'memory/deploy-days-2.md', 'memory/deploy-days-3.md']);
+    expect((await scene.liveTexts()).join()).toMatch(/^One\.,Two\.,Use (?!ghp_a1B2).* here\.$/);
+  });
+
+  test('refuses what the edition would not take', async () => {
+    const { scene, api } = await setUp();
+    const large = { title: 'Large', body: `${'é '.repeat(5461)}ab` };
+    await expect(addMemoryNote(api, { title: ' ', body: 'x' })).rejects.toThrow(memorySyncRefusals.noTitle);
+    await expect(addMemoryNote(api, { title: 'x', body: ' ' })).rejects.toThrow(memorySyncRefusals.noText);
+    await expect(addMemoryNote(api, large)).rejects.toThrow(memorySyncRefusals.noteTooLarge);
+    await scene.enrol({ active: false });
+    expect(await addMemoryNote(api, large)).toMatchObject({ noop: false });
+  });
+
+  test('never doubles one whose reply was lost', async () => {
+    const { scene, standIn, api } = await setUp();
+    const note = { title: 'Once', body: 'Only once.' };
+    await standIn.fault({ path: '/feryl/documents', drop: true, times: 1 });
+    await expect(addMemoryNote(api, note)).rejects.toThrow("Couldn't reach Vextal");
+    await standIn.fault({ path: '/feryl/documents', loseReply: true, times: 1 });
+    expect(await addMemoryNote(api, note)).toMatchObject({ noop: false, path: 'memory/once.md' });
+    expect(await addMemoryNote(api, note)).toMatchObject({ noop: true, path: 'memory/once.md' });
+    expect(await scene.liveTexts()).toEqual(['Only once.']);
+  });
+});
+
+describe('forgetting', () => {
+  test.each([
+    [{ reason: 'forget' }, { suppressed: 2, archived: true, deleted: false }, ['archived']],
+    [{ reason: 'stop_sharing' }, { suppressed: 2, archived: false, deleted: false }, ['active']],
+    [{ reason: 'archive' }, { suppressed: 0, archived: true, deleted: false }, ['archived']],
+    [{ reason: 'delete', deleteDocument: true }, { suppressed: 2, archived: false, deleted: true }, []],
+  ] as const)('%o', async (request, result, statuses) => {
+    const { scene, computer, key } = await synced();
+    expect(await forgetSyncedItem(computer, { key, ...request })).toEqual(result);
+    expect((await scene.documents()).map(({ status }) => status)).toEqual(statuses);
+    expect(key in (await computer.state()).docs.memory).toBe(request.reason === 'stop_sharing');
+  });
+
+  test.each([
+    ['/feryl/suppressions', 500, 'fails'],
+    ['/feryl/memory', 409, 'answers'],
+  ])('keeps document and record when %s says %d', async (path, status, outcome) => {
+    const { scene, standIn, computer, key } = await synced();
+    await standIn.fault({ path, status, body: { error: status === 409 ? 'feryl_version_conflict' : 'broken' } });
+    const ended = await forgetSyncedItem(computer, { key, reason: 'delete', deleteDocument: true }).then(
+      ({ deleted, archived }) => (deleted || archived ? 'claims success' : 'answers'),
+      () => 'fails',
+    );
+    expect([ended, await scene.liveTexts()]).toEqual([outcome, [fact(1)]]);
+    expect((await computer.state()).docs.memory[key]).toBeDefined();
+  });
+
+  test('holds after a restart and on another computer; a changed source becomes a question', async () => {
+    const { scene, computer, coordinator, key } = await synced();
+    await coordinator.forget({ key });
+    await coordinator.stop();
+
+    const other = scene.computer();
+    other.remember('refunds', fact(1));
+    const [restarted, elsewhere] = [coordinatorOf(computer).coordinator, coordinatorOf(other).coordinator];
+    for (const each of [restarted, elsewhere]) expect((await each.syncNow())?.suggestions).toEqual([]);
+    expect(await scene.liveTexts()).toEqual([]);
+
+    other.remember('refunds', fact(2));
+    const suggestions = (await elsewhere.syncNow())?.suggestions ?? [];
+    expect([suggestions, await scene.liveTexts()]).toMatchObject([[{ reason: 'suppressed_changed' }], []]);
+    const { report } = await elsewhere.resolveSuggestion({ action: 'include_again', suggestion: suggestions[0]! });
+    expect([report?.suggestions, await scene.liveTexts()]).toEqual([[], [fact(2)]]);
+  });
+});
+
+describe('answering a question', () => {
+  test.each([true, false])('a dismissal lasts, whether the service takes it (%s) or not', async (server) => {
+    const { standIn, computer, coordinator, key } = await synced();
+    if (!server) await standIn.fault({ path: '/feryl/suggestions', status: 404 });
+    await coordinator.forget({ key });
+    computer.remember('refunds', fact(2));
+    const suggestion = (await coordinator.syncNow())!.suggestions[0]!;
+    await expect(coordinator.resolveSuggestion({ action: 'resume', suggestion })).rejects.toThrow('Only a frozen note');
+
+    expect(await coordinator.resolveSuggestion({ action: 'dismiss', suggestion })).toEqual({ server, report: null });
+    expect([(await coordinator.getView()).lastReport?.suggestions, await coordinator.listSuggestions()]).toEqual([
+      [],
+      [],
+    ]);
+    expect((await computer.state()).dismissed).toHaveLength(server ? 0 : 1);
+    expect((await coordinator.syncNow())?.suggestions).toEqual([]);
+  });
+
+  test('"resume" lets the source replace an edit that was made on the service', async () => {
+    const { scene, standIn, computer, coordinator } = await synced();
+    await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });
+    computer.remember('refunds', fact(2));
+    const suggestion = (await coordinator.syncNow())!.suggestions[0]!;
+    expect(await scene.liveTexts()).toEqual(['Edited in Vextal.']);
+    await coordinator.resolveSuggestion({ action: 'resume', suggestion });
+    expect(await scene.liveTexts()).toEqual([fact(2)]);
+  });
+});

@@ -1,0 +1,120 @@
+import type { ForgetRequest, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { ForgetResult } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import type { ListedDocument } from '../../engine/api/operations/documents.ts';
+import { readHostMemory } from '../agents/read-agents.ts';
+import type { Suppression } from '../consolidation/suppressions.ts';
+import { contentHash } from '../host-files/text-identity.ts';
+import { readMemorySyncMode } from '../store/edition-mode.ts';
+import { memorySyncErrorCode } from '../store/service-refusals.ts';
+import { type MemorySyncDocRecord, type MemorySyncState, memoryHosts } from '../store/state.ts';
+import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
+import { customText, documentSources, isKnownHost } from '../sync/document-metadata.ts';
+import { documentPath } from '../sync/report.ts';
+import type { ActionContext } from './action-context.ts';
+
+/** The note, plan or skill to forget, as this computer and the service know it. */
+interface Target {
+  kind: SyncKind;
+  key: string;
+  record: MemorySyncDocRecord | undefined;
+  document: ListedDocument | undefined;
+}
+
+/**
+ * Holds back the sources of a note, plan or skill, and then takes its document away; the reason says which of the two.
+ * In that order, so that a failure in between never lets the next pass bring it back.
+ */
+export async function forgetSyncedItem(context: ActionContext, request: ForgetRequest): Promise<ForgetResult> {
+  const { api } = context;
+  const { kind = 'memory', key, reason = 'forget', items = [] } = request;
+  const { mode, status } = await readMemorySyncMode(api);
+  const project_id = status?.project_id;
+  if (mode === 'unknown' || !project_id) throw new Error(memorySyncRefusals.cannotForget);
+
+  const state = await readMemorySyncState(context);
+  const documents = key && kind !== 'skill' ? await api.listDocuments({ kinds: [kind], project_id }) : [];
+  const target = key ? findTarget(state, documents, kind, key) : undefined;
+
+  const gathers = target && reason !== 'archive' && items.length === 0;
+  const sources = (gathers ? await sourcesOf(context, state, target) : items).filter(({ host }) => isKnownHost(host));
+  for (const { host, item_key, content_hash } of sources) {
+    await api.ferylSuppress({ project_id, host, item_key, content_hash, note_key: key?.slice(0, 256), reason });
+  }
+
+  const fate = target && reason !== 'stop_sharing' ? await takeAway(context, target, request.deleteDocument) : 'kept';
+  if (target && fate !== 'kept') await updateMemorySyncState(context, ({ docs }) => delete docs[kind][target.key]);
+  return { suppressed: sources.length, archived: fate === 'archived', deleted: fate === 'deleted' };
+}
+
+function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: SyncKind, key: string): Target {
+  const record = state.docs[kind][key];
+  const path = record?.path ?? documentPath(kind, key);
+  // An archived document may have had the same path and key.
+  const liveFirst = documents.toSorted((a, b) => Number(a.status === 'archived') - Number(b.status === 'archived'));
+  const document =
+    liveFirst.find(({ id }) => id === record?.document_id) ??
+    liveFirst.find((listed) => listed.path === path) ??
+    liveFirst.find(({ custom }) => custom?.vextal_note_key === key);
+  return { kind, key, record, document };
+}
+
+async function sourcesOf(context: ActionContext, state: MemorySyncState, target: Target): Promise<Suppression[]> {
+  const { kind, record, document } = target;
+  const itemKeys = itemKeysOf(state, target);
+  const present = kind === 'memory' ? await presentHashes(context, itemKeys) : undefined;
+  const fallback = document
+    ? (customText(document, 'vextal_content_hash') ?? contentHash(document.content))
+    : record?.content_hash;
+
+  const here = itemKeys.flatMap((item_key) => {
+    const content_hash = present?.get(item_key) ?? fallback;
+    return content_hash ? [{ host: hostOf(item_key), item_key, content_hash }] : [];
+  });
+  return document ? [...here, ...sourcesNamedBy(document, kind)] : here;
+}
+
+function itemKeysOf({ lastReport, keys }: MemorySyncState, { kind, key }: Target): string[] {
+  const rows = { memory: lastReport?.notes, plan: lastReport?.plans, skill: [] }[kind];
+  const mapped = Object.entries(keys[kind === 'plan' ? 'plan' : 'memory']).filter(([, became]) => became === key);
+  return [...new Set([...(rows?.find((row) => row.key === key)?.item_keys ?? []), ...mapped.map(([item]) => item)])];
+}
+
+/** The sources may have changed since the last pass; what the user forgets is what they say now. */
+async function presentHashes({ home, ferylRoot }: ActionContext, itemKeys: string[]): Promise<Map<string, string>> {
+  const named = new Set(itemKeys.map(hostOf));
+  const hashes = new Map<string, string>();
+  for (const host of memoryHosts.filter((name) => named.has(name))) {
+    const { items } = await readHostMemory(host, { home, root: ferylRoot });
+    for (const item of items) hashes.set(item.item_key, item.content_hash);
+  }
+  return hashes;
+}
+
+/** These may lie on other computers, whose item keys this one doesn't know. */
+function sourcesNamedBy(document: ListedDocument, kind: SyncKind): Suppression[] {
+  return documentSources(document).flatMap(({ h, p, c }) =>
+    typeof c === 'string' ? [{ host: h, item_key: `web:${kind}:${p}`.slice(0, 512), content_hash: c }] : [],
+  );
+}
+
+async function takeAway({ api }: ActionContext, { kind, record, document }: Target, deletes = false) {
+  if (deletes && kind === 'memory' && document) {
+    try {
+      await api.deleteFerylMemory(document.id, document.version_number);
+      return 'deleted';
+    } catch (failure) {
+      // Someone has just changed it, and the user has not seen that text.
+      if (memorySyncErrorCode(failure) === 'feryl_version_conflict') return 'kept';
+      throw failure;
+    }
+  }
+  const id = document?.id ?? record?.document_id;
+  if (!id) return 'kept';
+  await api.setDocumentStatus(id, 'archive');
+  return 'archived';
+}
+
+function hostOf(itemKey: string): string {
+  return itemKey.split(':', 1)[0] ?? '';
+}

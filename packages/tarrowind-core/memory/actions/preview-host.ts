@@ -1,0 +1,30 @@
+import type { ItemPick, PreviewHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { HostPreview, PreviewItem } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { readHostMemory } from '../agents/read-agents.ts';
+import type { HostItem } from '../host-files/host-items.ts';
+import { isHostIncluded } from '../store/state.ts';
+import { readMemorySyncState, type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
+import { excerptOf } from '../sync/report.ts';
+
+/** Shows what the sync would take from an agent, and notes that the user has seen it. Nothing is uploaded. */
+export async function previewMemoryHost(workspace: SyncWorkspace, host: PreviewHost): Promise<HostPreview> {
+  const { home, ferylRoot: root } = workspace;
+  const state = await readMemorySyncState(workspace);
+  const includeGlobal = state.hosts.codex?.includeGlobal === true;
+  const read = await readHostMemory(host, { home, root, includeGlobal });
+  await updateMemorySyncState(workspace, (latest) => {
+    const included = isHostIncluded(latest, host);
+    latest.hosts[host] = { ...latest.hosts[host], included, previewedAt: new Date().toISOString() };
+  });
+
+  const { status, flags, notes, experimental, counts, skipped } = read;
+  const items = read.items.map((item) => previewItem(item, state.items[item.item_key] ?? null));
+  return { host, status, flags, notes, experimental, counts, skipped, included: isHostIncluded(state, host), items };
+}
+
+function previewItem(item: HostItem, pick: ItemPick): PreviewItem {
+  const { item_key, title, displayPath, scope, bytes, redactions, content_hash, updated_at } = item;
+  const excerpt = excerptOf(item.body);
+  const eligible = pick ? pick === 'include' : scope === 'in_root';
+  return { item_key, title, displayPath, scope, bytes, redactions, excerpt, content_hash, updated_at, pick, eligible };
+}

@@ -1,0 +1,142 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
+import { fact, SyncScene } from '../testing/sync-scene.ts';
+import { coordinatorOf } from '../testing/test-coordinator.ts';
+import { Schedule } from './schedule.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+async function setUp() {
+  const scene = await SyncScene.start();
+  const computer = scene.computer();
+  return { scene, computer, ...coordinatorOf(computer) };
+}
+
+/** Timers go on at their real pace, and can be moved ahead: in one step, or the requests of a pass would time out. */
+function takeTheClock(): (minutes: number) => unknown {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  return (minutes) => vi.advanceTimersByTime(minutes * 60_000);
+}
+
+test('an edited topic file becomes exactly one new version, two quiet minutes later', async () => {
+  const { scene, computer, coordinator, reports } = await setUp();
+  rmSync(join(computer.home, '.claude', 'settings.json'));
+  const topic = join(claudeMemoryFolder('', computer.ferylRoot), 'refunds.md');
+  computer.write(topic, 'Refunds are rounded once.');
+  const pass = takeTheClock();
+  const heard = vi.spyOn(Schedule.prototype, 'noteSourceEvent');
+  coordinator.start();
+  await expect.poll(() => reports.length).toBe(1);
+
+  // Automatic passes give a note one version an hour.
+  computer.minutesAhead = 61;
+  computer.write(topic, 'Refunds are rounded once, at the');
+  computer.write(topic, 'Refunds are rounded once, at the very end.');
+  await expect.poll(() => heard).toHaveBeenCalled();
+  pass(1);
+  expect([reports.length, (await coordinator.getView()).running]).toEqual([1, false]);
+  pass(2);
+  await expect.poll(() => reports.length).toBe(2);
+  expect(await scene.documents({ kind: 'memory' })).toMatchObject([
+    { version_number: 2, body: expect.stringContaining('at the very end') },
+  ]);
+});
+
+test.each(['a held lock', 'an outage'])('after %s the pass is tried again in five minutes', async (trouble) => {
+  const { scene, computer, coordinator, reports } = await setUp();
+  computer.remember('one', fact(1));
+  const lock = trouble === 'a held lock' ? await acquireMemorySyncLock(computer.ferylRoot) : undefined;
+  if (!lock) await scene.standIn.fault({ path: '/feryl', status: 503 });
+  const pass = takeTheClock();
+  coordinator.start();
+  expect((await coordinator.syncNow())?.mode).toBe(lock ? undefined : 'unknown');
+  expect([reports, coordinator.traySummary()]).toEqual([[], null]);
+
+  await lock?.release();
+  await scene.standIn.clearFaults();
+  pass(5);
+  await expect.poll(() => reports.length).toBe(1);
+  expect([await scene.liveTexts(), coordinator.traySummary()]).toEqual([[fact(1)], 'Vextal Feryl · synced just now']);
+});
+
+test('the view follows the account, and the first look after the set-up starts a pass', async () => {
+  const { computer, coordinator, account, reports } = await setUp();
+  computer.remember('one', fact(1));
+  account.signedIn = false;
+  coordinator.start();
+  expect([await coordinator.syncNow(), (await coordinator.getView()).mode]).toEqual([null, 'not_configured']);
+  await expect(coordinator.setKindsEnabled({ plans: false })).rejects.toThrow(memorySyncRefusals.notSetUp);
+
+  account.signedIn = true;
+  expect(await coordinator.getView()).toMatchObject({ mode: 'unknown', running: true });
+  await expect.poll(() => reports.length).toBe(1);
+  // A restart shows the stored report.
+  expect((await coordinatorOf(computer).coordinator.getView()).lastReport?.notes).toHaveLength(1);
+
+  account.projectId = 'of-another-account';
+  expect(await coordinator.getView()).toMatchObject({ mode: 'unknown', lastReport: null });
+});
+
+test('in private mode a pass only looks, and nothing of the user’s is saved', async () => {
+  const { scene, computer, coordinator, account } = await setUp();
+  computer.remember('one', fact(1));
+  account.paused = true;
+  await scene.standIn.clearRequests();
+  expect(await coordinator.syncNow()).toMatchObject({ dryRun: true, notes: [{}] });
+  await expect(coordinator.addNote({ title: 'A', body: 'B' })).rejects.toThrow(memorySyncRefusals.paused);
+  await expect(coordinator.importCursorExport('/export.md')).rejects.toThrow(memorySyncRefusals.paused);
+  expect((await scene.standIn.requests()).filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+test('choices made at once take effect in their order, past one that fails', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const [one, two] = [computer.remember('für eins', fact(1)), computer.remember('two', fact(2))];
+  const outcomes = await Promise.allSettled([
+    coordinator.setItemPick([one, two], 'exclude'),
+    coordinator.setItemPick('', 'include'),
+    coordinator.setItemPick(two, null),
+    coordinator.setKindsEnabled({ skills: false }),
+    coordinator.setAgentsMdDelivery(false),
+  ]);
+  expect(outcomes.map(({ status }) => status === 'fulfilled')).toEqual([true, false, true, true, true]);
+  expect(await scene.liveTexts()).toEqual([fact(2)]);
+  expect((await coordinator.getView()).prefs).toMatchObject({
+    items: { [one]: 'exclude' },
+    plansEnabled: true,
+    skillsEnabled: false,
+    agentsMd: false,
+    agentsMdPrompt: 'answered',
+  });
+});
+
+test('stopping waits for the write in hand, and not for the rest', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  for (const number of [1, 2, 3]) computer.remember(`note-${number}`, fact(number));
+  const write = computer.api.ferylWriteDocument;
+  const stopped = Promise.withResolvers<void>();
+  vi.spyOn(computer.api, 'ferylWriteDocument').mockImplementation((document) => {
+    stopped.resolve(coordinator.stop());
+    return write(document);
+  });
+  coordinator.start();
+  await stopped.promise;
+  expect([(await scene.liveTexts()).length, Object.keys((await computer.state()).docs.memory).length]).toEqual([1, 1]);
+});
+
+test('a note added after the state was damaged does not end the wait for "Sync now"', async () => {
+  const { scene, computer, coordinator, reports } = await setUp();
+  computer.remember('one', fact(1));
+  writeFileSync(join(computer.ferylRoot, '.vextal', 'feryl-agents.json'), '{"schemaVer');
+  await coordinator.setKindsEnabled({ skills: false });
+  await coordinator.addNote({ title: 'Mine', body: 'By hand.' });
+  await expect.poll(() => reports.map(({ blocked }) => blocked)).toEqual(['state_damaged', 'state_damaged']);
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toContain(fact(1));
+});

@@ -1,0 +1,203 @@
+import type {
+  FerylView,
+  ForgetRequest,
+  ItemPick,
+  MemorySyncSuggestion,
+  PreviewHost,
+  SuggestionAction,
+  SyncKind,
+  WebTab,
+} from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
+import {
+  storeAgentsMdConsent,
+  storeHostInclusion,
+  storeItemPicks,
+  storeResume,
+  storeSyncedKinds,
+} from '../actions/choices.ts';
+import { readMemorySyncState } from '../store/state-file.ts';
+import { type CoordinatorOptions, Passes } from './passes.ts';
+import { memorySyncTrayLine } from './tray-line.ts';
+import { preferencesOf } from './view.ts';
+import { memorySyncWebLink } from './web-link.ts';
+
+type Context = FerylContext & { home: string };
+
+/**
+ * Keeps memory sync going, and is what its screen and the tray talk to. An action and the pass that shows its result
+ * take one turn in the queue together. The actions that read the agents' files load at their first use.
+ */
+export class MemorySyncCoordinator implements MemorySync {
+  readonly #options: CoordinatorOptions;
+  readonly #passes: Passes;
+
+  constructor(options: CoordinatorOptions) {
+    this.#options = options;
+    this.#passes = new Passes(options);
+  }
+
+  start(): void {
+    this.#passes.start();
+  }
+
+  stop(): Promise<void> {
+    return this.#passes.stop();
+  }
+
+  async getView(): Promise<FerylView> {
+    const passes = this.#passes;
+    const context = await this.#requireContext().catch(() => undefined);
+    if (!context) {
+      return { mode: 'not_configured', ferylRoot: null, running: passes.running, lastReport: null, prefs: null };
+    }
+    passes.noteContext();
+    const state = await readMemorySyncState(context);
+    // After a change of account, the notes of the earlier one must not show.
+    const lastReport = [passes.lastReport, state.lastReport].find((report) => report?.project_id === context.projectId);
+    passes.lastReport = lastReport ?? null;
+    return {
+      mode: lastReport && lastReport.mode !== 'none' ? lastReport.mode : 'unknown',
+      ferylRoot: context.ferylRoot,
+      running: passes.running,
+      lastReport: passes.lastReport,
+      prefs: preferencesOf(state),
+    };
+  }
+
+  traySummary(now = Date.now()): string | null {
+    return memorySyncTrayLine(this.#passes.lastReport, now);
+  }
+
+  async webUrl(tab: WebTab): Promise<string> {
+    const { webBaseUrl, accountId } = await this.#requireContext();
+    const link = memorySyncWebLink(webBaseUrl, accountId, tab);
+    if (!link) throw new Error(`Sign in to open Vextal Feryl on ${buildSettings.siteName}.`);
+    return link;
+  }
+
+  listPlans(): PlanList {
+    const { plans = [], planItems = [], suggestions = [] } = this.#passes.lastReport ?? {};
+    return { plans, items: planItems, suggestions: suggestions.filter(({ kind }) => kind === 'plan') };
+  }
+
+  listSkills(): SkillList {
+    const { skills = [], skillLocations = [] } = this.#passes.lastReport ?? {};
+    return { skills, locations: skillLocations };
+  }
+
+  async listSuggestions() {
+    return (await readMemorySyncState(await this.#requireContext())).suggestions;
+  }
+
+  async listSuppressions() {
+    return (await this.#requireContext()).api.listFerylSuppressions();
+  }
+
+  async listAgents() {
+    return (await this.#requireContext()).api.listFerylAgents();
+  }
+
+  async removeSuppression(id: string) {
+    return (await this.#requireContext()).api.ferylUnsuppress(id);
+  }
+
+  syncNow() {
+    return this.#passes.queue.run(() => this.#passes.runOnce('manual', 'sync-now', { syncNow: true }));
+  }
+
+  refresh() {
+    return this.#passes.queue.run(() => this.#passes.runOnce('manual', 'refresh', { dryRun: true }));
+  }
+
+  previewHost(host: PreviewHost) {
+    return this.#inTurn(async (context) => {
+      const { previewMemoryHost } = await import('../actions/preview-host.ts');
+      return previewMemoryHost(context, host);
+    });
+  }
+
+  setHostIncluded(host: PreviewHost, included: boolean, includeGlobal?: boolean) {
+    return this.#choose('include', (context) => storeHostInclusion(context, host, included, includeGlobal));
+  }
+
+  setItemPick(itemKeys: string | string[], pick: ItemPick) {
+    return this.#choose('pick', (context) => storeItemPicks(context, [itemKeys].flat(), pick));
+  }
+
+  setKindsEnabled(kinds: { plans?: boolean; skills?: boolean }) {
+    return this.#choose('kinds', (context) => storeSyncedKinds(context, kinds));
+  }
+
+  resume({ kind, key }: { kind?: SyncKind; key: string }) {
+    return this.#choose('resume', (context) => storeResume(context, kind, key));
+  }
+
+  setAgentsMdDelivery(consent: boolean | null) {
+    return this.#choose('agents-md', (context) => storeAgentsMdConsent(context, consent));
+  }
+
+  forget(request: ForgetRequest) {
+    return this.#inTurn(async (context) => {
+      const { forgetSyncedItem } = await import('../actions/forget.ts');
+      const result = await forgetSyncedItem(context, request);
+      return { ...result, report: await this.#passes.runOnce('manual', 'forget') };
+    });
+  }
+
+  importCursorExport(file: string) {
+    return this.#inTurn(async (context) => {
+      // The memories take part in one pass only, and a paused one would drop them without a word.
+      await refuseWhilePaused(context);
+      const { importCursorMemories } = await import('../actions/import-cursor-memories.ts');
+      const extraItems = await importCursorMemories(context, file);
+      return this.#passes.runOnce('manual', 'cursor-import', { extraItems });
+    });
+  }
+
+  resolveSuggestion({ action, suggestion }: { action: SuggestionAction; suggestion: MemorySyncSuggestion }) {
+    return this.#inTurn(async (context) => {
+      const passes = this.#passes;
+      const { resolveMemorySuggestion, withoutSuggestion } = await import('../actions/answer-suggestion.ts');
+      const { server } = await resolveMemorySuggestion(context, action, suggestion);
+      const kept = passes.lastReport;
+      if (kept) passes.lastReport = { ...kept, suggestions: withoutSuggestion(kept.suggestions, suggestion) };
+      return { server, report: action === 'dismiss' ? null : await passes.runOnce('manual', `suggestion-${action}`) };
+    });
+  }
+
+  /** The note does not wait for a pass that is under way, nor for the one that delivers it. */
+  async addNote(note: NewNote) {
+    const context = await this.#requireContext();
+    await refuseWhilePaused(context);
+    const { addMemoryNote } = await import('../actions/add-note.ts');
+    const added = await addMemoryNote(context.api, note);
+    void this.#passes.queue.run(() => this.#passes.runOnce('manual', 'note'));
+    return added;
+  }
+
+  #choose(reason: string, store: (context: Context) => Promise<void>) {
+    return this.#inTurn(async (context) => {
+      await store(context);
+      return this.#passes.runOnce('manual', reason);
+    });
+  }
+
+  /** The context is asked for in turn, so that actions keep the order in which they were called. */
+  #inTurn<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
+    return this.#passes.queue.run(async () => action(await this.#requireContext()));
+  }
+
+  async #requireContext(): Promise<Context> {
+    const context = await this.#options.context();
+    if (!context) throw new Error(memorySyncRefusals.notSetUp);
+    return { ...context, home: this.#options.home };
+  }
+}
+
+async function refuseWhilePaused(context: FerylContext): Promise<void> {
+  if (await context.isPaused()) throw new Error(memorySyncRefusals.paused);
+}

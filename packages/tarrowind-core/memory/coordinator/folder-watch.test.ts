@@ -1,0 +1,45 @@
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { FolderWatch } from './folder-watch.ts';
+
+test('a folder is heard of when it is made, then three levels deep, also when it is made anew', async () => {
+  const home = temporaryFolder();
+  const plans = join(home, '.codex', 'plans');
+  const deepest = join(plans, 'thread', 'turn');
+  let heard = 0;
+  const watch = new FolderWatch(() => heard++);
+  onTestFinished(() => watch.follow([]));
+
+  for (const change of [
+    () => mkdirSync(deepest, { recursive: true }),
+    () => writeFileSync(join(deepest, 'PLAN.md'), 'First'),
+    () => rmSync(plans, { recursive: true }),
+    () => mkdirSync(plans),
+    () => writeFileSync(join(plans, 'PLAN.md'), 'Second'),
+  ]) {
+    await watch.follow([plans]);
+    heard = 0;
+    change();
+    await expect.poll(() => heard).toBeGreaterThan(0);
+  }
+});
+
+test('what lies beside an awaited folder, or behind a link, is not heard', async () => {
+  const [home, elsewhere] = [temporaryFolder(), temporaryFolder()];
+  const plans = join(home, 'plans');
+  mkdirSync(plans);
+  symlinkSync(elsewhere, join(plans, 'link'));
+  let heard = 0;
+  const watch = new FolderWatch(() => heard++);
+  onTestFinished(() => watch.follow([]));
+  await watch.follow([plans, join(home, '.claude', 'plans')]);
+
+  writeFileSync(join(home, '.claude.json'), '{}');
+  writeFileSync(join(elsewhere, 'PLAN.md'), 'Foreign');
+  // Events come in order, so this one event is the last.
+  mkdirSync(join(plans, 'last'));
+  await expect.poll(() => heard).toBeGreaterThan(0);
+  expect(heard).toBe(1);
+});

@@ -1,0 +1,59 @@
+import { type Dirent, type FSWatcher, watch } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+const LEVELS = 3;
+/** For each agent's folder. The system has only so many watches to give, and the regular pass finds the rest. */
+const MOST_WATCHES = 500;
+
+/**
+ * Tells that something in the agents' folders came, changed or went. A folder that is made later is told of itself;
+ * what happens inside it is heard from the next `follow` on, which the pass that it starts brings about.
+ */
+export class FolderWatch {
+  readonly #onChange: () => void;
+  #watchers: FSWatcher[] = [];
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange;
+  }
+
+  /** Watches these folders as they are now, and no others. One call at a time. */
+  async follow(folders: string[]): Promise<void> {
+    const previous = this.#watchers;
+    this.#watchers = [];
+    for (const folder of folders) if (!(await this.#watchTree(folder))) this.#awaitFolder(folder);
+    for (const watcher of previous) watcher.close();
+  }
+
+  /** Links inside are not followed. False when the folder is not there. */
+  async #watchTree(top: string): Promise<boolean> {
+    const found = [{ path: top, level: 1 }];
+    for (const { path, level } of found) {
+      if (!this.#watch(path) && path === top) return false;
+      if (level === LEVELS) continue;
+      const entries: Dirent[] = await readdir(path, { withFileTypes: true }).catch(() => []);
+      const inner = entries.filter((entry) => entry.isDirectory()).slice(0, MOST_WATCHES - found.length);
+      found.push(...inner.map(({ name }) => ({ path: join(path, name), level: level + 1 })));
+    }
+    return true;
+  }
+
+  /** In the nearest folder above that exists, listens for the one name that leads on. */
+  #awaitFolder(missing: string): void {
+    const parent = dirname(missing);
+    if (parent !== missing && !this.#watch(parent, basename(missing))) this.#awaitFolder(parent);
+  }
+
+  #watch(folder: string, onlyName?: string): boolean {
+    try {
+      const watcher = watch(folder, { persistent: false }, (_, name) => {
+        if (onlyName === undefined || name === onlyName) this.#onChange();
+      });
+      this.#watchers.push(watcher.on('error', () => watcher.close()));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}

@@ -1,0 +1,132 @@
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
+import type { HostItem } from '../host-files/host-items.ts';
+import { readMemorySyncState } from '../store/state-file.ts';
+import { FerylSyncBusyError } from '../store/workspace-lock.ts';
+import { FolderWatch } from './folder-watch.ts';
+import { Schedule } from './schedule.ts';
+import { watchedFolders } from './watched-folders.ts';
+
+export interface CoordinatorOptions {
+  log: Logger;
+  clientVersion: string;
+  home: string;
+  context: FindFerylContext;
+  /** Hears of every pass that learned the account's edition. */
+  onReport?: ((report: FerylSyncReport) => void) | undefined;
+  /** The clock of the passes, which pace their uploads by days and months. */
+  now?: () => number;
+}
+
+interface PassOptions {
+  dryRun?: boolean;
+  syncNow?: boolean;
+  extraItems?: HostItem[];
+}
+
+/** Runs the passes of memory sync, one at a time: at the start, regularly, after the agents wrote, and on demand. */
+export class Passes {
+  /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
+  readonly queue = new SerialQueue();
+  lastReport: FerylSyncReport | null = null;
+
+  readonly #options: CoordinatorOptions;
+  readonly #schedule = new Schedule((reason) => this.#runAuto(reason));
+  readonly #watch = new FolderWatch(() => this.#schedule.noteSourceEvent());
+  #stopping = new AbortController();
+  #running = false;
+  #autoWaits = false;
+  #lackedContext = false;
+
+  constructor(options: CoordinatorOptions) {
+    this.#options = options;
+  }
+
+  get running(): boolean {
+    return this.#running;
+  }
+
+  start(): void {
+    this.#schedule.start();
+    void this.#runAuto('startup');
+  }
+
+  /** A pass under way finishes the write in hand and stores what it has done. */
+  async stop(): Promise<void> {
+    this.#schedule.stop();
+    this.#stopping.abort();
+    await this.queue.run(() => this.#watch.follow([]));
+    this.#stopping = new AbortController();
+  }
+
+  /** Someone who has just signed in or linked the folder should not wait for the regular pass. */
+  noteContext(): void {
+    if (!this.#lackedContext) return;
+    this.#lackedContext = false;
+    void this.#runAuto('set-up');
+  }
+
+  /** Only from within the queue. Never fails: null says that no pass could run, and one will be tried again. */
+  async runOnce(
+    trigger: 'auto' | 'manual',
+    reason: string,
+    options: PassOptions = {},
+  ): Promise<FerylSyncReport | null> {
+    const { log, onReport } = this.#options;
+    this.#running = true;
+    try {
+      const context = await this.#options.context().catch(() => undefined);
+      this.#lackedContext = !context;
+      const report = context ? await this.#pass(context, trigger, options) : null;
+      await this.#refreshWatcher(report?.mode === 'none' ? undefined : context);
+      if (!report) return null;
+
+      const { mode, writes, blocked } = report;
+      log.debug(`feryl sync (${trigger}/${reason}): mode=${mode} written=${writes.written} blocked=${blocked ?? '-'}`);
+      if (mode === 'unknown') this.#schedule.scheduleRetry();
+      if (mode === 'feryl' || mode === 'paid') {
+        this.lastReport = report;
+        onReport?.(report);
+      }
+      return report;
+    } catch (failure) {
+      if (!(failure instanceof FerylSyncBusyError)) log.warn(`feryl sync failed: ${errorMessage(failure)}`);
+      this.#schedule.scheduleRetry();
+      return null;
+    } finally {
+      this.#running = false;
+    }
+  }
+
+  /** A pass that already waits will see whatever this one would have. */
+  async #runAuto(reason: string): Promise<void> {
+    if (this.#autoWaits) return;
+    this.#autoWaits = true;
+    await this.queue.run(async () => {
+      this.#autoWaits = false;
+      if (!this.#schedule.stopped) await this.runOnce('auto', reason);
+    });
+  }
+
+  async #pass(context: FerylContext, trigger: 'auto' | 'manual', options: PassOptions): Promise<FerylSyncReport> {
+    const { home, clientVersion, now = Date.now } = this.#options;
+    const { api, ferylRoot } = context;
+    // In doubt nothing is uploaded.
+    const dryRun = options.dryRun || (await context.isPaused().catch(() => true));
+    const { runMemorySync } = await import('../sync/run.ts');
+    const { signal } = this.#stopping;
+    return runMemorySync({ ...options, api, ferylRoot, home, trigger, dryRun, clientVersion, signal, now });
+  }
+
+  async #refreshWatcher(context: FerylContext | undefined): Promise<void> {
+    try {
+      const workspace = context && !this.#schedule.stopped && { ...context, home: this.#options.home };
+      await this.#watch.follow(workspace ? watchedFolders(workspace, await readMemorySyncState(workspace)) : []);
+    } catch (failure) {
+      this.#options.log.debug(`feryl watcher not renewed: ${errorMessage(failure)}`);
+    }
+  }
+}

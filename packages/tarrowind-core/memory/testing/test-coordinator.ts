@@ -1,0 +1,26 @@
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { onTestFinished } from 'vitest';
+import { MemorySyncCoordinator } from '../coordinator/coordinator.ts';
+import type { TestComputer } from './sync-scene.ts';
+
+/** The real coordinator of a test's computer, not yet started. `account` is what the engine would tell it. */
+export function coordinatorOf(computer: TestComputer) {
+  const { api, home, projectId, now } = computer;
+  const account = { signedIn: true, paused: false, projectId: projectId as string };
+  const reports: FerylSyncReport[] = [];
+  const log = recordingLogger();
+  const fixed = { api, accountId: demo.accountId, webBaseUrl: undefined, isPaused: async () => account.paused };
+  const coordinator = new MemorySyncCoordinator({
+    log,
+    home,
+    now,
+    clientVersion: '1.2.3',
+    context: async () =>
+      account.signedIn ? { ...fixed, projectId: account.projectId, ferylRoot: computer.ferylRoot } : undefined,
+    onReport: (report) => reports.push(report),
+  });
+  onTestFinished(() => coordinator.stop());
+  return { coordinator, account, reports, log };
+}

@@ -1,0 +1,77 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, test } from 'vitest';
+import { press } from '../../app/testing/user-steps.ts';
+import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+
+const PATIENT = { timeout: 60_000 };
+
+test('someone with more memories than fit chooses among them, and deletes one only on purpose', {
+  timeout: JOURNEY_MS,
+}, async () => {
+  const standIn = await startStandIn();
+  const { accountId, projects } = standIn.demo;
+  await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
+  await standIn.signIn();
+  const root = workspaceWithMemories(60);
+  const liveTitles = async () =>
+    (await standIn.read('documents', { source: 'sync', kind: 'memory', status: 'active' })).map(({ title }) => title);
+
+  // The agent's session makes the folder known, and the tray leads to the screen.
+  const app = await launch(AT_LOGIN);
+  await expect.poll(() => trayLines(app), PATIENT).toContain('Vextal Feryl · not synced yet');
+  await tarrowindRequest('session.report', { cwd: root, host: 'claude-code' });
+  await app.desktop.clickTray('Vextal Feryl · not synced yet');
+  const manager = await app.desktop.page('manager.html');
+  manager.setDefaultTimeout(PATIENT.timeout);
+  await press(manager, 'Sync now');
+  await manager.getByRole('heading', { name: '50 notes fit; 10 more found — pick what matters' }).waitFor();
+  await expect.poll(async () => (await liveTitles()).length, PATIENT).toBe(50);
+  await expect
+    .poll(() => trayLines(app))
+    .toContainEqual(expect.stringMatching(/^Vextal Feryl · synced .* 1 needs attention$/));
+
+  // One from beyond the cap takes the place of another.
+  const row = (list: string, title: string) =>
+    manager.getByRole('list', { name: list, exact: true }).getByRole('listitem').filter({ hasText: title });
+  const wanted = /Topic \d\d/.exec(await row('Found but not synced', 'Topic').first().innerText())?.[0] ?? '';
+  await row('Found but not synced', wanted).getByRole('button', { name: 'Include' }).click();
+  await row('Fits', wanted).getByText('Included by you').waitFor();
+  expect(await liveTitles()).toSatisfy((titles: string[]) => titles.length === 50 && titles.includes(wanted));
+
+  const deleteButton = row('Notes', wanted).getByRole('button', { name: 'Delete' });
+  await deleteButton.click();
+  await press(manager, 'Cancel');
+  await deleteButton.click();
+  expect(await liveTitles()).toContain(wanted);
+  await press(manager, 'Continue');
+  await manager.getByText('Deleted · Claude Code').first().waitFor();
+  expect(await standIn.read('documents', { title: wanted })).toEqual([]);
+  expect(await standIn.requests({ method: 'DELETE', path: '/feryl/memory' })).toHaveLength(1);
+
+  // What the main process refuses is told in its own words.
+  writeFileSync(join(homedir(), 'empty.md'), '');
+  app.desktop.queuePick(join(homedir(), 'empty.md'));
+  await press(manager, 'Import Cursor memories export…');
+  await manager.getByRole('alert').getByText('No memories found in that file.').waitFor();
+  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});
+
+function workspaceWithMemories(count: number): string {
+  const root = join(homedir(), 'shop');
+  writeWorkspace(root);
+  const folder = claudeMemoryFolder(homedir(), root);
+  mkdirSync(folder, { recursive: true });
+  for (let number = 10; number < 10 + count; number++) {
+    writeFileSync(
+      join(folder, `topic-${number}.md`),
+      `---\nname: Topic ${number}\n---\nrule${number} holds${number}\n`,
+    );
+  }
+  return root;
+}

@@ -1,10 +1,14 @@
 /** The engine with all its modules as a child process, which a benchmark can ask what only it can see or do. */
 import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { pruneExpiredStorage } from '@tarrowind/core/context/resolve-runs/storage/prune.ts';
+import { createAccountApiClient } from '@tarrowind/core/engine/account/account-clients.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { watchStalls } from '../measuring/stalls.ts';
 
 export type Probe = keyof typeof probes;
@@ -28,6 +32,16 @@ const probes = {
     void forever(() => sync.syncNow('bench'));
     void forever(() => registry.proactiveCycle());
     void forever(() => pruneExpiredStorage(runFolder));
+  },
+
+  /** For the workspace "shop" in the home folder. Answers when the first pass is over. */
+  async keepSyncingMemory() {
+    const { runMemorySync } = await import('@tarrowind/core/memory/sync/run.ts');
+    const [api, home] = [await createAccountApiClient(demo.accountId), homedir()];
+    const pass = () =>
+      runMemorySync({ api, home, ferylRoot: join(home, 'shop'), trigger: 'manual', clientVersion: 'bench' });
+    if ((await pass()).writes.written === 0) throw new Error('The pass wrote nothing, so it is no load.');
+    void forever(pass);
   },
 
   async watchStalls() {

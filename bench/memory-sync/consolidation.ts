@@ -1,12 +1,10 @@
 /** Folding notes that no pass has seen, beside merely splitting them into words. */
 import { consolidateNotes } from '@tarrowind/core/memory/consolidation/notes.ts';
 import { tokenSet } from '@tarrowind/core/memory/consolidation/similarity.ts';
-import { item, wordSource } from '@tarrowind/core/memory/consolidation/testing/items.ts';
+import { item } from '@tarrowind/core/memory/consolidation/testing/items.ts';
 import type { Figure } from '../figure.ts';
 import { mediansInTurns, timed } from '../measuring/samples.ts';
-
-const VOCABULARY = 20_000;
-const words = wordSource(1);
+import { WORDS_OF_A_FILE, words } from './crowded-home.ts';
 
 export async function measureConsolidation(): Promise<Figure[]> {
   return [
@@ -14,7 +12,7 @@ export async function measureConsolidation(): Promise<Figure[]> {
     await folding(1000, 150),
     await folding(5000, 25),
     await folding(10_000, 12),
-    await folding(1000, 1300, 'Implementation notes'),
+    await folding(1000, WORDS_OF_A_FILE, 'Implementation notes'),
   ];
 }
 
@@ -47,8 +45,8 @@ function newNotes(count: number, length: number, title?: string) {
   return Array.from({ length: count }, (_, index) => {
     last =
       index % 10 === 9
-        ? { ...last, body: `${last.body} ${words(2, VOCABULARY)}` }
-        : { title: title ?? words(4, VOCABULARY), body: words(length, VOCABULARY) };
+        ? { ...last, body: `${last.body} ${words(2)}` }
+        : { title: title ?? words(4), body: words(length) };
     return item(`claude:memory:${index}`, last.title, last.body, index % 300);
   });
 }

@@ -123,7 +123,8 @@ async function pass(standIn: StandInControl, { home, root }: Computer, isFirst: 
 async function listedBytes(standIn: StandInControl): Promise<Figure> {
   const { accountId, projects } = standIn.demo;
   const api = await createAccountApiClient(accountId);
-  const documents = await api.listDocuments({ kinds: ['memory', 'plan', 'skill'], project_id: projects[0].id });
+  const list = (kind: string) => api.listDocuments({ kinds: [kind], project_id: projects[0].id });
+  const documents = (await Promise.all(['memory', 'plan', 'skill'].map(list))).flat();
   const kilobytes = (text: string) => Buffer.byteLength(text) / 1000;
   return {
     name: `  its listings of ${documents.length.toLocaleString('en-US')} documents`,

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import type { Contents } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { jsonWithRests } from './json-with-rests.ts';
 
 export async function refuseLink(path: string): Promise<void> {
   if ((await linkStatus(path))?.isSymbolicLink()) throw new Error(`Feryl sync refuses symlink: ${path}`);
@@ -14,6 +15,6 @@ export async function writeOwnFile(path: string, contents: Contents): Promise<vo
   await replaceFile(path, contents, { flush: true });
 }
 
-export function writeOwnJson(path: string, value: unknown): Promise<void> {
-  return writeOwnFile(path, `${JSON.stringify(value, null, 2)}\n`);
+export async function writeOwnJson(path: string, value: unknown): Promise<void> {
+  await writeOwnFile(path, await jsonWithRests(value));
 }

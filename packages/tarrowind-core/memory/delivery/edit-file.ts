@@ -3,7 +3,7 @@
  * until the file has rested, looks again right before replacing it, and looks into the replaced file once more.
  */
 import { randomBytes } from 'node:crypto';
-import type { BigIntStats } from 'node:fs';
+import { type BigIntStats, lstatSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -15,7 +15,7 @@ import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
 import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
 import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
-import { linesOf, openRegularFile, probeWithoutFile, readOpenFile, statusOf } from './file-text.ts';
+import { linesOf, openRegularFile, probeWithoutFile, readOpenFile } from './file-text.ts';
 
 const REST_MS = 100;
 const MOST_LOOKS = 20;
@@ -70,7 +70,7 @@ async function letRest({ mtimeMs }: BigIntStats): Promise<void> {
 }
 
 async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntStats | undefined): Promise<boolean> {
-  if (next === null) return (await isAsSeen(path, seen)) && removeFile(path);
+  if (next === null) return isAsSeen(path, seen) && removeFile(path);
   const temporary = join(
     dirname(path),
     `.${basename(path)}.vextal-${process.pid}-${randomBytes(4).toString('hex')}.tmp`,
@@ -84,7 +84,7 @@ async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntSt
       await flush(file);
     });
     if (!seen) return await moveUnlessTaken(temporary, path);
-    if (!(await isAsSeen(path, seen))) return false;
+    if (!isAsSeen(path, seen)) return false;
     await renameAtomically(temporary, path);
     return true;
   } finally {
@@ -92,8 +92,9 @@ async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntSt
   }
 }
 
-async function isAsSeen(path: string, seen: BigIntStats | undefined): Promise<boolean> {
-  const now = await statusOf(path);
+/** Synchronous, so that no other work of this process comes between the last look and the change. */
+function isAsSeen(path: string, seen: BigIntStats | undefined): boolean {
+  const now = lstatSync(path, { bigint: true, throwIfNoEntry: false });
   return !!now && !!seen && isSameFile(now, seen) && now.size === seen.size && now.ctimeNs === seen.ctimeNs;
 }
 

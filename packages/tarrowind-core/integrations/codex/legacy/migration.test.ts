@@ -41,14 +41,14 @@ function wiringOf(home: string): unknown {
 }
 
 /** A home whose migration was killed just before the first effect of a kind on a path. */
-async function killedBefore(kind: string, path: RegExp) {
+async function killedBefore(kind: string, path: RegExp, assertNativeOwner?: () => Promise<void>) {
   const home = legacyHome();
   let isDead = false;
   watchEffects((effect) => {
     isDead ||= effect.kind === kind && path.test(effect.path);
     if (isDead) throw new Error('killed');
   });
-  await migrate(home);
+  await migrate(home, assertNativeOwner);
   watchEffects();
   return home;
 }
@@ -118,6 +118,13 @@ test('if the native plugin is gone at the last look, the old files come back', a
   });
   expect(wiringOf(home)).toBe('legacy');
   expect(statSync(join(home, '.codex/hooks.json')).ino).toBe(ino);
+});
+
+test('killed on that way back, the next recovery goes the rest of it', async () => {
+  const home = await killedBefore('rename', /\/config\.toml$/, () => Promise.reject(new Error('not installed')));
+  expect(JSON.parse(readFileSync(join(home, JOURNAL), 'utf8')).phase).toBe('rollback-required');
+  await recoverCodexLegacyMigration(home);
+  expect(wiringOf(home)).toBe('legacy');
 });
 
 describe('what somebody writes meanwhile is kept', () => {

@@ -1,9 +1,13 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { existsSync, rmSync } from 'node:fs';
 import { relative } from 'node:path';
 import { inspect, isDeepStrictEqual } from 'node:util';
 import { watchEffects } from '../files/disk.ts';
 import { readFiles } from './folder-contents.ts';
 import { temporaryFolder } from './temporary-folder.ts';
+
+/** Thousands of runs flush thousands of times, which on a busy disk takes minutes and proves nothing about a kill. */
+const IN_MEMORY = existsSync('/dev/shm') ? '/dev/shm' : undefined;
 
 type Step = (folder: string) => unknown;
 
@@ -68,7 +72,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
 
 async function runScenario(transaction: Transaction, workDiesAt?: number, recoveryDiesAt?: number) {
   const { prepare, work, recover = () => {}, outcome: readOutcome = readFiles, allowed } = transaction;
-  const folder = temporaryFolder();
+  const folder = temporaryFolder(IN_MEMORY);
   const story: string[] = [];
   setHome(folder);
 
@@ -92,6 +96,8 @@ async function runScenario(transaction: Transaction, workDiesAt?: number, recove
     return { workEffects, recoveryEffects, namesAtDeath, outcome };
   } catch (cause) {
     throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 

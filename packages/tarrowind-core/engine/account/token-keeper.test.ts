@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -172,6 +172,27 @@ test('a full disk is no sign-out: the renewed token serves from memory, and is s
   vi.advanceTimersByTime(5 * SECOND);
   await expect.poll(readTokenFile).toMatchObject(await keeper.getToken());
   expect(await refreshes(standIn)).toHaveLength(1);
+});
+
+test.each([tokenFilePath, accountConfigPath])('a file that cannot be read is no sign-out (%#)', async (pathOf) => {
+  await publishSignIn(ada.config, ada.token);
+  useTestClock();
+  const { keeper, notices, events, log } = await startKeeper();
+  // A link to itself fails even for root, and mending the file behind it wakes no watch.
+  const elsewhere = join(temporaryFolder(), 'file');
+  const contents = readFileSync(pathOf());
+  symlinkSync(elsewhere, elsewhere);
+  rmSync(pathOf());
+  symlinkSync(elsewhere, pathOf());
+  for (const reason of ['first', 'second', 'third']) await keeper.checkNow(reason);
+  expect([keeper.state, notices, events.signOuts]).toEqual(['ok', [], 0]);
+  expect(log.lines.filter((line) => line.startsWith('warn'))).toEqual([expect.stringContaining('ELOOP')]);
+
+  const { keeper: startedMeanwhile } = await startKeeper();
+  rmSync(elsewhere);
+  writeFileSync(elsewhere, contents);
+  vi.advanceTimersByTime(5 * SECOND);
+  await expect.poll(() => startedMeanwhile.state).toBe('ok');
 });
 
 describe('what other programs do to the files', () => {

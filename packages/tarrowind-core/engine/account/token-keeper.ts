@@ -6,19 +6,19 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
-import { type AccountConfig, accountConfigPath, readAccountConfig } from './account-config.ts';
+import { accountConfigPath, readAccountConfig } from './account-config.ts';
 import { AuthFileWatch } from './auth-file-watch.ts';
 import { DeviceLogin } from './sign-in/device-login.ts';
+import {
+  readSignIn,
+  readSignInForCertain,
+  readSignInHolding,
+  type SignIn,
+  UnreadableSignIn,
+} from './sign-in/saved-sign-in.ts';
 import { tokenMatchesConfig } from './token-claims.ts';
 import { isValidBeyond, readTokenFile, type TokenRecord, tokenFilePath } from './token-file.ts';
-import {
-  ACCOUNT_MISMATCH,
-  getAccessToken,
-  readCurrentToken,
-  removeTokenFile,
-  tokenSaveFailure,
-  USE_MARGIN_MS,
-} from './token-store.ts';
+import { ACCOUNT_MISMATCH, getAccessToken, removeTokenFile, tokenSaveFailure, USE_MARGIN_MS } from './token-store.ts';
 import { watchForWake } from './wake-watch.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
@@ -40,12 +40,6 @@ export interface TokenKeeperEvents {
 
 export type AccountReadiness = { ready: true; accountId: string } | { ready: false; accountId?: undefined };
 
-/** The two sign-in files, when they describe the same identity. */
-interface SignIn {
-  config: AccountConfig;
-  token: TokenRecord;
-}
-
 /**
  * Keeps the sign-in usable for as long as the app runs, and knows its state. While that is "ok", its questions are
  * answered from memory, which a watch on the sign-in files keeps true.
@@ -63,6 +57,7 @@ export class TokenKeeper {
   #reported: { accessToken: string; at: number } | undefined;
   #failures = 0;
   #warnedOfUnsavedToken = false;
+  #warnedOfUnreadableFile = false;
   #runningChecks: Promise<void> | undefined;
   #nextReason: string | undefined;
   #refreshTimer: NodeJS.Timeout | undefined;
@@ -155,18 +150,27 @@ export class TokenKeeper {
   }
 
   async #check(reason: string): Promise<void> {
-    const before = await readSignIn();
-    if (this.#stopped) return;
-    if (!before) return this.#leaveOk('signed-out');
     try {
+      const before = await readSignInForCertain();
+      this.#warnedOfUnreadableFile = false;
+      if (this.#stopped) return;
+      if (!before) return this.#leaveOk('signed-out');
       const signIn = await readSignInHolding(await getAccessToken(this.#refreshMargin(before.token)));
       if (!signIn) return this.#leaveOk('signed-out');
       if (!this.#stopped) this.#enterOk(signIn);
     } catch (failure) {
+      if (failure instanceof UnreadableSignIn) return this.#waitForTheDisk(failure);
       await this.#classify(failure, reason);
     }
     this.#warnOfUnsavedToken();
     await this.#armRefreshTimer();
+  }
+
+  /** The state stays as it is: a sign-out would abort every running agent, and nothing would tell when to undo it. */
+  #waitForTheDisk({ message }: UnreadableSignIn): void {
+    if (!this.#warnedOfUnreadableFile) this.#log.warn(message);
+    this.#warnedOfUnreadableFile = true;
+    this.#checkAfter(SHORTEST_DELAY_MS);
   }
 
   #warnOfUnsavedToken(): void {
@@ -204,17 +208,21 @@ export class TokenKeeper {
   /** By the token on the disk, so that the save of its successor is tried again soon. */
   async #armRefreshTimer(): Promise<void> {
     const token = await readTokenFile();
-    clearTimeout(this.#refreshTimer);
-    if (!token || this.#stopped) return;
+    if (!token) return this.#checkAfter(SHORTEST_DELAY_MS);
     const jitter = Math.floor(Math.random() * 2 * JITTER_MS) - JITTER_MS;
     const due = token.expires_at - REFRESH_MARGIN_MS + jitter - Date.now();
-    const delay = Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_TIMER_MS);
+    this.#checkAfter(Math.min(Math.max(due, SHORTEST_DELAY_MS), LONGEST_TIMER_MS));
+  }
+
+  #checkAfter(delay: number): void {
+    clearTimeout(this.#refreshTimer);
+    if (this.#stopped) return;
     this.#refreshTimer = setTimeout(() => void this.checkNow('schedule'), delay).unref();
     this.#log.debug(`next token check in ${Math.round(delay / 1000)}s`);
   }
 
   async #loadToken(): Promise<TokenRecord> {
-    if (!(await readSignIn())) throw this.#notSignedIn(ACCOUNT_MISMATCH);
+    if (!(await readSignInForCertain())) throw this.#notSignedIn(ACCOUNT_MISMATCH);
     const accessToken = await getAccessToken();
     const config = await readAccountConfig();
     if (!config || !tokenMatchesConfig(config, accessToken)) throw this.#notSignedIn(ACCOUNT_MISMATCH);
@@ -260,20 +268,4 @@ export class TokenKeeper {
     if (state !== this.#state) this.#log.info(`auth state: ${this.#state} → ${state}`);
     this.#state = state;
   }
-}
-
-async function readSignIn(): Promise<SignIn | undefined> {
-  const token = await readCurrentToken();
-  const config = token && (await readAccountConfig());
-  return token && config && tokenMatchesConfig(config, token.access_token) ? { config, token } : undefined;
-}
-
-/**
- * The sign-in, when the files still hold this token or a usable successor for the same identity. Somebody else's
- * refresh must not look like a sign-out, not for a moment: that would abort every running agent.
- */
-async function readSignInHolding(accessToken: string): Promise<SignIn | undefined> {
-  const signIn = await readSignIn();
-  if (!signIn || !tokenMatchesConfig(signIn.config, accessToken)) return undefined;
-  return signIn.token.access_token === accessToken || isValidBeyond(signIn.token, USE_MARGIN_MS) ? signIn : undefined;
 }

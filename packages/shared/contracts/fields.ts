@@ -131,10 +131,10 @@ export const AnyMap = z.record(z.string(), z.unknown());
 
 const Coordinate = z.number().min(-1_000_000).max(1_000_000);
 export const CanvasPosition = closed({ x: Coordinate, y: Coordinate });
-export type CanvasPosition = z.infer<typeof CanvasPosition>;
+export type CanvasPosition = z.output<typeof CanvasPosition>;
 
 export const CanvasSize = closed({ width: z.number().min(80).max(4000), height: z.number().min(40).max(4000) });
-export type CanvasSize = z.infer<typeof CanvasSize>;
+export type CanvasSize = z.output<typeof CanvasSize>;
 
 /** Names one container of evidence, such as a project or a room. Without a provider it is the service's own. */
 export const ContextRef = closed({
@@ -143,7 +143,7 @@ export const ContextRef = closed({
   provider_id: NamespacedId.optional(),
   revision: text(1, 256).optional(),
 });
-export type ContextRef = z.infer<typeof ContextRef>;
+export type ContextRef = z.output<typeof ContextRef>;
 
 /** Equal for two references to the same context, whatever their revisions. */
 export function contextIdentityKey(ref: ContextRef): string {

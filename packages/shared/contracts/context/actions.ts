@@ -9,6 +9,7 @@ import {
   JsonObject,
   JsonValue,
   list,
+  mapOf,
   NamespacedId,
   OffsetTimestamp,
   refuse,
@@ -46,15 +47,10 @@ export const ActionAdapterDescriptor = closed({
   implementation_version: text(1, 128),
   display_name: text(1, 128),
   credential_binding_types: list(NamespacedId, 0, 64).default([]),
-  operations: z
-    .record(NamespacedId, ActionOperationSpec, {
-      // Zod words a refused key as "Invalid key in record" and hides the reason inside the issue.
-      error: (issue) => (issue.code === 'invalid_key' ? issue.issues[0]?.message : undefined),
-    })
-    .refine(
-      (operations) => Object.keys(operations).length > 0,
-      'an action adapter must declare at least one operation',
-    ),
+  operations: mapOf(NamespacedId, ActionOperationSpec).refine(
+    (operations) => Object.keys(operations).length > 0,
+    'an action adapter must declare at least one operation',
+  ),
 });
 export type ActionAdapterDescriptor = z.output<typeof ActionAdapterDescriptor>;
 

@@ -1,6 +1,6 @@
 /** The platforms that have a design persona, each with the defaults that hold when no other source speaks. */
 
-export interface DesignPlatform {
+export interface PlatformGuide {
   personaId: string;
   label: string;
   surface: string;
@@ -85,4 +85,4 @@ export const designPlatforms = {
       'Accessibility: give every control a TalkBack label and a logical order. Never carry meaning by colour alone, and respect the setting that removes animations.',
     ],
   },
-} satisfies Record<string, DesignPlatform>;
+} satisfies Record<string, PlatformGuide>;

@@ -1,6 +1,6 @@
 /** One design persona for each platform. They differ only in the surface they name and in its defaults. */
 import type { PersonaDefinition } from '../steps/personas.ts';
-import { type DesignPlatform, designPlatforms } from './design-platforms.ts';
+import { designPlatforms, type PlatformGuide } from './design-platforms.ts';
 import { builtInPersona, bulleted, humanReviewCriteria, paragraphs } from './guidance.ts';
 
 const LAYERS =
@@ -48,11 +48,11 @@ export function designPersonas(revision: 1 | 2): PersonaDefinition[] {
   );
 }
 
-function introduction({ surface }: DesignPlatform): string {
+function introduction({ surface }: PlatformGuide): string {
   return `You design ${surface} interfaces. Working from the approved brief and the project’s design system, propose at least two different layouts for the task, each complete in itself. Label every mock with its platform, its frame size and the state that it shows. When you are authorized to, save the mocks as artifacts that a reviewer can inspect. Explain how the user navigates, and what they see in the loading, empty, error and approval states. A person chooses one exact artifact version before any implementation begins.`;
 }
 
-function platformDefaults({ label, guidelines, defaults }: DesignPlatform): string {
+function platformDefaults({ label, guidelines, defaults }: PlatformGuide): string {
   return bulleted(`Platform defaults for ${label} (${guidelines}):`, defaults);
 }
 

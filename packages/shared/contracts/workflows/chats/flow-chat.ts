@@ -66,17 +66,19 @@ export const FlowChatMessage = closed({
 });
 export type FlowChatMessage = z.output<typeof FlowChatMessage>;
 
+const MEMBER_FIELDS = ChannelMember.keyof().options;
+
 function isSameMember(one: ChannelMember, other: ChannelMember): boolean {
-  return ChannelMember.keyof().options.every((field) => one[field] === other[field]);
+  return MEMBER_FIELDS.every((field) => one[field] === other[field]);
 }
 
 function isConsistent({ self, members, activeMemberIds }: Channel): boolean {
-  const ids = members.map((member) => member.handoffId);
+  const ids = new Set(members.map((member) => member.handoffId));
   return (
-    areDistinct(ids) &&
+    ids.size === members.length &&
     areDistinct(activeMemberIds) &&
     activeMemberIds.includes(self.handoffId) &&
-    activeMemberIds.every((id) => ids.includes(id)) &&
+    activeMemberIds.every((id) => ids.has(id)) &&
     members.some((member) => isSameMember(member, self))
   );
 }
@@ -86,13 +88,13 @@ function hasExactPairs({ self, members, activeMemberIds, granted }: Channel): bo
   if (!granted) return true;
   const { relations } = granted;
   const pairs = relations.map((relation) => [relation.parentHandoffId, relation.childHandoffId]);
-  const paired = pairs.flat();
+  const paired = new Set(pairs.flat());
   const isChild = relations.some((relation) => relation.childHandoffId === self.handoffId);
   return (
     areDistinct(relations.map((relation) => relation.requestId)) &&
     pairs.every((pair) => areDistinct(pair) && pair.includes(self.handoffId)) &&
-    paired.every((id) => activeMemberIds.includes(id)) &&
-    members.every(({ handoffId }) => handoffId === self.handoffId || paired.includes(handoffId)) &&
+    paired.isSubsetOf(new Set(activeMemberIds)) &&
+    members.every(({ handoffId }) => handoffId === self.handoffId || paired.has(handoffId)) &&
     (!isChild || relations.length === 1)
   );
 }

@@ -136,7 +136,7 @@ export const GrantedChildRequest = closed({
   source_result_hash: Sha256Hex.nullable(),
   protected_result: DeviceEnvelope.nullable(),
   local_result: LocalChildResult.nullable(),
-  execution_status: ExecutionStatus.nullable().optional(),
+  execution_status: ExecutionStatus.nullish(),
 });
 export type GrantedChildRequest = z.output<typeof GrantedChildRequest>;
 

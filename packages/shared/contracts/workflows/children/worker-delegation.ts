@@ -70,8 +70,6 @@ export const WorkerDelegationListing = open({
     remaining_children: int(0, 8),
     available_slots: int(0, 4),
     cost_policy: z.literal('external_unknown'),
-  })
-    .nullable()
-    .optional(),
+  }).nullish(),
 });
 export type WorkerDelegationListing = z.output<typeof WorkerDelegationListing>;

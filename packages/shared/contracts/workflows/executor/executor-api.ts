@@ -56,7 +56,7 @@ export const ClaimedHandoff = open({
   run_id: Uuid,
   project_id: Uuid,
   executor_id: Uuid.optional(),
-  feature_id: Uuid.nullable().optional(),
+  feature_id: Uuid.nullish(),
   native_child: NativeChildDescriptor.optional(),
   native_grant_child: GrantedChildClaim.optional(),
   native_grant_parent: z.boolean().optional(),

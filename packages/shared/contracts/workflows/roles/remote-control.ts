@@ -61,7 +61,7 @@ export const AgentControlRequest = oneOf(
         task: trimmedText(1, 30_000),
         cliOverride: CliOverride.optional(),
         modelOverride: ModelChoice.optional(),
-        reasoningEffortOverride: ReasoningEffort.nullable().optional(),
+        reasoningEffortOverride: ReasoningEffort.nullish(),
         continueFromRunId: Uuid.optional(),
         featureId: Uuid.optional(),
       }),

@@ -38,7 +38,7 @@ export const WorkflowRole = open({
   enabled: z.boolean(),
   state: RoleState,
   attentionReason: word(...roleAttentionReasons).optional(),
-  credentialExpiresAt: OffsetTimestamp.nullable().optional(),
+  credentialExpiresAt: OffsetTimestamp.nullish(),
 });
 export type WorkflowRole = z.output<typeof WorkflowRole>;
 

@@ -26,6 +26,7 @@ test('someone with more memories than fit chooses among them, and deletes one on
   const app = await launch(AT_LOGIN);
   await expect.poll(() => trayLines(app), PATIENT).toContain('Vextal Feryl · not synced yet');
   await tarrowindRequest('session.report', { cwd: root, host: 'claude-code' });
+  await tarrowindRequest('workspace.resolve', { cwd: root });
   await app.desktop.clickTray('Vextal Feryl · not synced yet');
   const manager = await app.desktop.page('manager.html');
   manager.setDefaultTimeout(PATIENT.timeout);

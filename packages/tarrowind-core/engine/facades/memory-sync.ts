@@ -1,4 +1,5 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { ApiClient } from '../api/client.ts';
@@ -51,7 +52,7 @@ export class MemorySyncFacade {
       accountId,
       projectId,
       ferylRoot: workspace.binding_root ?? workspace.root,
-      webBaseUrl: URL.parse(await resolveApiBaseUrl())?.origin,
+      webBaseUrl: siteOf(await resolveApiBaseUrl()),
       isPaused: () => this.#isPaused(),
     };
   }
@@ -71,4 +72,9 @@ export class MemorySyncFacade {
     await this.#mode.getPrivateMode({ fresh: true });
     return (await this.#mode.lastKnownLevel()) !== undefined;
   }
+}
+
+/** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */
+function siteOf(apiBaseUrl: string): string | undefined {
+  return apiBaseUrl === buildSettings.apiBaseUrl ? buildSettings.siteUrl : URL.parse(apiBaseUrl)?.origin;
 }

@@ -4,7 +4,7 @@ import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/te
 
 export const claudeFolder = () => join(homedir(), '.claude');
 export const memoryFolder = (project: string) => join(claudeFolder(), 'projects', project, 'memory');
-export const claudeFiles = () => readFiles(claudeFolder());
+export const claudeFiles = () => readFiles(claudeFolder(), /^stand-in\.log$/);
 
 /** Gives a project of the current home an index and one topic, or the files named, and answers its memory folder. */
 export function writeMemory(project: string, files?: FolderContents): string {

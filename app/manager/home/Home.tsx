@@ -50,15 +50,14 @@ function Work() {
         <Button kind="primary" onClick={() => showView('nativeAgents')}>
           Open agents <span aria-hidden="true">→</span>
         </Button>
-        {hasView('projects') && <Button onClick={addProject}>Add project</Button>}
+        <Button onClick={addProject}>Add project</Button>
       </div>
     </Card>
   );
 }
 
-/** A link that the tray marks for review is told of even where there is no Projects view to open. */
 function NeedsAttention() {
-  const items = recommendations(homeFacts.value).filter(({ view }) => view === 'projects' || hasView(view));
+  const items = recommendations(homeFacts.value).filter(({ view }) => hasView(view));
   if (items.length === 0) return null;
   return (
     <Group title="Needs attention">
@@ -69,7 +68,7 @@ function NeedsAttention() {
             lead={<IconTile name={icon} tone={tone} />}
             title={title}
             detail={copy}
-            actions={hasView(view) && <Button onClick={() => showView(view)}>{label}</Button>}
+            actions={<Button onClick={() => showView(view)}>{label}</Button>}
           />
         ))}
       </List>
@@ -77,9 +76,8 @@ function NeedsAttention() {
   );
 }
 
-/** The folders are counted even where there is no Projects view to open. */
 function ThisComputer() {
-  const tiles = dashboardTiles(homeFacts.value).filter(({ view }) => view === 'projects' || hasView(view));
+  const tiles = dashboardTiles(homeFacts.value).filter(({ view }) => hasView(view));
   return (
     <Group title="On this computer">
       <div class="home-tiles">
@@ -92,19 +90,12 @@ function ThisComputer() {
 }
 
 function DashboardTile({ label, value, copy, icon, view }: Tile) {
-  const lines = (
-    <>
+  return (
+    <CardButton class="home-tile" onClick={() => showView(view)}>
       <IconTile name={icon} />
       <span class="home-tile-label">{label}</span>
       <strong>{view === 'projects' && awaitsProjects.value ? 'Checking…' : value}</strong>
       <span class="caption">{copy}</span>
-    </>
-  );
-  return hasView(view) ? (
-    <CardButton class="home-tile" onClick={() => showView(view)}>
-      {lines}
     </CardButton>
-  ) : (
-    <Card class="home-tile">{lines}</Card>
   );
 }

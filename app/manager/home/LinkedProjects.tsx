@@ -8,13 +8,13 @@ import { Group } from '../../windows/look/layout/Group.tsx';
 import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
 import { hasView } from '../frame/sections.tsx';
-import { addProject, awaitsProjects, projectSummary, runSetupAgain } from './home-state.ts';
+import { addProject, awaitsProjects, projectSummary } from './home-state.ts';
 import { projectList } from './home-texts.ts';
 import { type LinkedProject, projectKey } from './project-summary.ts';
 
 export function LinkedProjects() {
   return (
-    <Group title="Linked projects" actions={hasView('projects') && <ProjectButtons />}>
+    <Group title="Linked projects" actions={<ProjectButtons />}>
       {awaitsProjects.value ? (
         <Card class="home-waiting">
           <Spinner />
@@ -45,19 +45,12 @@ function ProjectButtons() {
 
 function Projects() {
   const { unavailable } = projectSummary.value;
-  const { projects, line, footnote } = projectList(projectSummary.value, hasView('projects'));
-  const setupButton = !unavailable && !hasView('projects') && (
-    <Button busy={runSetupAgain.busy.value} onClick={runSetupAgain.run}>
-      Run setup again
-    </Button>
-  );
+  const { projects, line, footnote } = projectList(projectSummary.value);
   return (
     <>
       {line ? (
         <Card>
-          <EmptyState icon={unavailable ? 'warn' : 'folder-plus'} actions={setupButton}>
-            {line}
-          </EmptyState>
+          <EmptyState icon={unavailable ? 'warn' : 'folder-plus'}>{line}</EmptyState>
         </Card>
       ) : (
         <List>

@@ -1,7 +1,6 @@
 /** Home holds no data of its own: all of this follows from what the other sections have loaded. */
 import { computed } from '@preact/signals';
 import { action } from '../../windows/kit/action.ts';
-import { bridge } from '../frame/bridge.ts';
 import { showView } from '../frame/navigation.ts';
 import { send } from '../frame/page-events.ts';
 import {
@@ -30,8 +29,6 @@ export const homeFacts = computed<HomeFacts>(() => ({
 }));
 
 export const refresh = action(() => Promise.allSettled(sections.map((section) => section.refresh?.())), pageErrors);
-
-export const runSetupAgain = action(() => bridge.openSetup(), pageErrors);
 
 export function addProject(): void {
   showView('projects');

@@ -37,20 +37,18 @@ test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, 
   'a catalog that cannot be relied on confirms nothing (%#)',
   (catalog) => {
     const summary = dashboardProjectSummary(catalog);
-    expect(projectList(summary, true)).toEqual({ projects: [], line: expect.stringMatching(/^Open Projects/) });
-    expect(projectList(summary, false).line).not.toContain('Open Projects');
+    expect(projectList(summary)).toEqual({ projects: [], line: expect.stringMatching(/^Open Projects/) });
     expect(dashboardTiles(facts({ summary }))[0]?.value).toBe('Not confirmed');
     expect(recommendations(facts({ summary }))).toEqual([]);
   },
 );
 
 test.each([
-  [4, true, 4, 'Only projects with a folder on this computer appear here.'],
-  [5, true, 4, 'Showing 4 of 5 linked projects. View Projects for the full list.'],
-  [5, false, 5, 'Only projects with a folder on this computer appear here.'],
-])('of %i projects, Projects being there (%s), it lists %i', (count, hasProjectsView, listed, footnote) => {
+  [4, 4, 'Only projects with a folder on this computer appear here.'],
+  [5, 4, 'Showing 4 of 5 linked projects. View Projects for the full list.'],
+])('of %i projects it lists %i', (count, listed, footnote) => {
   const catalog = catalogOf(...Array.from({ length: count }, (_, index) => folder('Harbor', `P${index}`)));
-  const list = projectList(dashboardProjectSummary(catalog), hasProjectsView);
+  const list = projectList(dashboardProjectSummary(catalog));
   expect([list.projects.length, list.footnote]).toEqual([listed, footnote]);
 });
 

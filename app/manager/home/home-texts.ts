@@ -43,22 +43,18 @@ export interface Recommendation {
   view: ViewKey;
 }
 
-/** In a window without the Projects view nothing points there, and this list is the full one. */
-export function projectList({ projects, unavailable }: ProjectSummary, hasProjectsView: boolean): ProjectList {
+export function projectList({ projects, unavailable }: ProjectSummary): ProjectList {
   if (unavailable) {
-    const line = hasProjectsView
-      ? 'Open Projects to see your linked folders, or refresh to check for changes.'
-      : 'Tarrowind couldn’t load your projects. Refresh to try again.';
+    const line = 'Open Projects to see your linked folders, or refresh to check for changes.';
     return { projects: [], line };
   }
   const footnote = 'Only projects with a folder on this computer appear here.';
   if (projects.length === 0) {
-    const line = hasProjectsView
-      ? 'No linked projects on this computer yet. Add a project to choose a folder and connect it to your workspace.'
-      : 'No linked projects on this computer yet. Run setup again to choose a folder and connect it to your workspace.';
+    const line =
+      'No linked projects on this computer yet. Add a project to choose a folder and connect it to your workspace.';
     return { projects, line, footnote };
   }
-  if (!hasProjectsView || projects.length <= LISTED_PROJECTS) return { projects, footnote };
+  if (projects.length <= LISTED_PROJECTS) return { projects, footnote };
   return {
     projects: projects.slice(0, LISTED_PROJECTS),
     footnote: `Showing ${LISTED_PROJECTS} of ${projects.length} linked projects. View Projects for the full list.`,

@@ -46,26 +46,15 @@ test('an answer that a refresh has overtaken is dropped', async () => {
   const slow = Promise.withResolvers<ProjectCatalog>();
   const { page, answers, button, callsOf } = await openWindow({
     getProjectCatalog: () => slow.promise,
-    openSetup: offline,
   });
   await expect.poll(() => callsOf('getProjectCatalog')).toHaveLength(1);
   answers.getProjectCatalog = () => catalogOf();
   await button('Refresh').click();
-  await button('Run setup again').waitFor();
+  await page.getByText('No linked projects on this computer yet.').waitFor();
 
   slow.resolve(catalogOf(folder('Harbor', 'Unlinked since')));
-  await button('Run setup again').click();
-  await page.getByRole('alert').waitFor();
+  await page.evaluate('tarrowind.getAutostart()');
   expect(await page.getByText('Unlinked since').count()).toBe(0);
-});
-
-test('a link that needs review is told of without a Projects view too, with no button that leads nowhere', async () => {
-  const { page } = await openWindow({
-    getProjectCatalog: () => catalogOf(folder('Harbor', 'Shop', { hazard: 'warn' })),
-  });
-  const item = page.getByRole('listitem').filter({ hasText: 'Some project links need review' });
-  await item.waitFor();
-  expect(await item.getByRole('button').count()).toBe(0);
 });
 
 test('with every view there, each button leads to the one that can act', async () => {

@@ -1,18 +1,19 @@
-import { Generation } from '../../windows/kit/generation.ts';
-import { bridge } from '../frame/bridge.ts';
-import { projectCatalog } from '../frame/page-state.ts';
-import { readAgainLater } from '../frame/read-again.ts';
+import { on } from '../frame/page-events.ts';
 import type { Section } from '../frame/section.ts';
+import { linkFolder } from './link-folder.ts';
+import { loadProjects } from './load-projects.ts';
+import { ProjectsScreen } from './ProjectsScreen.tsx';
+import { answerLinkRequest } from './picker/open-picker.tsx';
+import { followRunningScans } from './sources/scan.ts';
 
-const projectLoadGeneration = new Generation();
-
-/** Keeps the project catalog that Home shows. */
-export const projects: Section = { load: loadProjects, refresh: loadProjects };
-
-async function loadProjects(): Promise<void> {
-  const isCurrent = projectLoadGeneration.next();
-  const catalog = await bridge.getProjectCatalog().catch(() => null);
-  if (!isCurrent()) return;
-  projectCatalog.value = catalog;
-  if (!catalog || catalog.catalogError) readAgainLater(loadProjects, isCurrent);
-}
+/** Also keeps the project catalog that Home shows. */
+export const projects: Section = {
+  views: [{ key: 'projects', Screen: ProjectsScreen, onShow: loadProjects }],
+  load: loadProjects,
+  refresh: loadProjects,
+  start() {
+    on('vextal:link-folder', () => linkFolder.run());
+    on('vextal:project-link-request', (request) => answerLinkRequest(request?.root));
+    followRunningScans();
+  },
+};

@@ -50,7 +50,7 @@ const agents: Section = {
 
 const others: Section = {
   views: [
-    ...(['integrations', 'projects', 'memory', 'updates'] as const).map(bareView),
+    ...(['integrations', 'memory', 'updates'] as const).map(bareView),
     { ...bareView('feryl'), itemHidden: memorySyncHidden },
   ],
   start() {
@@ -65,4 +65,12 @@ const others: Section = {
   },
 };
 
-openManager([home, settings, account, help, projects, agents, others]);
+openManager([
+  home,
+  settings,
+  account,
+  help,
+  { ...projects, views: [bareView('projects')], start() {} },
+  agents,
+  others,
+]);

@@ -20,6 +20,13 @@ export function usualAnswers(): PageAnswers<'manager'> {
     getMemoryState: () => memoryStateOf(),
     getMemoryReport: () => null,
     getIntegrations: () => [inspectionOf('claude-code')],
+    getLocalSourceStatus: () => [],
+    getRemoteControlSettings: () => ({
+      available: false,
+      enabled: false,
+      workspace_roots: [],
+      workspace_eligibility: [],
+    }),
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),

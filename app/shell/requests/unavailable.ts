@@ -78,7 +78,10 @@ function withoutRemoval(refuse: Refuse): Route[] {
 
 function withoutPhoneAccess(refuse: Refuse): Route[] {
   return routes(phoneAccess, {
-    getRemoteControlSettings: refuse(MANAGER),
+    getRemoteControlSettings: {
+      ...MANAGER,
+      run: () => ({ available: false, enabled: false, workspace_roots: [], workspace_eligibility: [] }),
+    },
     setRemoteControlWorkspace: refuse(MANAGER_CHANGE, 2, (root, enabled) => {
       requireOnOff(enabled, 'Invalid phone-access setting.');
       requireWorkspaceRoot(root);

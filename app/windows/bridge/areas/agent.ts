@@ -50,7 +50,9 @@ const inFolder = <Fields>(name: string) => ask<[{ cwd: string } & Fields], unkno
 export const agent = area('agent', {
   available: ask<[], { available: boolean }>(),
   readiness: aboutFolder('readiness'),
-  projectCatalog: ask<[], unknown>({ name: 'project-catalog' }),
+  projectCatalog: ask<[], { defaultAccountId: string | null; accounts: { id: string; name: string }[] }>({
+    name: 'project-catalog',
+  }),
   workspaces: ask<[], unknown>(),
   selectedWorkspace: ask<[], unknown>({ name: 'workspace.get' }),
   selectWorkspace: aboutFolder('workspace.set'),

@@ -71,7 +71,7 @@ function ProjectContext({ linkedRoot }: { linkedRoot: string | null }) {
           <Row
             lead={<IconTile name="folder" />}
             title="Set up later"
-            detail="Run setup again to link a folder when you’re ready for project-specific context."
+            detail="Link a folder from Projects when you’re ready for project-specific context."
           />
         )}
       </List>

@@ -1,0 +1,65 @@
+import { batch, computed, signal } from '@preact/signals';
+import type { LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import type { RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
+import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
+import { errorPlace } from '../../windows/kit/error-place.ts';
+import { Generation } from '../../windows/kit/generation.ts';
+import { bridge } from '../frame/bridge.ts';
+import { projectCatalog } from '../frame/page-state.ts';
+import { readAgainLater } from '../frame/read-again.ts';
+import { projectTreeOf } from './model/project-tree.ts';
+
+export const PROJECT_FAILURE = 'Tarrowind couldn’t load or update this project. Try again.';
+
+export const projectErrors = errorPlace();
+export const loadingProjects = signal(false);
+export const projectTree = computed(() => (projectCatalog.value ? projectTreeOf(projectCatalog.value) : undefined));
+/** By the source's id. */
+export const localScanStatuses = signal<Record<string, LocalSourceScanStatus>>({});
+export const remoteControlSettings = signal<RemoteControlStatus>({
+  available: false,
+  enabled: false,
+  workspace_roots: [],
+  workspace_eligibility: [],
+});
+
+const projectLoadGeneration = new Generation();
+
+/** With `scan`, every known folder is examined again first. What is drawn stays until the answer is there. */
+export function loadProjects(scan = false): Promise<void> {
+  loadingProjects.value = true;
+  projectErrors.clear();
+  return read(scan);
+}
+
+async function read(scan = false): Promise<void> {
+  const isCurrent = projectLoadGeneration.next();
+  try {
+    const [catalog, statuses, remoteControl] = await Promise.all([
+      scan ? bridge.scanProjects() : bridge.getProjectCatalog(),
+      bridge.getLocalSourceStatus().catch(() => []),
+      bridge.getRemoteControlSettings(),
+    ]);
+    if (!isCurrent()) return;
+    if (!Array.isArray(catalog?.accounts) || !Array.isArray(catalog.workspaces)) {
+      throw new Error('Tarrowind returned an invalid project catalog.');
+    }
+    batch(() => {
+      projectCatalog.value = catalog;
+      remoteControlSettings.value = remoteControl;
+      localScanStatuses.value = Object.fromEntries(statuses.map((status) => [status.sourceId, status]));
+      projectErrors.say(catalog.catalogError ? catalogFailure(catalog.catalogError) : '');
+    });
+  } catch (failure) {
+    if (!isCurrent()) return;
+    projectCatalog.value = null;
+    projectErrors.show(failure, { fallback: PROJECT_FAILURE });
+  }
+  loadingProjects.value = false;
+  if (!projectCatalog.value || projectCatalog.value.catalogError) readAgainLater(read, isCurrent);
+}
+
+function catalogFailure(message: string): string {
+  const reason = TarrowindCopy.error(message, { fallback: 'Tarrowind couldn’t load your projects. Try “Scan again”.' });
+  return `${reason} Your local folders are still shown below.`;
+}

@@ -1,0 +1,107 @@
+/** The picker's rules: what it offers, in which order, and in which words. */
+import type { ProjectCatalog, ProjectLinkTarget } from '@tarrowind/shared/app-records/projects.ts';
+import { formatCount } from '../../../windows/copy/format-count.ts';
+import { projectSourceSummary } from '../model/names.ts';
+
+export const PAGE_SIZE = 40;
+
+export interface ProjectRef {
+  id: string;
+  accountId: string;
+}
+
+export type ProjectEntry = ProjectRef &
+  Pick<ProjectLinkTarget, 'name' | 'accountName'> &
+  Partial<Pick<ProjectLinkTarget, 'gitRemote' | 'githubRepos'>>;
+
+export interface Memberships {
+  defaultAccountId: string | null;
+  accounts: { id: string; name: string }[];
+}
+
+export interface PickerRequest {
+  root: string;
+  preferred?: ProjectRef | undefined;
+  /** An agent's panel asked: the folder then becomes its workspace too. */
+  nativeContext: boolean;
+}
+
+export interface Choices {
+  /** The folder that a link will bind. */
+  owner: string;
+  accounts: Memberships['accounts'];
+  projects: ProjectEntry[];
+  accountId: string;
+  currentLink: ProjectEntry | undefined;
+  selected: ProjectEntry | undefined;
+  /** Stands second in the list. Choosing a row does not change it, or the arrow keys would swing between two rows. */
+  leading: ProjectEntry | undefined;
+  search: string;
+  limit: number;
+  creating: boolean;
+  newName: string;
+}
+
+export function isSameProject(a: ProjectRef | undefined, b: ProjectRef | undefined): boolean {
+  return a !== undefined && a.id === b?.id && a.accountId === b.accountId;
+}
+
+/** The project that all checkouts of the folder agree on, if it is among those offered. */
+export function projectPickerCurrentLink(catalog: ProjectCatalog, root: string, projects: readonly ProjectEntry[]) {
+  const rows = catalog.workspaces.filter(
+    (row) => row.root_exists !== false && [row.root, row.canonical_root, row.owner_root].includes(root),
+  );
+  if (rows.length === 0 || rows.some(({ hazard }) => hazard === 'block')) return undefined;
+  return projects.find(({ id, accountId }) =>
+    rows.every((row) => row.project_id === id && row.account_id === accountId),
+  );
+}
+
+export function firstChoices(
+  targets: { root: string; projects: ProjectEntry[] },
+  catalog: ProjectCatalog,
+  { accounts, defaultAccountId }: Memberships,
+  preferred: ProjectRef | undefined,
+): Choices {
+  const allowed = accounts.map(({ id }) => id);
+  const projects = targets.projects.filter(({ accountId }) => allowed.includes(accountId));
+  const currentLink = projectPickerCurrentLink(catalog, targets.root, projects);
+  const selected = projects.find((project) => isSameProject(project, preferred)) ?? currentLink;
+  const accountId = [selected?.accountId, preferred?.accountId, defaultAccountId, ...allowed].find(
+    (id) => id && allowed.includes(id),
+  );
+  if (!accountId) throw new Error('Sign in to your current Vextal account again before linking a project.');
+  const blank = { search: '', limit: PAGE_SIZE, creating: false, newName: '' };
+  return { owner: targets.root, accounts, projects, accountId, currentLink, selected, leading: selected, ...blank };
+}
+
+export function listedProjects({ projects, accountId, search, limit, currentLink, leading }: Choices) {
+  const query = search.trim().toLocaleLowerCase();
+  const rank = (project: ProjectEntry) =>
+    isSameProject(project, currentLink) ? 0 : isSameProject(project, leading) ? 1 : 2;
+  const matches = projects
+    .filter((project) => project.accountId === accountId && project.name.toLocaleLowerCase().includes(query))
+    .sort((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name));
+  const rows = matches.slice(0, limit).map((project) => {
+    const details = [rank(project) === 0 && 'Currently linked to this folder', projectSourceSummary(project)];
+    return { project, detail: details.filter(Boolean).join(' · ') };
+  });
+  return { rows, hasMore: rows.length < matches.length, resultLine: resultLine(rows.length, matches.length, query) };
+}
+
+function resultLine(shown: number, matches: number, query: string): string {
+  if (matches > 0) return `${shown} of ${formatCount(matches, 'project')}${query ? ' matching your search' : ''}`;
+  return query ? 'No projects match. Try another name or clear the search.' : 'No projects in this account yet.';
+}
+
+export function applyLabel({ creating, selected, currentLink }: Choices): string {
+  if (creating) return 'Create and link project';
+  return isSameProject(selected, currentLink) ? 'Keep current link' : 'Link project';
+}
+
+export function copyLine({ root, nativeContext }: PickerRequest, owner: string): string {
+  if (owner === root) return `Owner workspace: ${owner}`;
+  return nativeContext
+    ? `Tasks will run in ${root}. Its project link is inherited from ${owner}.`
+    : `Git worktree ${root} will use the owner workspace at ${owner}. This change manages the project pin at that owner workspace.`;
+}

@@ -1,0 +1,121 @@
+import { signal } from '@preact/signals';
+import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { errorPlace } from '../../../windows/kit/error-place.ts';
+import { bridge } from '../../frame/bridge.ts';
+import { send } from '../../frame/page-events.ts';
+import { loadProjects } from '../load-projects.ts';
+import {
+  type Choices,
+  firstChoices,
+  isSameProject,
+  type Memberships,
+  type PickerRequest,
+  type ProjectEntry,
+  projectPickerCurrentLink,
+} from './choices.ts';
+
+const LINK_FAILURE = 'Tarrowind couldn’t link this folder. Check the project and folder you selected, then retry.';
+
+/** The picker from one opening to its closing. Once it is closed, what was under way goes no further. */
+export class PickerSession {
+  readonly request: PickerRequest;
+  /** Absent until they have loaded. */
+  readonly choices = signal<Choices | undefined>();
+  readonly busy = signal(false);
+  readonly errors = errorPlace();
+  readonly #closing = new AbortController();
+
+  constructor(request: PickerRequest, onClosed: () => void) {
+    this.request = request;
+    this.#closing.signal.addEventListener('abort', onClosed);
+  }
+
+  close(): void {
+    this.#closing.abort();
+  }
+
+  change(changes: Partial<Choices>): void {
+    if (this.choices.value) this.choices.value = { ...this.choices.value, ...changes };
+  }
+
+  load(): Promise<void> {
+    return this.#work(async () => {
+      const targets = await this.#whileOpen(bridge.getProjectTargets(this.request.root));
+      if (!Array.isArray(targets.projects)) throw new Error('Tarrowind returned invalid project choices.');
+      if (!targets.root) throw new Error('Tarrowind returned an invalid owner workspace.');
+      const catalog = await this.#whileOpen(bridge.getProjectCatalog());
+      this.choices.value = firstChoices(targets, catalog, await this.#memberships(catalog), this.request.preferred);
+    });
+  }
+
+  apply(choices: Choices): Promise<void> {
+    const { owner, accountId, creating, selected, currentLink } = choices;
+    return this.#work(async () => {
+      await this.#checkAccount(accountId);
+      const project = creating ? await this.#create(choices) : selected;
+      if (!project) return;
+      const keeps = isSameProject(project, currentLink);
+      if (keeps) await this.#checkLink(owner, project);
+      await this.#checkAccount(accountId);
+      if (!keeps) await this.#whileOpen(bridge.linkProject(owner, accountId, project.id));
+
+      const { root, nativeContext } = this.request;
+      if (nativeContext) await this.#whileOpen(bridge.nativeAgent.selectWorkspace(root));
+      this.close();
+      if (nativeContext) send('vextal:project-linked', { root });
+      else void loadProjects();
+    });
+  }
+
+  /** The new project is chosen at once, so that a retry after a later failure links it and creates no second one. */
+  async #create({ accountId, accounts, projects, newName }: Choices): Promise<ProjectEntry> {
+    const wanted = newName.trim();
+    if (wanted.length < 2 || wanted.length > 64) throw new Error('Enter a project name of 2–64 characters.');
+    const { id, name } = await this.#whileOpen(bridge.createSetupProject(accountId, wanted));
+    const accountName = accounts.find((account) => account.id === accountId)?.name ?? '';
+    const project = { id, name, accountId, accountName };
+    this.change({
+      projects: [...projects, project],
+      selected: project,
+      leading: project,
+      creating: false,
+      search: name,
+    });
+    return project;
+  }
+
+  async #checkAccount(accountId: string): Promise<void> {
+    if ((await this.#memberships()).accounts.some(({ id }) => id === accountId)) return;
+    throw new Error('Your access to this Vextal account changed. Cancel and review the project link again.');
+  }
+
+  async #checkLink(owner: string, project: ProjectEntry): Promise<void> {
+    const [targets, catalog] = await this.#whileOpen(
+      Promise.all([bridge.getProjectTargets(owner), bridge.getProjectCatalog()]),
+    );
+    if (targets.root === owner && isSameProject(projectPickerCurrentLink(catalog, owner, targets.projects), project))
+      return;
+    throw new Error('This folder’s project link changed. Cancel and choose the project again.');
+  }
+
+  async #memberships(known?: ProjectCatalog): Promise<Memberships> {
+    if (this.request.nativeContext) return this.#whileOpen(bridge.nativeAgent.projectCatalog());
+    const catalog = known ?? (await this.#whileOpen(bridge.getProjectCatalog()));
+    // An outage leaves no accounts either, and must not read as lost access.
+    if (catalog.catalogError) throw new Error(catalog.catalogError);
+    return catalog;
+  }
+
+  async #work(steps: () => Promise<void>): Promise<void> {
+    this.busy.value = true;
+    this.errors.clear();
+    await steps().catch((failure) => this.errors.show(failure, { fallback: LINK_FAILURE }));
+    this.busy.value = false;
+  }
+
+  async #whileOpen<Answer>(request: Promise<Answer>): Promise<Answer> {
+    const answer = await request;
+    this.#closing.signal.throwIfAborted();
+    return answer;
+  }
+}

@@ -1,0 +1,127 @@
+import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { expect, test } from 'vitest';
+import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
+import type { PageAnswers } from '../../../windows/testing/show-page.ts';
+import { catalogOf, folder } from '../../testing/records.ts';
+import { OFFLINE_TEXT, offline } from '../../testing/usual-answers.ts';
+import { openProjects } from '../testing/open-projects.ts';
+import { SHOP, shopFolder, targetsOf } from '../testing/records.ts';
+import { projectPickerCurrentLink } from './choices.ts';
+
+const manyProjects = () =>
+  catalogOf(
+    shopFolder(),
+    folder('Personal', 'Notes'),
+    ...Array.from({ length: 40 }, (_, index) => folder('Harbor', `P${10 + index}`)),
+  );
+
+async function openPicker(catalog: ProjectCatalog, answers: PageAnswers<'manager'> = {}) {
+  const shown = await openProjects(catalog, {
+    chooseWorkspace: () => SHOP,
+    getProjectTargets: () => targetsOf(catalog),
+    linkProject: () => shopFolder(),
+    ...answers,
+  });
+  await shown.button('Link a folder').click();
+  const dialog = shown.page.getByRole('dialog');
+  const search = dialog.getByRole('textbox', { name: 'Search projects in this account' });
+  await expectFocusOn(search);
+  return { ...shown, dialog, search };
+}
+
+test('the current link leads the list, the arrows walk on through it, and typing clears the choice', async () => {
+  const { page, dialog, search, button, callsOf } = await openPicker(manyProjects());
+  await dialog.getByText('40 of 41 projects').waitFor();
+  await button('Show more projects').click();
+  expect(await buttonsOf(dialog)).toEqual(['Create a new project', 'Cancel', 'Keep current link']);
+  await search.fill('s');
+  expect(await buttonsOf(dialog)).toContain('(Link project)');
+  await search.fill('');
+  await dialog.getByRole('radio', { name: 'Shop Currently linked to this folder' }).check();
+  for (let steps = 0; steps < 3; steps++) await page.keyboard.press('ArrowDown');
+  await button('Link project').click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(callsOf('linkProject')).toEqual([[SHOP, 'Harbor', 'P12']]);
+});
+
+test('a project that was created before the link failed is linked by the retry, not created again', async () => {
+  const { page, dialog, answers, button, alerts, callsOf } = await openPicker(manyProjects(), {
+    createSetupProject: (_account, name) => ({ id: 'new', name }),
+    linkProject: offline,
+  });
+  await dialog.getByRole('combobox', { name: 'Account' }).selectOption('Personal');
+  await button('Create a new project').click();
+  await page.keyboard.type('x');
+  await button('Create and link project').click();
+  await expect.poll(alerts).toEqual(['Enter a project name between 2 and 64 characters, then try again.']);
+  await dialog.getByRole('textbox').fill(' Ferry ');
+  await button('Create and link project').click();
+  await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
+  answers.linkProject = () => shopFolder();
+  await button('Link project').click();
+  await dialog.waitFor({ state: 'detached' });
+  expect([callsOf('createSetupProject'), callsOf('linkProject').at(-1)]).toEqual([
+    [['Personal', 'Ferry']],
+    [SHOP, 'Personal', 'new'],
+  ]);
+});
+
+test.each<[string, Partial<ProjectCatalog>, RegExp]>([
+  ['the link has changed', { workspaces: [shopFolder({ project_id: 'P10' })] }, /couldn’t link this folder/],
+  ['the account is gone', { accounts: [] }, /Your account changed/],
+  ['the service is out of reach', { accounts: [], catalogError: 'fetch failed' }, /internet connection/],
+])('keeping fails when %s', async (_when, changes, sentence) => {
+  const catalog = manyProjects();
+  const { answers, button, alerts } = await openPicker(catalog);
+  answers.getProjectCatalog = () => ({ ...catalog, ...changes });
+  await button('Keep current link').click();
+  await expect.poll(alerts).toEqual([expect.stringMatching(sentence)]);
+});
+
+test('closing it during a check links nothing', async () => {
+  const catalog = manyProjects();
+  const { page, dialog, answers, button, callsOf } = await openPicker(catalog);
+  const check = Promise.withResolvers<ProjectCatalog>();
+  answers.getProjectCatalog = () => check.promise;
+  await dialog.getByRole('radio', { name: 'P10' }).check();
+  await button('Link project').click();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  check.resolve(catalog);
+  for (let trips = 0; trips < 3; trips++) await page.evaluate('tarrowind.getAutostart()');
+  expect(callsOf('linkProject')).toEqual([]);
+});
+
+test("for an agent's panel the owner is linked, and the worktree becomes its workspace", async () => {
+  const catalog = manyProjects();
+  const { page, button, callsOf } = await openProjects(catalog, {
+    getProjectTargets: () => targetsOf(catalog),
+    linkProject: () => shopFolder(),
+    nativeAgent: {
+      projectCatalog: () => ({ defaultAccountId: null, accounts: [{ id: 'Personal', name: 'Personal' }] }),
+      selectWorkspace: () => null,
+    },
+  });
+  const linked = page.evaluate(`new Promise((resolve) => {
+    document.addEventListener('vextal:project-linked', ({ detail }) => resolve(detail));
+    document.dispatchEvent(new CustomEvent('vextal:project-link-request', { detail: { root: '/trees/a' } }));
+  })`);
+  await page.getByText(`Tasks will run in /trees/a. Its project link is inherited from ${SHOP}.`).waitFor();
+  await page.getByRole('dialog').getByRole('radio').check();
+  await button('Link project').click();
+  expect(await linked).toEqual({ root: '/trees/a' });
+  expect([callsOf('linkProject'), callsOf('nativeAgent.selectWorkspace')]).toEqual([
+    [[SHOP, 'Personal', 'Notes']],
+    [['/trees/a']],
+  ]);
+});
+
+test.each([
+  [{ root: '/trees/a' }, 'Shop'],
+  [{ root: '/trees/a', project_id: 'P10' }, undefined],
+  [{ root: '/trees/a', project_id: 'P10', root_exists: false }, 'Shop'],
+  [{ root: '/trees/a', hazard: 'block' as const }, undefined],
+])('with a worktree %j the current link is %s', (worktree, id) => {
+  const { projects } = targetsOf(manyProjects());
+  expect(projectPickerCurrentLink(catalogOf(shopFolder(), shopFolder(worktree)), SHOP, projects)?.id).toBe(id);
+});

@@ -1,0 +1,114 @@
+import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { expect, test } from 'vitest';
+import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
+import { catalogOf, folder } from '../testing/records.ts';
+import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
+import { openProjects } from './testing/open-projects.ts';
+import { foundFolder, SHOP, shopFolder, withRows } from './testing/records.ts';
+
+test('a search opens the groups that match and closes them again, but for what the user opened', async () => {
+  const found = [1, 2, 3, 4, 5, 6, 7].map((day) => foundFolder(`day${day}`, day));
+  const { page, button, unfold, cards } = await openProjects(
+    withRows(catalogOf(shopFolder(), folder('Personal', 'Notes')), ...found),
+  );
+  const search = page.getByRole('textbox', { name: 'Find a project or folder' });
+  const projects = () => page.getByRole('heading', { level: 3 }).allTextContents();
+  await unfold('Folders found on this computer (7)');
+  expect(await cards()).toEqual(['day7', 'day6', 'day5', 'day4', 'day3']);
+  await button('Show all 7 found folders (2 more)').waitFor();
+
+  await search.fill(' ORGANIZATION  work/shop');
+  await page.getByText('1 of 9 projects and folders match').waitFor();
+  expect([await projects(), await cards()]).toEqual([['Shop'], ['Local workspace']]);
+  await search.fill('day1');
+  await expect.poll(cards).toEqual(['day1']);
+
+  await search.fill('<b>');
+  await page.getByText('Nothing matches “<b>”.').waitFor();
+  await button('Clear search').click();
+  await expectFocusOn(search);
+  expect([await projects(), (await cards()).length]).toEqual([[], 5]);
+});
+
+test('in an outage the folders stay under the reason; a failed load leaves only its sentence', async () => {
+  const outage = { defaultAccountId: null, accounts: [], workspaces: [shopFolder()], catalogError: 'fetch failed' };
+  const { page, button, alerts, cards } = await openProjects(outage, { scanProjects: () => ({}) as never });
+  expect([await alerts(), await cards()]).toEqual([
+    [`${OFFLINE_TEXT} Your local folders are still shown below.`],
+    ['shop'],
+  ]);
+  await page.getByText('1 local folder across 1 linked project · Some items need attention').waitFor();
+  await button('Scan again').click();
+  await expect.poll(cards).toEqual([]);
+  expect(await alerts()).toHaveLength(1);
+});
+
+test('vanished checkouts are forgotten one after another without opening anything again', async () => {
+  const gone = (name: string) => shopFolder({ root: `/trees/${name}`, root_exists: false, binding_mode: 'inherited' });
+  const catalog = catalogOf(shopFolder(), gone('a'), gone('b'));
+  const { page, answers, button, unfold, answerQuestion, callsOf, alerts } = await openProjects(catalog, {
+    forgetMissingProject: () => catalog.workspaces.splice(1, 1) as never,
+  });
+  await unfold('Harbor');
+  await page.getByText('Show 1 active checkout and 2 missing records and their project links').click();
+  expect(await buttonsOf(page.getByRole('listitem'))).toEqual(['(Allow phone access)', 'Forget', 'Forget']);
+  await button('Forget').first().click();
+  await answerQuestion('Forget');
+  await expect.poll(() => button('Forget').count()).toBe(1);
+
+  await button('Forget').click();
+  await answerQuestion('Cancel');
+  answers.unlinkProject = offline;
+  await button('Remove owner pin').click();
+  await page.getByText(`This owner-scoped pin applies to 1 checkout under ${SHOP}.`).waitFor();
+  await answerQuestion('Remove owner pin');
+  await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
+  expect([callsOf('forgetMissingProject'), callsOf('unlinkProject')]).toEqual([[['/trees/a']], [[SHOP]]]);
+});
+
+test('phone access can be turned off even when it could not be turned on, and a refusal is told as it is', async () => {
+  const { page, button, unfold, answerQuestion, callsOf, alerts } = await openProjects(catalogOf(shopFolder()), {
+    getRemoteControlSettings: () => ({
+      available: true,
+      enabled: true,
+      workspace_roots: [SHOP],
+      workspace_eligibility: [{ root: SHOP, state: 'sign-in-required' }],
+    }),
+    setRemoteControlWorkspace: () => Promise.reject(new Error('Link this folder first.')),
+  });
+  await unfold('Harbor');
+  await page.getByText('Show 1 active checkout').click();
+  await page.getByText('Sign in to Vextal to enable phone access.').waitFor();
+  await button('Phone access on').click();
+  await answerQuestion('Turn off');
+  await expect.poll(alerts).toEqual(['Link this folder first.']);
+  expect(callsOf('setRemoteControlWorkspace')).toEqual([[SHOP, false]]);
+});
+
+test('a half-typed memory outlasts a reload and a refusal; a saved one closes its row', async () => {
+  const catalog = catalogOf(shopFolder());
+  const replies: RememberResult[] = [
+    { ok: false, outcome: 'private_mode' },
+    { ok: true, outcome: 'corroborated' },
+  ];
+  const { page, button, unfold, callsOf } = await openProjects(
+    catalog,
+    { scanProjects: () => catalog, rememberMemory: () => replies.shift()! },
+    { clock: new Date(0) },
+  );
+  await unfold('Harbor');
+  await button('✦ Remember').click();
+  await page.keyboard.type(' Ship on Mondays ');
+  await button('Scan again').click();
+  await button('Save').click();
+  await page.getByText('Private mode is on').waitFor();
+  await page.getByRole('textbox', { name: 'Memory' }).press('Enter');
+  await page.getByText('Merged into existing memory ✓').waitFor();
+  expect(callsOf('rememberMemory')[1]).toEqual([{ accountId: 'Harbor', projectId: 'Shop', text: 'Ship on Mondays' }]);
+  await page.clock.runFor(2600);
+  await expectFocusOn(button('✦ Remember'));
+
+  catalog.accounts[0]!.feryl = true;
+  await button('Scan again').click();
+  await page.getByRole('button', { name: "Remember isn't part of Vextal Feryl.", disabled: true }).waitFor();
+});

@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, test } from 'vitest';
+import { press } from '../../app/testing/user-steps.ts';
+import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+
+test('a worktree is linked to a new project through a failure, and its folder scanned without giving its text away', {
+  timeout: JOURNEY_MS,
+}, async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  execFileSync('git', ['-C', main, 'remote', 'add', 'origin', 'https://git.example/harbor/ferry.git']);
+  writeFiles(main, {
+    'README.md': '# Ferry\n\nMARKER',
+    'docs/fares.md': '# Fares\n\nChildren travel free.',
+    'fares.ts': '// MARKER\nexport function fare() { return round("MARKER"); }\nfunction round(_: string) {}',
+  });
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const app = await launch(AT_LOGIN);
+  await expect.poll(() => trayLines(app), { timeout: 25_000 }).toContain('Vextal — signed in');
+  await app.desktop.clickTray();
+  const manager = await app.desktop.page('manager.html');
+  const answer = (name: string) => manager.getByRole('alertdialog').getByRole('button', { name }).click();
+
+  app.desktop.queuePick(worktree);
+  await press(manager, 'Add project');
+  await manager.getByText(`Git worktree ${worktree} will use the owner workspace at ${main}.`).waitFor();
+  await press(manager, 'Create a new project');
+  await manager.getByRole('textbox', { name: 'New project name' }).fill('Ferry');
+  await standIn.fault({ method: 'POST', path: '/projects', delayMs: 1000 });
+  await press(manager, 'Create and link project');
+  await expect.poll(() => standIn.requests({ method: 'POST', path: '/projects' })).toHaveLength(1);
+  await standIn.fault({ path: '/me', status: 503 });
+  await manager.getByRole('dialog').getByRole('alert').waitFor();
+  await standIn.clearFaults();
+  await press(manager, 'Link project');
+  await manager.getByText('1 local folder across 1 linked project').waitFor();
+  expect(await standIn.read('projects', { name: 'Ferry' })).toHaveLength(1);
+  expect([main, worktree].map((folder) => existsSync(workspaceBindingPath(folder)))).toEqual([true, false]);
+
+  await manager.getByRole('button', { name: /Personal workspace/ }).click();
+  await press(manager, 'Add as local source');
+  await answer('Add source');
+  await press(manager, 'Scan now');
+  await answer('Scan now');
+  await manager.getByText('Finding files…').waitFor();
+  await manager.getByText('Completed', { exact: true }).waitFor();
+  await manager.getByRole('checkbox', { name: 'Refresh when idle', checked: true }).waitFor();
+  await manager.getByText('Choose knowledge files (2 found)').click();
+  await manager.getByRole('checkbox', { name: 'docs/fares.md' }).check();
+  await press(manager, 'Sync selected knowledge');
+  await manager.getByText('1 synced · 0 unchanged').waitFor();
+
+  const received = JSON.stringify([await standIn.read('scans'), await standIn.read('documents', { source: 'sync' })]);
+  expect(received).toMatch(/"calleeName":"round".*Children travel free/);
+  expect(received).not.toMatch(new RegExp(`MARKER|${main}`));
+  await press(manager, 'Home');
+  await manager
+    .getByRole('listitem')
+    .filter({ hasText: /Ferry.*1 linked folder/ })
+    .waitFor();
+  expect(strayFailures(app)).toEqual([]);
+});

@@ -22,10 +22,12 @@ describe('opening and closing', () => {
       'getAutostartRegression',
       'getDoneGate',
       'getIntegrations',
+      'getLocalSourceStatus',
       'getMemoryReport',
       'getMemoryState',
       'getPrivateMode',
       'getProjectCatalog',
+      'getRemoteControlSettings',
       'getSetupProgress',
       'ready',
     ]);
@@ -53,18 +55,23 @@ describe('navigation', () => {
   test('nothing leads to a view that the window lacks, and a request for one lands nearby', async () => {
     const { page, show, title } = await openWindow();
     await page.getByText('Storefront').waitFor();
-    const tiles = [/^App connections/, /^Memory management/].map((tile) => expect.stringMatching(tile));
+    const tiles = [/^Linked folders/, /^App connections/, /^Memory management/].map((tile) =>
+      expect.stringMatching(tile),
+    );
     expect(await buttonsOf(page)).toEqual([
       'Home',
+      'Projects',
       'Memory',
       'Connections',
       'Settings',
       'Account & help',
       'Refresh',
+      'Add project',
+      'View projects',
       ...tiles,
     ]);
 
-    for (const absent of ['nativeAgents', 'activeTask', 'projects']) {
+    for (const absent of ['nativeAgents', 'activeTask']) {
       await show('help');
       await show(absent);
       expect(await title(), absent).toBe('Home');

@@ -51,7 +51,11 @@ test('vanished checkouts are forgotten one after another without opening anythin
   });
   await unfold('Harbor');
   await page.getByText('Show 1 active checkout and 2 missing records and their project links').click();
-  expect(await buttonsOf(page.getByRole('listitem'))).toEqual(['(Allow phone access)', 'Forget', 'Forget']);
+  expect(await buttonsOf(page.getByRole('article').getByRole('listitem'))).toEqual([
+    '(Allow phone access)',
+    'Forget',
+    'Forget',
+  ]);
   await button('Forget').first().click();
   await answerQuestion('Forget');
   await expect.poll(() => button('Forget').count()).toBe(1);

@@ -41,6 +41,7 @@ export function ProjectPicker({ session }: { session: PickerSession }) {
       onClose={close}
       actions={actions}
     >
+      <ErrorLine place={errors} class="picker-error" />
       {choices ? (
         <Form choices={choices} change={(changes) => session.change(changes)} busy={busy} />
       ) : (
@@ -51,7 +52,6 @@ export function ProjectPicker({ session }: { session: PickerSession }) {
           </p>
         )
       )}
-      <ErrorLine place={errors} />
     </Dialog>
   );
 }

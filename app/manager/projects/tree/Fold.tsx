@@ -17,12 +17,12 @@ export function Fold({ group, hidden, head, children }: FoldProps) {
       <h2>
         <button type="button" aria-expanded={open} onClick={() => toggle(group)}>
           {head}
-          <span class="fold-chevron"><Icon name="chevron-right" size={16} /></span>
+          <span class="fold-chevron">
+            <Icon name="chevron-right" size={16} />
+          </span>
         </button>
       </h2>
-      <div hidden={!open}>
-        {children}
-      </div>
+      <div hidden={!open}>{children}</div>
     </section>
   );
 }

@@ -9,13 +9,17 @@ import { modules } from '@tarrowind/core/modules.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { checkoutBundleFolder } from '../../app/shell/runtime/bundle.ts';
+import { ManagedRuntimeInstaller } from '../../app/shell/runtime/installer.ts';
 import { watchStalls } from '../measuring/stalls.ts';
 
 export type Probe = keyof typeof probes;
 
-const started = await Engine.start({ notifySink: () => {} }, modules);
+const runtime = new ManagedRuntimeInstaller(checkoutBundleFolder());
+const started = await Engine.start({ notifySink: () => {}, managedRuntime: () => runtime.ensure() }, modules);
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 const { registry, sync } = started.engine.services.workspaces!;
+const { plans } = started.engine;
 const runFolder = userConfigPath('resolve-runs');
 let endWatch: () => Promise<number>;
 let writtenBytes = 0;
@@ -42,6 +46,13 @@ const probes = {
       runMemorySync({ api, home, ferylRoot: join(home, 'shop'), trigger: 'manual', clientVersion: 'bench' });
     if ((await pass()).writes.written === 0) throw new Error('The pass wrote nothing, so it is no load.');
     void forever(pass);
+  },
+
+  /** Installs the published release in Codex, over whatever is there. */
+  async installPlugin() {
+    const { planId } = await plans.createIntegrationPlan('codex', 'install');
+    const { error } = await plans.applyIntegrationPlan(planId);
+    if (error) throw new Error(error);
   },
 
   async watchStalls() {

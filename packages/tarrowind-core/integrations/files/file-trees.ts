@@ -28,6 +28,9 @@ export interface TreeLimits extends WalkLimits {
   maxTotalBytes: number;
 }
 
+/** Of small files, whose reading is nearly all waiting for one call after another. */
+const READS_AT_ONCE = 8;
+
 export const DEFAULT_TREE_LIMITS: TreeLimits = { maxFiles: 128, maxTotalBytes: 8 * 1024 * 1024 };
 
 /** The files below a folder. Fails on anything but files and folders, and as soon as a limit is passed. */
@@ -104,5 +107,8 @@ async function verifyListedFiles(root: string, found: string[], entries: readonl
   if (found.length !== expected.length || found.some((path, index) => path !== expected[index])) {
     throw new Error(`${label} tree changed`);
   }
-  for (const entry of entries) await verifyFileDescriptor(join(root, entry.relativePath), entry, label);
+  for (let first = 0; first < entries.length; first += READS_AT_ONCE) {
+    const some = entries.slice(first, first + READS_AT_ONCE);
+    await Promise.all(some.map((entry) => verifyFileDescriptor(join(root, entry.relativePath), entry, label)));
+  }
 }

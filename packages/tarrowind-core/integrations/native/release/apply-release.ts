@@ -88,7 +88,9 @@ async function perform(
     return applyCodexLegacyMigration(session, legacy, migration);
   }
   await verifyNativeMarketplace(directory, artifact);
-  return cache.around(() => session.run(step.executable, step.args, session.applyTimeoutMs, program.env));
+  const result = await session.run(step.executable, step.args, session.applyTimeoutMs, program.env);
+  await cache.restore();
+  return result;
 }
 
 /**

@@ -4,7 +4,6 @@ import { activeCodexCacheRecords, type CodexCacheRecovery, retainedFiles } from 
 import { finishCodexCacheRecovery, restoreCodexPluginCache } from '../../codex/cache/restore.ts';
 import type { HostSession } from '../../hosts/host-session.ts';
 import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts';
-import type { CommandResult } from '../../runtime/command-runner.ts';
 import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
 /**
@@ -33,12 +32,9 @@ export class CacheProtection {
     }
   }
 
-  async around(command: () => Promise<CommandResult>): Promise<CommandResult> {
-    if (!this.#recovery) return command();
-    await restoreCodexPluginCache(this.#recovery);
-    const result = await command();
-    await this.#noting(restoreCodexPluginCache(this.#recovery));
-    return result;
+  /** Also proves the backup whole, so that the next command may follow at once. */
+  async restore(): Promise<void> {
+    if (this.#recovery) await this.#noting(restoreCodexPluginCache(this.#recovery));
   }
 
   /** Does nothing once it has succeeded. */

@@ -9,8 +9,8 @@ const RECORDS = /^packages\/shared\/(contracts|documents)\//;
 const PLAIN_HELPERS = /\/documents\/(research-sources|skill-frontmatter|task-origin|visibility)\.ts$/;
 
 /** Each file that is loaded before the app runs, with a way by which it is. */
-function loadedAtStart(sources: Sources): Map<string, string> {
-  const loaded = new Map([[ENTRY, ENTRY]]);
+function loadedAtStart(sources: Sources, first = ENTRY): Map<string, string> {
+  const loaded = new Map([[first, first]]);
   for (const [path, way] of loaded) {
     for (const { target, typeOnly, lazy } of importsOf(path, sources[path]!)) {
       // The entry loads the app by `import()`, but at once.
@@ -29,6 +29,14 @@ test("the app's start loads none of the records shared with the service", () => 
   const loaded = loadedAtStart(readProductSources());
   expect([...loaded.keys()]).toContain('packages/tarrowind-core/modules.ts');
   expect(waysToRecords(loaded)).toEqual([]);
+});
+
+test("the tray's inspections of the agents load no schemas until there is something to recover", () => {
+  const sources = readProductSources();
+  const loaded = loadedAtStart(sources, 'packages/tarrowind-core/integrations/drivers.ts');
+  const usesZod = (path: string) =>
+    importsOf(path, sources[path]!).some(({ target, typeOnly }) => target === 'zod' && !typeOnly);
+  expect([...loaded].filter(([path]) => usesZod(path)).map(([, way]) => way)).toEqual([]);
 });
 
 test('finds a record behind other files, but not behind a type or a later import', () => {

@@ -14,6 +14,7 @@ import {
   TransactionId,
 } from '../../files/journal/stored-records.ts';
 import { ascendingVersions, semverPattern } from '../../versions.ts';
+import { LEGACY_JOURNAL_FOLDER, LEGACY_JOURNAL_NAME } from '../unfinished-work.ts';
 import {
   assertCodexPreviewUnchanged,
   type CodexLegacyCapture,
@@ -23,8 +24,6 @@ import {
 } from './capture.ts';
 
 const LABEL = 'Codex legacy migration journal';
-const FOLDER = ['.config', 'vextal'];
-const NAME = '.codex-tarrowind-legacy-migration.json';
 
 const Version = z.string().regex(semverPattern);
 
@@ -112,7 +111,12 @@ function faultyPart({ issues }: z.ZodError): string {
 export async function readCodexLegacyJournal(home: string): Promise<CodexLegacyTransaction | null> {
   const realHome = await realHomeOrNull(home);
   if (!realHome) return null;
-  const journal = await OpenJournal.read(realHome, posix.join(...FOLDER, NAME), parseCodexLegacyJournal, LABEL);
+  const journal = await OpenJournal.read(
+    realHome,
+    posix.join(...LEGACY_JOURNAL_FOLDER, LEGACY_JOURNAL_NAME),
+    parseCodexLegacyJournal,
+    LABEL,
+  );
   if (!journal) return null;
   assertSameIdentity(journal.record.journalParentIdentity, journal.place.parentIdentity, `${LABEL} parent`);
   return { realHome, journal };
@@ -132,13 +136,13 @@ export function isWaitingFor({ journal: { record } }: CodexLegacyTransaction, ca
 export async function beginCodexLegacyMigration(capture: CodexLegacyCapture): Promise<CodexLegacyTransaction> {
   const { realHome, id, codexHomeRelative, version, legacyVersions, semanticFingerprint } = capture;
   await assertCodexPreviewUnchanged(capture);
-  const folder = await resolveHomeDirectory(realHome, FOLDER, true, LABEL);
+  const folder = await resolveHomeDirectory(realHome, LEGACY_JOURNAL_FOLDER, true, LABEL);
   const parentIdentity = await readDirectoryIdentity(folder, `${LABEL} parent`);
   const waiting = await readCodexLegacyJournal(realHome);
   if (waiting && isWaitingFor(waiting, capture)) return waiting;
   if (waiting) throw new Error('A different Codex legacy migration is already pending recovery');
 
-  const place = { path: join(folder, NAME), label: LABEL, parentIdentity };
+  const place = { path: join(folder, LEGACY_JOURNAL_NAME), label: LABEL, parentIdentity };
   const journal = await OpenJournal.create(place, parseCodexLegacyJournal, {
     schemaVersion: 2,
     id,

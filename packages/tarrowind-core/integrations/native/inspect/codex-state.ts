@@ -1,10 +1,11 @@
-/** What only the inspection of Codex has to do: finish what was interrupted, and look for legacy wiring. */
+/**
+ * What only the inspection of Codex has to do: finish what was interrupted, and look for legacy wiring. The code that
+ * acts on either is loaded when there is some.
+ */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { recoverCodexPluginCache } from '../../codex/cache/recovery.ts';
-import { captureCodexLegacyMigration, resumeApprovedCodexMigration } from '../../codex/legacy/approved-migration.ts';
-import type { CodexLegacyCapture } from '../../codex/legacy/capture.ts';
-import { recoverCodexLegacyMigration } from '../../codex/legacy/recovery.ts';
+import { type CodexLegacyCapture, inspectCodexLegacyWiring } from '../../codex/legacy/capture.ts';
+import { mayHaveUnfinishedWork } from '../../codex/unfinished-work.ts';
 import type { HostSession } from '../../hosts/host-session.ts';
 
 const WIRING_FOUND =
@@ -20,6 +21,9 @@ export interface LegacyWiring {
 
 /** Gives what went wrong, if anything did. */
 export async function settleCodex({ home, env }: HostSession): Promise<string | undefined> {
+  if (!(await mayHaveUnfinishedWork(home))) return undefined;
+  const { recoverCodexPluginCache } = await import('../../codex/cache/recovery.ts');
+  const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
   try {
     await recoverCodexPluginCache(home, env);
     await recoverCodexLegacyMigration(home);
@@ -33,6 +37,10 @@ export async function settleCodex({ home, env }: HostSession): Promise<string | 
 export async function inspectLegacyWiring(session: HostSession, resume: boolean): Promise<LegacyWiring> {
   let capture: CodexLegacyCapture | undefined;
   try {
+    if (!(await inspectCodexLegacyWiring(session.home, session.env, false))) return {};
+    const { captureCodexLegacyMigration, resumeApprovedCodexMigration } = await import(
+      '../../codex/legacy/approved-migration.ts'
+    );
     capture = await captureCodexLegacyMigration(session, false);
     return capture && resume && (await resumeApprovedCodexMigration(session, capture)) ? {} : { capture };
   } catch (error) {
@@ -51,6 +59,8 @@ export function codexFields({ capture, error }: LegacyWiring): Partial<Integrati
 
 /** For a plan, which must not go by a guess: whatever cannot be looked into is a failure. */
 export async function captureSettledWiring(session: HostSession): Promise<CodexLegacyCapture | undefined> {
+  const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
+  const { captureCodexLegacyMigration } = await import('../../codex/legacy/approved-migration.ts');
   await recoverCodexLegacyMigration(session.home);
   return captureCodexLegacyMigration(session, true);
 }

@@ -1,4 +1,5 @@
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
@@ -19,22 +20,24 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   const { engine } = await startEngine(modules);
   const { memorySync } = engine;
   expect(() => memorySync.feryl).toThrow('Vextal Feryl sync is not running.');
+  const [old, current, other] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
   vi.spyOn(engine.services.workspaces!.registry, 'list').mockReturnValue([
-    seen('/old', 1),
-    seen('/shop/web', 2, { binding_root: '/shop' }),
-    seen('/tides', 3, { project_id: tides.id }),
-    seen('/theirs', 4, { account_id: 'another' }),
+    seen(old, 1),
+    seen(`${current}/web`, 2, { binding_root: current }),
+    seen(other, 3, { project_id: tides.id }),
+    seen(other, 4, { account_id: 'another' }),
+    seen(`${old}/deleted-worktree`, 5),
   ]);
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
 
   await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
   const context = await memorySync.resolveFerylContext();
-  expect([context?.ferylRoot, await context?.isPaused()]).toEqual(['/shop', false]);
+  expect([context?.ferylRoot, await context?.isPaused()]).toEqual([current, false]);
   await standIn.update('accounts', demo.accountId, { private_until: 'infinity', private_level: 'read_only' });
   expect(await context?.isPaused()).toBe(true);
 
   await standIn.fault({ path: '/feryl', status: 503 });
-  expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: '/shop', projectId: shop.id });
+  expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: current, projectId: shop.id });
   await engine.account.signOut();
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
 });

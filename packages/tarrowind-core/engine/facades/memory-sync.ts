@@ -1,5 +1,6 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { ApiClient } from '../api/client.ts';
@@ -43,15 +44,16 @@ export class MemorySyncFacade {
     const projectId = await this.#enrolledProject(api, accountId);
     if (!projectId) return undefined;
 
-    const [workspace] = (this.#services.workspaces?.registry.list() ?? [])
+    const workspaces = (this.#services.workspaces?.registry.list() ?? [])
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
-    if (!workspace) return undefined;
+    const ferylRoot = await firstPresent(workspaces.map((record) => record.binding_root ?? record.root));
+    if (!ferylRoot) return undefined;
     return {
       api,
       accountId,
       projectId,
-      ferylRoot: workspace.binding_root ?? workspace.root,
+      ferylRoot,
       webBaseUrl: siteOf(await resolveApiBaseUrl()),
       isPaused: () => this.#isPaused(),
     };
@@ -77,4 +79,10 @@ export class MemorySyncFacade {
 /** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */
 function siteOf(apiBaseUrl: string): string | undefined {
   return apiBaseUrl === buildSettings.apiBaseUrl ? buildSettings.siteUrl : URL.parse(apiBaseUrl)?.origin;
+}
+
+/** The registry keeps a worktree for hours after it was deleted. */
+async function firstPresent(folders: string[]): Promise<string | undefined> {
+  for (const folder of folders) if (!(await isMissing(folder).catch(() => false))) return folder;
+  return undefined;
 }

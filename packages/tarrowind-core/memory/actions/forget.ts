@@ -2,7 +2,8 @@ import type { ForgetRequest, SyncKind } from '@tarrowind/shared/app-records/memo
 import type { ForgetResult } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
-import { readHostMemory } from '../agents/read-agents.ts';
+import { readClaudeSettings } from '../agents/claude/settings.ts';
+import { readAllPlans, readHostMemory } from '../agents/read-agents.ts';
 import type { Suppression } from '../consolidation/suppressions.ts';
 import { contentHash } from '../host-files/text-identity.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
@@ -62,13 +63,13 @@ function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: S
 async function sourcesOf(context: ActionContext, state: MemorySyncState, target: Target): Promise<Suppression[]> {
   const { kind, record, document } = target;
   const itemKeys = itemKeysOf(state, target);
-  const present = kind === 'memory' ? await presentHashes(context, itemKeys) : undefined;
+  const present = await presentHashes(context, kind, itemKeys);
   const fallback = document
     ? (customText(document, 'vextal_content_hash') ?? contentHash(document.content))
     : record?.content_hash;
 
   const here = itemKeys.flatMap((item_key) => {
-    const content_hash = present?.get(item_key) ?? fallback;
+    const content_hash = present.get(item_key) ?? fallback;
     return content_hash ? [{ host: hostOf(item_key), item_key, content_hash }] : [];
   });
   return document ? [...here, ...sourcesNamedBy(document, kind)] : here;
@@ -81,14 +82,13 @@ function itemKeysOf({ lastReport, keys }: MemorySyncState, { kind, key }: Target
 }
 
 /** The sources may have changed since the last pass; what the user forgets is what they say now. */
-async function presentHashes({ home, ferylRoot }: ActionContext, itemKeys: string[]): Promise<Map<string, string>> {
+async function presentHashes({ home, ferylRoot: root }: ActionContext, kind: SyncKind, itemKeys: string[]) {
   const named = new Set(itemKeys.map(hostOf));
-  const hashes = new Map<string, string>();
-  for (const host of memoryHosts.filter((name) => named.has(name))) {
-    const { items } = await readHostMemory(host, { home, root: ferylRoot });
-    for (const item of items) hashes.set(item.item_key, item.content_hash);
+  const reads = kind === 'plan' ? await readAllPlans(home, root, await readClaudeSettings(home, root)) : [];
+  for (const host of memoryHosts.filter((name) => kind === 'memory' && named.has(name))) {
+    reads.push(await readHostMemory(host, { home, root }));
   }
-  return hashes;
+  return new Map(reads.flatMap(({ items }) => items).map(({ item_key, content_hash }) => [item_key, content_hash]));
 }
 
 /** These may lie on other computers, whose item keys this one doesn't know. */

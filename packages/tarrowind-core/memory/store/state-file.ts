@@ -27,7 +27,9 @@ export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWo
   const bytes = await readIfPresent(join(ferylRoot, '.vextal', STATE_FILE));
   const state = bytes ? (parseState(bytes) ?? stateFrom({ damaged: true })) : emptyState();
   const latest = projectId && (await readProjectChoices(home, projectId));
-  return latest && latest.choicesRevision > state.choicesRevision ? { ...state, ...latest } : state;
+  // The count of another project's choices says nothing about this one's.
+  const known = (state.project_id ?? projectId) === projectId ? state.choicesRevision : 0;
+  return latest && latest.choicesRevision > known ? { ...state, ...latest } : state;
 }
 
 /** Only while the lock is still ours. A malformed file is kept aside, not replaced. */

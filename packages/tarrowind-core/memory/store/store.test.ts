@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -78,6 +78,12 @@ test.for(['.vextal', STATE])('writes nothing through a link at %s', async (name)
   symlinkSync(name === STATE ? join(elsewhere, 'file') : elsewhere, path);
   await expect(updateMemorySyncState(workspace, () => {})).rejects.toThrow(`Feryl sync refuses symlink: ${path}`);
   expect(readFiles(elsewhere)).toEqual({});
+});
+
+test('a checkout that was deleted is not made again', async () => {
+  const folder = temporaryFolder();
+  await expect(acquireMemorySyncLock(join(folder, 'gone'))).rejects.toMatchObject({ code: 'ENOENT' });
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a kill during a change leaves the old choices or the new', async () => {

@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
-import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
@@ -63,7 +62,10 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
   }
 
   await refuseLink(parent);
-  await ensureFolder(parent);
+  // Without its parents: a checkout that was deleted must not come back.
+  await makeFolder(parent).catch((error) => {
+    if (errorCode(error) !== 'EEXIST') throw error;
+  });
   if (!(await claim())) {
     if (!(await isStale(folder, ownerFile))) throw new FerylSyncBusyError();
     await removeTree(folder);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { contentHash } from '../../host-files/text-identity.ts';
 import { fact, outcomes, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
+import { coordinatorOf } from '../../testing/test-coordinator.ts';
 import { suggestionKey } from '../questions.ts';
 
 const STORY = 'Run the migrations before deploying to staging, because the health check queries the newest table';
@@ -227,6 +228,15 @@ test('a plan that somebody else archived says so, and comes back when it changes
   write(a, 'second');
   await a.sync();
   expect(await lastWords()).toEqual(['second']);
+});
+
+test('a plan that is forgotten while the other computer has the document raises no question', async () => {
+  const { a, b, write } = await sharedText('plan');
+  write(b, 'second');
+  await b.sync();
+  const { key } = (await a.sync()).plans[0]!;
+  const { report } = await coordinatorOf(a).coordinator.forget({ kind: 'plan', key });
+  expect(report).toMatchObject({ plans: [], suggestions: [] });
 });
 
 test('two skills of one name keep their documents through every edit', async () => {

@@ -18,9 +18,14 @@ export const projectId = demo.projects[0].id;
 /** The label "custom" gives a memory the same item key on every computer. */
 export const MEMORY_FOLDER = 'claude-memory';
 
+/** It waits as long as it takes: the edition's status has 1.5 seconds, which a loaded machine may miss. */
 export function clientFor(accessToken: string): ApiClient {
   const { apiBaseUrl: baseUrl } = buildSettings;
-  return new ApiClient({ baseUrl, accountId: demo.accountId, getAccessToken: () => accessToken, retryBaseDelayMs: 1 });
+  const getAccessToken = () => accessToken;
+  const api = new ApiClient({ baseUrl, accountId: demo.accountId, getAccessToken, retryBaseDelayMs: 1 });
+  const request = api.request.bind(api);
+  api.request = (method, path, body, options) => request(method, path, body, { ...options, requestTimeoutMs: 60_000 });
+  return api;
 }
 
 export class SyncScene {

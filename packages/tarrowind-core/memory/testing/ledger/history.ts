@@ -1,0 +1,177 @@
+/** A random history of two machines and one service, checked against the ledger after every step. */
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import type { Fault } from '@tarrowind/stand-ins/service/control/traffic.ts';
+import { expect, onTestFinished } from 'vitest';
+import { SyncScene } from '../sync-scene.ts';
+import { Dice } from './dice.ts';
+import { agentDeletes, agentLearnsTheSame, agentWrites, handEdits, restores, takesOver } from './file-steps.ts';
+import { Ledger } from './ledger.ts';
+import { Machine } from './machine.ts';
+import type { Scene } from './scene.ts';
+import { answers, editsOnTheService, forgets, includesAgain, leavesOut } from './user-steps.ts';
+
+type Step = (scene: Scene, machine: Machine) => string | Promise<string>;
+
+const STEPS_IN_A_HISTORY = 40;
+const WRITES = { method: 'POST', path: '/feryl/documents' };
+const FAULTS: [Fault, ...Fault[]] = [
+  { ...WRITES, loseReply: true },
+  { ...WRITES, status: 500 },
+  { ...WRITES, delayMs: 50, drop: true },
+  { method: 'POST', path: '/documents/*', loseReply: true },
+  { method: 'POST', path: '/feryl/lease', status: 200, body: { acquired: false } },
+  { method: 'POST', path: '/feryl/lease', loseReply: true },
+  { method: 'POST', path: '/feryl/suppressions', loseReply: true },
+  { method: 'GET', path: '/feryl/suppressions', status: 403 },
+  { method: 'GET', path: '/documents', status: 403 },
+  { path: '/feryl/suggestions', status: 403 },
+  { path: '/feryl', status: 503 },
+];
+
+const WEIGHTS: [number, Step][] = [
+  [22, agentWrites],
+  [2, agentDeletes],
+  [5, agentLearnsTheSame],
+  [4, handEdits],
+  [2, editsOnTheService],
+  [1, troubled(takesOver)],
+  [2, troubled(restores)],
+  [14, troubled(syncsNow)],
+  [4, troubled(startsUp)],
+  [3, bothSync],
+  [2, onTheScreen(leavesOut)],
+  [2, onTheScreen(includesAgain)],
+  [2, onTheScreen(forgets)],
+  [4, onTheScreen(answers)],
+  [2, leasesRunOut],
+];
+const STEPS = WEIGHTS.flatMap(([weight, step]) => Array<Step>(weight).fill(step));
+
+/** Gives the words that were in two documents at some time, since both machines had them. */
+export async function liveHistory(seed: number): Promise<string[]> {
+  const scene = await setScene(seed);
+  const { dice, ledger, machines, story } = scene;
+  try {
+    for (let count = 0; count < STEPS_IN_A_HISTORY; count++) {
+      const machine = dice.any(machines) as Machine;
+      machine.computer.minutesAhead += dice.below(40);
+      story.push(`${machine.name} ${await (dice.any(STEPS) as Step)(scene, machine)}`);
+      await ledger.checkAlways();
+    }
+    await comeToRest(scene);
+    return [...ledger.doubled];
+  } catch (cause) {
+    throw new Error(`${story.join('\n')}\n${errorMessage(cause)}`, { cause });
+  }
+}
+
+async function setScene(seed: number): Promise<Scene> {
+  const scene = await SyncScene.start();
+  const ledger = new Ledger(scene);
+  const machines = ['A', 'B'].map((name) => new Machine(name, scene.computer()));
+  for (const machine of machines) {
+    machine.computer.write('.codex/config.toml', '[features]\nmemories = true\n');
+    await machine.app.setHostIncluded('codex', true);
+    ledger.noteFiles(machine);
+  }
+  watchEffects(({ path }) => machines.find(({ computer }) => path.startsWith(computer.home))?.liveAMoment());
+  onTestFinished(() => watchEffects());
+  return { dice: new Dice(seed), ledger, machines, service: scene, story: [] };
+}
+
+/** Half of the time something goes wrong during the step. Its last pass is checked, unless another writer came between. */
+function troubled(step: Step): Step {
+  return async (scene, machine) => {
+    const { dice, ledger, story, service } = scene;
+    const trouble = dice.oneOf('none', 'none', 'none', 'none', 'death', 'death', 'fault', 'edit', 'lease');
+    const fault = dice.oneOf(...FAULTS);
+    if (trouble === 'death') machine.moments = dice.below(70);
+    if (trouble === 'fault') await service.standIn.fault({ ...fault, times: 1 });
+    if (trouble === 'edit')
+      machine.beforeWrite = async () => story.push(`  meanwhile ${await editsOnTheService(scene)}`);
+    if (trouble === 'lease') machine.beforeWrite = () => leasesRunOut(scene);
+    const details = { death: ` at ${machine.moments}`, fault: ` ${JSON.stringify(fault)}` }[trouble as string] ?? '';
+
+    machine.reports.length = 0;
+    const told = await step(scene, machine);
+    const report = machine.reports.findLast(({ dryRun }) => !dryRun);
+    if (machine.moments < 0) await machine.restart();
+    machine.moments = Number.POSITIVE_INFINITY;
+    machine.beforeWrite = undefined;
+    await service.standIn.clearFaults();
+
+    const line = `${told} [${trouble}${details}] ${report ? summaryOf(report) : ''}`;
+    if (report && trouble !== 'edit') {
+      story.push(`${machine.name} ${line}`);
+      await ledger.checkAlways();
+      await ledger.checkPass(machine, report);
+      story.pop();
+    }
+    return line;
+  };
+}
+
+/** The user acts on what an undisturbed pass has just shown. */
+function onTheScreen(act: (scene: Scene, machine: Machine, shown: FerylSyncReport) => Promise<string>): Step {
+  return async (scene, machine) => {
+    const shown = await checkedPass(scene, machine);
+    return troubled(() => act(scene, machine, shown))(scene, machine);
+  };
+}
+
+async function checkedPass({ ledger, story }: Scene, machine: Machine): Promise<FerylSyncReport> {
+  const report = await machine.app.syncNow();
+  if (!report) throw new Error(`No pass could run on ${machine.name}: ${machine.log.lines.at(-1)}`);
+  story.push(`${machine.name} syncs ${summaryOf(report)}`);
+  await ledger.checkAlways();
+  await ledger.checkPass(machine, report);
+  return report;
+}
+
+async function syncsNow(_: Scene, machine: Machine): Promise<string> {
+  await machine.app.syncNow();
+  return 'syncs';
+}
+
+/** The automatic pass at the start; the dry one only waits for it. */
+async function startsUp(_: Scene, machine: Machine): Promise<string> {
+  machine.app.start();
+  await machine.app.refresh();
+  await machine.app.stop();
+  return 'starts up';
+}
+
+async function bothSync({ machines }: Scene): Promise<string> {
+  const reports = await Promise.all(machines.map(({ app }) => app.syncNow()));
+  return `and the other sync at once ${reports.map((report) => report && summaryOf(report)).join(' / ')}`;
+}
+
+async function leasesRunOut({ service: { standIn } }: Scene): Promise<string> {
+  for (const { id } of await standIn.read('leases')) await standIn.update('leases', id, { expires_at: 0 });
+  return 'waits for the leases to run out';
+}
+
+/** What one machine archives the other may make again, so it takes two rounds. */
+async function comeToRest(scene: Scene): Promise<void> {
+  const rounds = async (count: number) => {
+    for (let round = 0; round < count; round++) for (const machine of scene.machines) await checkedPass(scene, machine);
+  };
+  await leasesRunOut(scene);
+  await rounds(2);
+  expect(await scene.service.changesDuring(() => rounds(3)), 'writes of quiet passes').toEqual([]);
+  for (const { name, reports } of scene.machines) {
+    expect(reports.at(-1), `the last pass on ${name}`).toMatchObject({
+      blocked: null,
+      errors: [],
+      delivery: { result: { written: [] } },
+    });
+  }
+}
+
+function summaryOf({ notes, plans, skills }: FerylSyncReport): string {
+  const rows: { key: string; state: string; reason?: string }[] = [...notes, ...plans, ...skills];
+  const notable = rows.filter(({ state, reason }) => state !== 'synced' || reason);
+  return notable.map(({ key, state, reason = '' }) => `${key}: ${state} ${reason}`.trim()).join(', ');
+}

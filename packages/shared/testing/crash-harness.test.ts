@@ -1,10 +1,11 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { close, createExclusive, rename, unlink, write } from '../files/disk.ts';
+import { close, createExclusive, rename, setMode, unlink, write } from '../files/disk.ts';
 import { removeFile } from '../files/remove-file.ts';
 import { crashAtEveryEffect, type Transaction } from './crash-harness.ts';
 import { writeFiles } from './folder-contents.ts';
+import { pictureOf } from './folder-picture.ts';
 
 async function create(path: string, text: string): Promise<void> {
   const file = await createExclusive(path);
@@ -22,6 +23,16 @@ const replaceWithBackup: Transaction = {
   allowed: [{ state: 'old!' }, { state: 'new!' }],
 };
 
+/** The same work for a process of its own. */
+const REPLACE = `await disk.rename(at('state'), at('backup'));
+  await disk.write(await disk.createExclusive(at('state')), 'new!');
+  await disk.unlink(at('backup'));`;
+
+function program(work: string): string[] {
+  const start = `import * as disk from '${import.meta.resolve('../files/disk.ts')}';`;
+  return ['--input-type=module', '-e', `${start} const at = (name) => process.env.HOME + '/' + name; ${work}`];
+}
+
 async function restoreBackup(folder: string): Promise<void> {
   if (existsSync(join(folder, 'backup'))) await rename(join(folder, 'backup'), join(folder, 'state'));
 }
@@ -31,6 +42,15 @@ test('passes a sound transaction, and puts the home folder back', async () => {
   const outcomes = await crashAtEveryEffect({ ...replaceWithBackup, recover: restoreBackup });
   expect(outcomes).toEqual([{ state: 'new!' }, { state: 'old!' }]);
   expect(process.env.HOME).toBe(home);
+});
+
+test('takes the states before and after for the sound ones, modes included, and repeats deaths by SIGKILL', async () => {
+  const { allowed, ...transaction } = { ...replaceWithBackup, outcome: pictureOf, recover: restoreBackup };
+  expect(await crashAtEveryEffect({ ...transaction, retry: transaction.work, program: program(REPLACE) })).toHaveLength(
+    2,
+  );
+  const recover = (folder: string) => restoreBackup(folder).then(() => setMode(join(folder, 'state'), 0o400));
+  await expect(crashAtEveryEffect({ ...transaction, recover })).rejects.toThrow(/unlikeBefore: {\s+state: 'file 400/);
 });
 
 test.each<[string, Partial<Transaction>, RegExp]>([
@@ -68,6 +88,20 @@ test.each<[string, Partial<Transaction>, RegExp]>([
       work: (folder) => create(join(folder, 'other'), '').finally(() => rmSync(join(folder, 'other'), { force: true })),
     },
     /files changed after the death/,
+  ],
+  [
+    'a recovery that never comes to rest',
+    {
+      recover: (folder) => restoreBackup(folder).then(() => setMode(join(folder, 'state'), 0o600)),
+      retry: replaceWithBackup.work,
+    },
+    /a further recovery still wrote/,
+  ],
+  ['a second try that gets nowhere', { recover: restoreBackup, retry() {} }, /second try did not reach the end.*old!/],
+  [
+    'a program that a real kill leaves otherwise',
+    { recover: restoreBackup, program: program(`await disk.makeFolder(at('other')); ${REPLACE}`) },
+    /A real kill before effect \d left something else.*other/,
   ],
   ['work without effects', { work: (folder) => writeFileSync(join(folder, 'state'), 'new!') }, /nothing to prove/],
 ])('catches %s', async (_, flaw, complaint) => {

@@ -1,15 +1,21 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
-import { existsSync, rmSync } from 'node:fs';
-import { relative } from 'node:path';
+import { appendFileSync, existsSync, rmSync } from 'node:fs';
 import { inspect, isDeepStrictEqual } from 'node:util';
 import { watchEffects } from '../files/disk.ts';
+import { isRecord } from '../json.ts';
 import { readFiles } from './folder-contents.ts';
+import { pictureOf } from './folder-picture.ts';
+import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /** Thousands of runs flush thousands of times, which on a busy disk takes minutes and proves nothing about a kill. */
-const IN_MEMORY = existsSync('/dev/shm') ? '/dev/shm' : undefined;
+export const IN_MEMORY = existsSync('/dev/shm') ? '/dev/shm' : undefined;
 
-type Step = (folder: string) => unknown;
+/** Set by `npm run test:crashes`. */
+const ALL_PAIRS = Boolean(process.env.CRASH_ALL_PAIRS);
+const REAL_KILLS = ALL_PAIRS ? 30 : 4;
+
+/** The time limit for a test with `samplePairs`; all pairs have none. */
+export const CRASH_TEST_TIMEOUT = ALL_PAIRS ? 0 : 15 * 60_000;
 
 /** Every step is given a folder that is also `HOME`. Steps stand for separate processes: let them share no object. */
 export interface Transaction {
@@ -20,13 +26,31 @@ export interface Transaction {
   recover?: Step;
   /** What is compared with `allowed` in the end: all files with their text (`readFiles`) unless given. */
   outcome?: Step;
-  /** The outcomes that are sound; usually the state before and the state after. */
-  allowed: unknown[];
+  /** The outcomes that are sound. Unless given: the one before the work, and the one after undisturbed work. */
+  allowed?: unknown[];
+  /** For a transaction that may come to rest halfway: whether this is such a place. */
+  alsoAllowed?(outcome: unknown, ends: { before: unknown; after: unknown }): boolean;
+  /**
+   * The user's second try, which finds what a kill has blocked for good. With it, a further recovery must write
+   * nothing, and from every other outcome this step must lead to the undisturbed one.
+   */
+  retry?: Step;
   /**
    * For long transactions: the recovery dies too only after the first death to leave each set of file names. With
    * `CRASH_ALL_PAIRS` in the environment it does after every death all the same.
    */
   samplePairs?: boolean;
+  /**
+   * Node's arguments for a program that does what `work` does. Some of the deaths are repeated in it by SIGKILL, and
+   * must leave the same entries and the same outcome as the pretended ones.
+   */
+  program?: string[];
+}
+
+interface Deaths {
+  work?: number;
+  recovery?: number;
+  bySignal?: boolean;
 }
 
 /**
@@ -44,113 +68,154 @@ export interface Transaction {
  */
 export async function crashAtEveryEffect(transaction: Transaction): Promise<unknown[]> {
   const home = process.env.HOME;
-  const outcomes: unknown[] = [];
+  const trial = new Trial(transaction);
   const sampled = new Set<string>();
-
-  async function attempt(workDiesAt?: number, recoveryDiesAt?: number) {
-    const result = await runScenario(transaction, workDiesAt, recoveryDiesAt);
-    if (!outcomes.some((seen) => isDeepStrictEqual(seen, result.outcome))) outcomes.push(result.outcome);
-    return result;
-  }
-
-  watchEffects(({ kind, path }) => currentProcess.getStore()?.beforeEffect(kind, path));
+  const tally = { deaths: 0, pairs: 0, signals: 0 };
+  watchEffects(watchMortalProcesses);
   try {
-    const { workEffects } = await attempt();
+    const { workEffects } = await trial.attempt({});
     if (workEffects === 0) throw new Error('The work changed nothing through disk.ts, so there is nothing to prove.');
-    for (let first = 0; first < workEffects; first++) {
-      const { recoveryEffects, namesAtDeath } = await attempt(first);
-      if (transaction.samplePairs && !process.env.CRASH_ALL_PAIRS && sampled.has(namesAtDeath)) continue;
-      sampled.add(namesAtDeath);
-      for (let second = 0; second < recoveryEffects; second++) await attempt(first, second);
+    const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
+    for (let work = 0; work < workEffects; work++, tally.deaths++) {
+      const pretended = await trial.attempt({ work });
+      if (reallyKilled.includes(work)) {
+        assertSameAftermath(work, pretended, await trial.attempt({ work, bySignal: true }));
+        tally.signals++;
+      }
+      if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
+      sampled.add(pretended.namesAtDeath);
+      for (let recovery = 0; recovery < pretended.recoveryEffects; recovery++, tally.pairs++) {
+        await trial.attempt({ work, recovery });
+      }
     }
-    return outcomes;
+    if (process.env.CRASH_TALLY) appendFileSync(process.env.CRASH_TALLY, `${JSON.stringify(tally)}\n`);
+    return trial.outcomes;
   } finally {
     watchEffects();
     setHome(home);
   }
 }
 
-async function runScenario(transaction: Transaction, workDiesAt?: number, recoveryDiesAt?: number) {
-  const { prepare, work, recover = () => {}, outcome: readOutcome = readFiles, allowed } = transaction;
-  const folder = temporaryFolder(IN_MEMORY);
-  const story: string[] = [];
-  setHome(folder);
+/** The runs of one transaction. The first must be the undisturbed one, by which the others are judged. */
+class Trial {
+  readonly outcomes: unknown[] = [];
+  readonly #transaction: Transaction;
+  readonly #recover: Step;
+  readonly #readOutcome: Step;
+  readonly #retried = new Set<string>();
+  #before: unknown;
 
-  async function run(name: string, step: Step, diesAt?: number): Promise<number> {
-    const mortal = new MortalProcess(folder, diesAt);
-    await mortal.run(step);
-    if (mortal.death) story.push(`the ${name} died before ${mortal.death}`);
-    return mortal.effects;
+  constructor(transaction: Transaction) {
+    this.#transaction = transaction;
+    this.#recover = transaction.recover ?? (() => {});
+    this.#readOutcome = transaction.outcome ?? readFiles;
   }
 
-  try {
-    await prepare?.(folder);
-    const workEffects = await run('work', work, workDiesAt);
-    const namesAtDeath = transaction.samplePairs ? namesIn(folder) : '';
-    if (recoveryDiesAt !== undefined) await run('recovery', recover, recoveryDiesAt);
-    const recoveryEffects = await run('recovery', recover);
-    const outcome = await readOutcome(folder);
-    if (!allowed.some((sound) => isDeepStrictEqual(sound, outcome))) {
-      throw new Error(`this outcome is not allowed: ${inspect(outcome, { depth: null })}`);
+  async attempt(deaths: Deaths) {
+    const { prepare, work, allowed, alsoAllowed, samplePairs, program = [] } = this.#transaction;
+    const folder = temporaryFolder(IN_MEMORY);
+    const story: string[] = [];
+    setHome(folder);
+
+    async function run(name: string, step: Step, diesAt?: number): Promise<number> {
+      const mortal = new MortalProcess(folder, diesAt);
+      await mortal.run(step);
+      if (mortal.death) story.push(`the ${name} died before ${mortal.death}`);
+      return mortal.effects;
     }
-    return { workEffects, recoveryEffects, namesAtDeath, outcome };
-  } catch (cause) {
-    throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
+
+    try {
+      await prepare?.(folder);
+      if (this.outcomes.length === 0 && (!allowed || alsoAllowed)) this.#before = await this.#readOutcome(folder);
+      let workEffects = 0;
+      if (deaths.bySignal && deaths.work !== undefined) {
+        story.push(`the program was killed before effect ${deaths.work + 1}`);
+        await runUntilKilled(program, deaths.work);
+      } else {
+        workEffects = await run('work', work, deaths.work);
+      }
+      const isFirstDeath = deaths.recovery === undefined;
+      const namesAtDeath = isFirstDeath && samplePairs ? namesIn(folder) : '';
+      const entriesAtDeath = isFirstDeath && program.length > 0 ? entriesIn(folder) : {};
+      if (!isFirstDeath) await run('recovery', this.#recover, deaths.recovery);
+      const recoveryEffects = await run('recovery', this.#recover);
+      const outcome = await this.#readOutcome(folder);
+      if (!this.outcomes.some((seen) => isDeepStrictEqual(seen, outcome))) this.outcomes.push(outcome);
+      this.#judge(outcome);
+      await this.#retry(folder, outcome);
+      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome };
+    } catch (cause) {
+      throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
+    } finally {
+      rmSync(folder, { recursive: true, force: true });
+    }
+  }
+
+  #judge(outcome: unknown): void {
+    const ends = { before: this.#before, after: this.outcomes[0] };
+    const { allowed, alsoAllowed } = this.#transaction;
+    if ((allowed ?? Object.values(ends)).some((sound) => isDeepStrictEqual(sound, outcome))) return;
+    if (alsoAllowed?.(outcome, ends)) return;
+    const shown = allowed
+      ? outcome
+      : { unlikeBefore: unlike(ends.before, outcome), unlikeAfter: unlike(ends.after, outcome) };
+    throw new Error(`this outcome is not allowed: ${inspect(shown, { depth: null })}`);
+  }
+
+  /** Once for each outcome with each set of leftovers: many deaths come to the same. */
+  async #retry(folder: string, outcome: unknown): Promise<void> {
+    const { retry } = this.#transaction;
+    if (!retry) return;
+    const state = JSON.stringify([outcome, Object.keys(entriesIn(folder))]);
+    if (this.#retried.has(state)) return;
+    this.#retried.add(state);
+    const again = new MortalProcess(folder, undefined);
+    await again.run(this.#recover);
+    if (again.effects > 0) throw new Error('a further recovery still wrote to the disk');
+    if (isDeepStrictEqual(outcome, this.outcomes[0])) return;
+    await retry(folder);
+    const reached = await this.#readOutcome(folder);
+    if (!isDeepStrictEqual(reached, this.outcomes[0])) {
+      throw new Error(`a second try did not reach the end: ${inspect(unlike(this.outcomes[0], reached))}`);
+    }
   }
 }
 
-/** The names of a folder's files, with the ids and long numbers that differ from run to run made equal. */
+type Aftermath = Awaited<ReturnType<Trial['attempt']>>;
+
+function assertSameAftermath(diesAt: number, pretended: Aftermath, real: Aftermath): void {
+  for (const what of ['entriesAtDeath', 'outcome'] as const) {
+    if (isDeepStrictEqual(pretended[what], real[what])) continue;
+    const difference = inspect(unlike(pretended[what], real[what]));
+    throw new Error(`A real kill before effect ${diesAt + 1} left something else than a pretended one: ${difference}`);
+  }
+}
+
+/** Of a record, only the members in which it differs from the expected one. */
+function unlike(expected: unknown, found: unknown): unknown {
+  if (!isRecord(expected) || !isRecord(found)) return found;
+  const keys = Object.keys({ ...expected, ...found }).filter((key) => !isDeepStrictEqual(expected[key], found[key]));
+  return Object.fromEntries(keys.map((key) => [key, found[key]]));
+}
+
+function spreadOver(length: number, count: number): number[] {
+  return Array.from({ length: count }, (_, index) => Math.floor(((index + 0.5) * length) / count));
+}
+
+/** Ids and long numbers differ from run to run. */
+const withoutIds = (name: string) => name.replace(/[0-9a-f]{8}-[0-9a-f-]{27}|\d{3,}/g, '#');
+
 function namesIn(folder: string): string {
-  const names = Object.keys(readFiles(folder)).map((name) => name.replace(/[0-9a-f]{8}-[0-9a-f-]{27}|\d{3,}/g, '#'));
-  return names.sort().join('\n');
+  return Object.keys(readFiles(folder)).map(withoutIds).sort().join('\n');
+}
+
+/** Kinds and modes, but no contents: journals are full of inodes. */
+function entriesIn(folder: string): Record<string, string> {
+  const entries = Object.entries(pictureOf(folder));
+  return Object.fromEntries(entries.map(([name, entry]) => [withoutIds(name), entry.replace(/ [0-9a-f]{64}/g, '')]));
 }
 
 function setHome(folder: string | undefined): void {
   process.env.HOME = folder;
   process.env.USERPROFILE = folder;
-}
-
-const currentProcess = new AsyncLocalStorage<MortalProcess>();
-
-/**
- * One step, as a process that may be killed. From its death on every effect of it fails, so that no `catch` or
- * `finally` can tidy the disk. It is left to unwind rather than to hang, because a real kill would also free its file
- * handles and its places in module-wide queues, which the recovery needs.
- */
-class MortalProcess {
-  effects = 0;
-  /** The effect that it did not live to cause. */
-  death: string | undefined;
-  readonly #folder: string;
-  readonly #diesAt: number | undefined;
-  #filesAtDeath: unknown;
-
-  constructor(folder: string, diesAt: number | undefined) {
-    this.#folder = folder;
-    this.#diesAt = diesAt;
-  }
-
-  beforeEffect(kind: string, path: string): void {
-    // A kill loses nothing that is unflushed, so one before a flush leaves what one before the next effect does.
-    if (!this.death && kind !== 'flush' && this.effects++ === this.#diesAt) {
-      this.death = `effect ${this.effects} (${kind} ${relative(this.#folder, path)})`;
-      this.#filesAtDeath = readFiles(this.#folder);
-    }
-    if (this.death) throw new Error('The process was killed.');
-  }
-
-  async run(step: Step): Promise<void> {
-    try {
-      await currentProcess.run(this, step, this.#folder);
-    } catch (error) {
-      if (!this.death) throw error;
-    }
-    if (this.#diesAt === undefined) return;
-    if (!this.death) throw new Error('a step had fewer effects than when they were counted');
-    if (!isDeepStrictEqual(readFiles(this.#folder), this.#filesAtDeath)) {
-      throw new Error(`files changed after the death before ${this.death}: past disk.ts, or by effects side by side`);
-    }
-  }
 }

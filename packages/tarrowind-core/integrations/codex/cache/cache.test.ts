@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
@@ -68,16 +68,20 @@ test('versions that Codex removes come back with their bytes and modes, beside t
   expect(picture(home)).toEqual(picture(homeWith('0.9.0', '1.0.0', '1.1.0')));
 });
 
-test('killed at any moment, even while Codex is deleting, the next inspection has the version whole', async () => {
-  await crashAtEveryEffect({
-    prepare: (home) => cacheVersion(home, '1.0.0'),
-    work: (home) => update(home, () => removeTree(join(home, CACHE, '1.0.0'))),
-    recover: (home) => recoverCodexPluginCache(home, {}),
-    outcome: picture,
-    allowed: [picture(homeWith('1.0.0'))],
-    samplePairs: true,
-  });
-}, 300_000);
+test(
+  'killed at any moment, even while Codex is deleting, the next inspection has the version whole',
+  async () => {
+    await crashAtEveryEffect({
+      prepare: (home) => cacheVersion(home, '1.0.0'),
+      work: (home) => update(home, () => removeTree(join(home, CACHE, '1.0.0'))),
+      recover: (home) => recoverCodexPluginCache(home, {}),
+      outcome: picture,
+      allowed: [picture(homeWith('1.0.0'))],
+      samplePairs: true,
+    });
+  },
+  CRASH_TEST_TIMEOUT,
+);
 
 test('of the versions that Codex removed the newest eight are kept, and all that it did not remove', async () => {
   const removed = [2, 3, 4, 5, 6, 7, 8, 9, 10, 11].map((minor) => `1.${minor}.0`);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
@@ -71,23 +71,27 @@ test('the wiring goes, and the backup has the old bytes', async () => {
   expect(await captureIn(home)).toBeUndefined();
 });
 
-test('killed at any moment, the old or the new wiring is whole, and another attempt arrives', async () => {
-  const allowed = ['migrated', 'legacy', 'legacy, native-pending'];
-  const outcomes = await crashAtEveryEffect({
-    prepare: writeLegacyWiring,
-    work: (home) => migrate(home),
-    recover: recoverCodexLegacyMigration,
-    async outcome(home) {
-      const wiring = wiringOf(home);
-      // Once the files are back and the journal is gone, the next attempt is like the first.
-      const retry = wiring === 'legacy, native-pending' ? await migrate(home) : undefined;
-      return retry && wiringOf(home) !== 'migrated' ? retry : wiring;
-    },
-    allowed,
-    samplePairs: true,
-  });
-  expect(outcomes).toEqual(allowed);
-}, 600_000);
+test(
+  'killed at any moment, the old or the new wiring is whole, and another attempt arrives',
+  async () => {
+    const allowed = ['migrated', 'legacy', 'legacy, native-pending'];
+    const outcomes = await crashAtEveryEffect({
+      prepare: writeLegacyWiring,
+      work: (home) => migrate(home),
+      recover: recoverCodexLegacyMigration,
+      async outcome(home) {
+        const wiring = wiringOf(home);
+        // Once the files are back and the journal is gone, the next attempt is like the first.
+        const retry = wiring === 'legacy, native-pending' ? await migrate(home) : undefined;
+        return retry && wiringOf(home) !== 'migrated' ? retry : wiring;
+      },
+      allowed,
+      samplePairs: true,
+    });
+    expect(outcomes).toEqual(allowed);
+  },
+  CRASH_TEST_TIMEOUT,
+);
 
 test('whichever write fails, the failure is told and one wiring is whole at once', async () => {
   const outcomes = new Set<unknown>();

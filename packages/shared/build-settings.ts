@@ -29,6 +29,10 @@ export const buildSettings = {
   supportMailUrl: `mailto:support@${siteHost}?subject=Vextal%20Tarrowind%20support`,
   /** Makes Cursor show its plugins. */
   cursorPluginsUrl: 'cursor://command/workbench.action.customize.openPlugins',
+  /** The plugin's id in Cursor's marketplace, and the host of the repository from which Cursor once imported it. */
+  cursorMarketplacePluginId: '48207',
+  pluginCodeHost: 'github.com',
+  remoteMcpUrl: `https://${serviceHosts.api}/mcp`,
   productId: 'example.vextal.tarrowind',
   betaProductId: 'example.vextal.tarrowind.beta',
   /** How the service's API keys begin; the log redactor masks them by it. */

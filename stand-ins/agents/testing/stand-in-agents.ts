@@ -27,7 +27,12 @@ export function standInAgents(home = homedir()) {
   process.env.PATH = withStandInAgents(process.env.PATH);
   delete process.env.CLAUDE_CONFIG_DIR;
   delete process.env.CODEX_HOME;
-  return { claude: new StandInAgent('claude', home, '.claude'), codex: new StandInAgent('codex', home, '.codex') };
+  delete process.env.XDG_CONFIG_HOME;
+  return {
+    claude: new StandInAgent('claude', home, '.claude'),
+    codex: new StandInAgent('codex', home, '.codex'),
+    cursor: new StandInAgent('cursor', home, '.cursor'),
+  };
 }
 
 /** Makes this Node the included runtime that the plugins' launchers find, where no app has installed one. */

@@ -149,6 +149,7 @@ function forCursor(build: Build): PluginTexts {
     '.cursor-plugin/plugin.json': { name: 'vextal', version, description, ...components },
     'hooks/hooks.json': { version: 1, hooks: Object.fromEntries(hooks) },
     'mcp.json': { mcpServers: { vextal: { ...serverCommand(runtime, root, 'dist/mcp-server.js'), env } } },
+    'commands/vextal-doctor.md': 'Call the tool `vextal_status`, and say what to do if it reports a problem.\n',
     'commands/vextal-status.md': 'Call the tool `vextal_status`, and say what it answers.\n',
     'rules/vextal.mdc': `---\ndescription: ${description}\nalwaysApply: true\n---\n\n${GUIDE}`,
     'README.md': `# Vextal for Cursor\n\n${description}\n`,

@@ -6,10 +6,10 @@ export function writeNewFile(path: string, contents: string | Uint8Array): Promi
 }
 
 /** Creates a file that must not exist yet, lets `fill` write it, and closes it whatever happens. */
-export async function fillNewFile(path: string, mode: number, fill: (file: OpenFile) => Promise<void>): Promise<void> {
+export async function fillNewFile<T>(path: string, mode: number, fill: (file: OpenFile) => Promise<T>): Promise<T> {
   const file = await createExclusive(path, mode);
   try {
-    await fill(file);
+    return await fill(file);
   } finally {
     await close(file);
   }

@@ -18,6 +18,13 @@ export function findManifest(files: readonly ManifestFileEntry[]): ManifestFileE
   return files.find(({ relativePath }) => relativePath === ACTIVATION_MANIFEST);
 }
 
+/** A plugin's files in the order of their publication: all the others, then the manifest. */
+export function splitManifest(files: readonly ManifestFileEntry[]) {
+  const manifest = findManifest(files);
+  if (!manifest) throw new Error('Cursor activation manifest descriptor is unavailable');
+  return { payload: files.filter((entry) => entry !== manifest), manifest };
+}
+
 /**
  * The folders on the way to a file of a tree, the outermost first.
  *

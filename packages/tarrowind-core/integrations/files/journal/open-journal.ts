@@ -4,14 +4,22 @@ import { MAX_JOURNAL_BYTES, readSeenFile } from '../bounded-reads.ts';
 import { type FileIdentity, identityOf } from '../entry-identity.ts';
 import { writeGuardedFile } from './journal-file.ts';
 import { assertJournalUnchanged, type JournalPlace, unlinkPinned } from './journal-folder.ts';
-import { recoverHomeWriteAhead, restoreJournalText } from './journal-recovery.ts';
+import { type JournalParser, recoverHomeWriteAhead, restoreJournalText } from './journal-recovery.ts';
 import { jsonLine, onDeviceOfToday } from './stored-records.ts';
+
+type Identified = { id: string } | { transactionId: string };
+
+const idOf = (record: Identified) => ('id' in record ? record.id : record.transactionId);
+
+function idParser(parse: (value: unknown) => Identified): JournalParser {
+  return (value) => ({ id: idOf(parse(value)) });
+}
 
 /**
  * A journal that a transaction or a recovery is working with. It knows the file and the text that it last saw, and
  * changes nothing once either is another. `record` is always the last that was written whole.
  */
-export class OpenJournal<T extends { id: string }> {
+export class OpenJournal<T extends Identified> {
   readonly place: JournalPlace;
   readonly #parse: (value: unknown) => T;
   #record: T;
@@ -27,19 +35,19 @@ export class OpenJournal<T extends { id: string }> {
   }
 
   /** Fails if there is a journal already. */
-  static async create<T extends { id: string }>(place: JournalPlace, parse: (value: unknown) => T, record: T) {
+  static async create<T extends Identified>(place: JournalPlace, parse: (value: unknown) => T, record: T) {
     const text = jsonLine(record);
-    return new OpenJournal(place, parse, record, text, await writeGuardedFile(place, record.id, text));
+    return new OpenJournal(place, parse, record, text, await writeGuardedFile(place, idOf(record), text));
   }
 
   /** The journal at a path below the home, after an interrupted write was settled; null when there is none. */
-  static async read<T extends { id: string }>(
+  static async read<T extends Identified>(
     realHome: string,
     relativePath: string,
     parse: (value: unknown) => T,
     label: string,
   ): Promise<OpenJournal<T> | null> {
-    const place = await recoverHomeWriteAhead(realHome, relativePath, parse, label);
+    const place = await recoverHomeWriteAhead(realHome, relativePath, idParser(parse), label);
     const seen = place && (await linkStatus(place.path));
     if (!place || !seen) return null;
     if (!seen.isFile() || seen.size > MAX_JOURNAL_BYTES) throw new Error(`${label} is unsafe: ${place.path}`);
@@ -52,6 +60,16 @@ export class OpenJournal<T extends { id: string }> {
       throw new Error(`${label} is invalid: ${errorMessage(cause)}`, { cause });
     }
     return new OpenJournal(place, parse, onDeviceOfToday(record, place.parentIdentity.device), text, identityOf(seen));
+  }
+
+  /** A journal that its caller has read, because its shape was not known before. */
+  static of<T extends Identified>(
+    place: JournalPlace,
+    parse: (value: unknown) => T,
+    { text, identity }: { text: string; identity: FileIdentity },
+  ): OpenJournal<T> {
+    const record = onDeviceOfToday(parse(JSON.parse(text)), place.parentIdentity.device);
+    return new OpenJournal(place, parse, record, text, identity);
   }
 
   get record(): T {
@@ -67,14 +85,20 @@ export class OpenJournal<T extends { id: string }> {
     const record = { ...this.#record, ...changes };
     const text = jsonLine(record);
     await this.assertUnchanged();
-    await writeGuardedFile(this.place, record.id, text, this.#identity);
+    await writeGuardedFile(this.place, idOf(record), text, this.#identity);
     this.#record = record;
     this.#text = text;
   }
 
   /** After a failure, which may have come in the midst of an update: makes the file say what `record` says. */
   async restore(): Promise<void> {
-    this.#identity = await restoreJournalText(this.place, this.#identity, this.#record.id, this.#text, this.#parse);
+    this.#identity = await restoreJournalText(
+      this.place,
+      this.#identity,
+      idOf(this.#record),
+      this.#text,
+      idParser(this.#parse),
+    );
   }
 
   async remove(): Promise<void> {

@@ -1,0 +1,135 @@
+/** Settles whatever an interrupted install left in Cursor's folder. It may itself be interrupted and run again. */
+import { readdir } from 'node:fs/promises';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { removeFolder } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { syncDirectory } from '../../../files/durable-writes.ts';
+import { assertDirectoryIdentity, identityOf, readDirectoryState } from '../../../files/entry-identity.ts';
+import { recoverWriteAhead } from '../../../files/journal/journal-recovery.ts';
+import { OpenJournal } from '../../../files/journal/open-journal.ts';
+import { type ManagedPluginPaths, managedCursorPaths } from '../../managed-roots.ts';
+import { holdsUnprovenContent } from '../../proven-removal.ts';
+import type { Guard, RecordedTree } from '../../recorded-tree.ts';
+import {
+  type CursorSwapJournal,
+  parseCursorSwapJournal,
+  parseLegacyRecovery,
+  parseTransactional,
+} from '../../swap-journal.ts';
+import { readSwapJournalText } from '../../swap-journal-file.ts';
+import { pinPluginDirectory } from '../publication/plugin-identity.ts';
+import { recoverPublishReservation } from '../publication/publish-file.ts';
+import {
+  movePinnedFolder,
+  rejectInterruptedDestination,
+  rollBackInterruptedPublish,
+  settleStagingTree,
+} from '../publication/set-aside.ts';
+import { convertLegacySwapJournal } from './convert-old-journal.ts';
+import { guardOf, type InstallJournal, publishJournalOf, stageOf, swapJournalPlace } from './journal.ts';
+import { resumeLegacyRecovery } from './resume-old-swap.ts';
+
+const DESTINATION = 'Cursor Vextal plugin';
+const BACKUP = 'Cursor backup';
+
+/** `outer` is asked before each change. Where nothing was interrupted, nothing is written but what `create` makes. */
+export async function recoverCursorManagedInstall(
+  home: string,
+  create: boolean,
+  outer?: Guard,
+): Promise<ManagedPluginPaths> {
+  const paths = await managedCursorPaths(home, create);
+  const parent = await linkStatus(paths.parent);
+  if (!parent) return paths;
+  if (!parent.isDirectory()) throw new Error(`Cursor managed recovery parent is unsafe: ${paths.parent}`);
+  const place = swapJournalPlace(paths, identityOf(parent));
+  await recoverWriteAhead(place, (value) => ({ id: parseCursorSwapJournal(value).transactionId }));
+  const read = await readSwapJournalText(paths.journal, 'Cursor');
+  const found = {
+    hasBackup: (await readDirectoryState(paths.backup, BACKUP)) === 'directory',
+    hasDestination: (await readDirectoryState(paths.destination, DESTINATION)) === 'directory',
+  };
+  if (!read) {
+    if (found.hasBackup) await restoreLoneBackup(paths, found.hasDestination);
+    return paths;
+  }
+
+  await outer?.();
+  const schema = isRecord(read.value) && read.value.schemaVersion;
+  if (schema === 1 || schema === 3) {
+    const decided = schema === 1 ? await convertLegacySwapJournal(paths, place, read, found) : read;
+    const journal = OpenJournal.of(place, parseLegacyRecovery, decided);
+    await finish(journal, outer, () => resumeLegacyRecovery(paths, journal.record, found, guardOf(journal, outer)));
+  } else {
+    const journal = OpenJournal.of(place, parseTransactional, read);
+    if (found.hasBackup) throw new Error('Cursor transactional recovery found an unexpected inner backup');
+    await finish(journal, outer, () => undoInstall(paths, journal, found.hasDestination, outer));
+  }
+  return paths;
+}
+
+async function restoreLoneBackup({ backup, destination }: ManagedPluginPaths, hasDestination: boolean) {
+  if (hasDestination) throw new Error(`Cursor recovery backup needs attention: ${backup}`);
+  const label = 'Cursor recovery backup';
+  await movePinnedFolder(
+    { root: backup, identity: await pinPluginDirectory(backup, label) },
+    destination,
+    label,
+    DESTINATION,
+  );
+}
+
+/** The journal goes once `work` is done; after a failure it says what it last said, for the next attempt. */
+async function finish<T extends CursorSwapJournal>(
+  journal: OpenJournal<T>,
+  outer: Guard | undefined,
+  work: () => Promise<void>,
+) {
+  try {
+    await work();
+    await outer?.();
+    await journal.remove();
+  } catch (cause) {
+    await journal.restore().catch((second) => {
+      const repair = `Cursor managed recovery journal repair failed: ${errorMessage(second)}`;
+      throw new Error(`${errorMessage(cause)}; ${repair}`, { cause });
+    });
+    throw cause;
+  }
+}
+
+async function undoInstall(paths: ManagedPluginPaths, journal: InstallJournal, hasDestination: boolean, outer?: Guard) {
+  const { transactionId, files, destinationIdentity, publishTemp } = journal.record;
+  const guard = guardOf(journal, outer);
+  const stage = stageOf(journal);
+  if (await linkStatus(stage.root)) {
+    await assertDirectoryIdentity(stage.root, stage.identity, 'Cursor transactional recovery stage');
+  }
+  if (publishTemp) await recoverPublishReservation(publishJournalOf(journal, outer), publishTemp);
+  if (hasDestination && destinationIdentity) {
+    await undoPublish({ root: paths.destination, identity: destinationIdentity, files }, journal, guard);
+  } else if (hasDestination) {
+    await removeEmptyReservation(paths, guard);
+  }
+  await settleStagingTree(stage, transactionId, guard);
+}
+
+async function undoPublish(destination: RecordedTree, { record }: InstallJournal, guard: Guard): Promise<void> {
+  try {
+    await rollBackInterruptedPublish(destination, record.transactionId, record.manifestIdentity, guard);
+  } catch (error) {
+    if (!(await holdsUnprovenContent(destination))) throw error;
+    await guard();
+    await rejectInterruptedDestination(destination, record.transactionId, 'Cursor interrupted managed publish');
+  }
+}
+
+async function removeEmptyReservation({ parent, destination }: ManagedPluginPaths, guard: Guard): Promise<void> {
+  if ((await readdir(destination)).length > 0) {
+    throw new Error('Cursor pre-publication destination contains unjournaled data and was preserved');
+  }
+  await guard();
+  await removeFolder(destination);
+  await syncDirectory(parent);
+}

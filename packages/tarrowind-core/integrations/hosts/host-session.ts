@@ -5,6 +5,7 @@ import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
+  type CommandOptions,
   type CommandResult,
   type CommandRunner,
   defaultCommandRunner,
@@ -43,6 +44,8 @@ export interface HostSessionOptions {
   executableOverrides?: IntegrationLocations | undefined;
   managedRuntime?: ManagedRuntime | undefined;
   antigravityApplicationCandidates?: readonly string[];
+  /** Whether Cursor's extensions are read from its registry or asked of its command line, as they are with a `runner`. */
+  cursorLegacyInventoryMode?: 'filesystem' | 'cli';
   /** The bundles to try on macOS, in place of those in the two Applications folders. */
   applicationCandidates?: Partial<Record<IntegrationHostId, readonly string[]>>;
 }
@@ -62,6 +65,7 @@ export class HostSession {
   /** Absent where the app runs without its own Node, and the computer's must do. */
   readonly includedRuntime: IncludedRuntime | undefined;
   readonly applyTimeoutMs: number;
+  readonly cursorLegacyInventoryMode: 'filesystem' | 'cli';
 
   readonly executableOverrides = new Map<IntegrationHostId, string>();
   /** Why a saved location was not used. */
@@ -88,6 +92,7 @@ export class HostSession {
     };
     this.includedRuntime = options.managedRuntime && new IncludedRuntime(options.managedRuntime);
     this.applyTimeoutMs = options.applyTimeoutMs ?? APPLY_TIMEOUT_MS;
+    this.cursorLegacyInventoryMode = options.cursorLegacyInventoryMode ?? (options.runner ? 'cli' : 'filesystem');
     this.#runner = options.runner ?? defaultCommandRunner;
     this.#timeoutMs = options.timeoutMs;
     this.adoptLocations(options.executableOverrides ?? {});
@@ -121,9 +126,16 @@ export class HostSession {
     args: readonly string[],
     timeoutMs = this.#timeoutMs ?? COMMAND_TIMEOUT_MS,
     env = this.env,
+    beforeStart?: CommandOptions['beforeStart'],
   ): Promise<CommandResult> {
     try {
-      return await this.#runner(executable, args, { env, home: this.home, platform: this.platform, timeoutMs });
+      return await this.#runner(executable, args, {
+        env,
+        home: this.home,
+        platform: this.platform,
+        timeoutMs,
+        beforeStart,
+      });
     } catch (error) {
       return failureResult(errorMessage(error), errorCode(error));
     }

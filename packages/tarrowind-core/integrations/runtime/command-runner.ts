@@ -5,6 +5,8 @@ import { delimiter, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+/** Waits for a line, then becomes the program; ends if we die first. The arguments are passed on, never interpreted. */
+const GATE = 'read -r line && exec "$0" "$@" </dev/null';
 
 /** What a command or a step of our own came to. */
 export interface CommandResult {
@@ -21,6 +23,11 @@ export interface CommandOptions {
   home: string;
   platform: NodeJS.Platform;
   timeoutMs: number;
+  /**
+   * Is told the process id, and the program starts only once this has succeeded. Not asked on Windows, where a
+   * program ends with the process that started it.
+   */
+  beforeStart?: ((pid: number) => Promise<void>) | undefined;
 }
 
 export type CommandRunner = (
@@ -62,13 +69,11 @@ function runProgram(executable: string, args: readonly string[], options: Comman
   return new Promise((settle) => {
     // A group of its own, because an agent is often a script that starts the real program, and both must end.
     const detached = process.platform !== 'win32';
-    const child = spawn(executable, args, {
-      cwd: options.home,
-      env: options.env,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-      detached,
-    });
+    const how = { cwd: options.home, env: options.env, windowsHide: true, detached };
+    const beforeStart = detached && options.beforeStart;
+    const child = beforeStart
+      ? spawn('/bin/sh', ['-c', GATE, executable, ...args], how)
+      : spawn(executable, args, { ...how, stdio: ['ignore', 'pipe', 'pipe'] });
     let failure: string | undefined;
     const end = (code: string) => {
       // A program that has answered has not failed because something that it left running holds its output open.
@@ -87,6 +92,14 @@ function runProgram(executable: string, args: readonly string[], options: Comman
     child.on('error', (error) => {
       failure ??= errorCode(error);
     });
+    if (beforeStart && child.pid) {
+      // A gate that is gone already is reported by how it ended.
+      child.stdin?.on('error', () => {});
+      beforeStart(child.pid).then(
+        () => child.stdin?.end('\n'),
+        (error) => end(errorCode(error) ?? 'ECANCELED'),
+      );
+    }
     const stdout = collect(child.stdout, () => end('ENOBUFS'));
     const stderr = collect(child.stderr, () => end('ENOBUFS'));
     child.on('close', (exitCode) => {

@@ -1,5 +1,6 @@
 /** Recognises the handlers that the early installer put into Codex's `hooks.json`, exactly, and nothing else. */
 import { hasExactKeys, isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { type JsonNode, parseJsonWithPositions } from '../../files/json-positions.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import {
   jsonMentionsLegacyCodexCache,
@@ -7,7 +8,6 @@ import {
   mentionsLegacyCodexCache,
 } from '../../inventory/legacy-cache-paths.ts';
 import { ascendingVersions } from '../../versions.ts';
-import { type JsonNode, parseJsonWithPositions } from './json-positions.ts';
 
 interface HookEvent {
   event: string;
@@ -65,7 +65,7 @@ interface OwnedGroup {
 export function analyzeCodexHooks(text: string, codexHome: string): HooksAnalysis {
   const isMentioned = mentionsLegacyCodexCache(text, codexHome) || jsonMentionsLegacyCodexCache(text, codexHome);
   if (!isMentioned) return analysisOf(text, []);
-  const positions = parseJsonWithPositions(text);
+  const positions = parseJsonWithPositions(text, 'Codex hooks.json');
   const file = parseJson(text);
   if (!isRecord(file) || !isRecord(file.hooks)) {
     if (!jsonMentionsLegacyCodexCache(text, codexHome)) return analysisOf(text, []);

@@ -1,5 +1,5 @@
 /**
- * Reads `hooks.json` with the place of every value in its text, so that one value can be replaced while every other
+ * Reads a JSON file with the place of every value in its text, so that one value can be replaced while every other
  * byte stays. Duplicate keys are refused: with them, the places and `JSON.parse` could mean different entries.
  */
 
@@ -14,11 +14,11 @@ export interface JsonNode {
 const BLANKS = /[ \t\r\n]*/y;
 const PRIMITIVE = /-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null/y;
 
-export function parseJsonWithPositions(text: string): JsonNode {
+export function parseJsonWithPositions(text: string, label: string): JsonNode {
   let at = 0;
 
   function refuse(reason: string): never {
-    throw new Error(`Codex hooks.json cannot be rewritten without risking unrelated content: ${reason}`);
+    throw new Error(`${label} cannot be rewritten without risking unrelated content: ${reason}`);
   }
 
   function skip(pattern: RegExp): boolean {

@@ -1,0 +1,60 @@
+/** Files and folders that earlier releases left in Cursor's home, pinned and read whole. */
+import type { Dirent } from 'node:fs';
+import { opendir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
+import { MAX_METADATA_BYTES, readSeenFile } from '../../../files/bounded-reads.ts';
+import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
+import type { TreeSnapshotEntry } from '../../../files/file-trees.ts';
+import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+
+const MAX_FOLDER_ENTRIES = 2048;
+
+interface PinnedEntry {
+  absolutePath: string;
+  relativeHomePath: string;
+  identity: FileIdentity;
+}
+
+export interface LegacyFile extends PinnedEntry {
+  mode: number;
+  original: Buffer;
+}
+
+export interface LegacyFileEntry extends LegacyFile {
+  role: 'global' | 'launcher';
+  /** What takes its place; null when it is only removed. */
+  migrated: Buffer | null;
+}
+
+export interface LegacyDirectoryEntry extends PinnedEntry {
+  files: readonly TreeSnapshotEntry[];
+  /** An extension's version, or the revision of a retired import. */
+  version: string;
+}
+
+export async function readCursorLegacyFile(
+  realHome: string,
+  relativeHomePath: string,
+): Promise<LegacyFile | undefined> {
+  const seen = await resolveCursorLegacyPath(realHome, relativeHomePath);
+  if (!seen) return undefined;
+  const absolutePath = join(realHome, relativeHomePath);
+  if (!seen.isFile() || seen.size > MAX_METADATA_BYTES)
+    throw new Error(`Cursor legacy file is unsafe: ${absolutePath}`);
+  const original = await readSeenFile(absolutePath, seen);
+  if (!original) throw new Error(`Cursor legacy file changed while being inspected: ${absolutePath}`);
+  return { absolutePath, relativeHomePath, identity: identityOf(seen), mode: permissionsOf(seen), original };
+}
+
+/** The entries of a folder in `.cursor`, by name; none when it is missing. */
+export async function listCursorFolder(realHome: string, name: 'extensions' | 'commands'): Promise<Dirent[]> {
+  const status = await resolveCursorLegacyPath(realHome, `.cursor/${name}`);
+  if (!status) return [];
+  if (!status.isDirectory()) throw new Error(`Cursor ${name} directory is unsafe`);
+  const entries: Dirent[] = [];
+  for await (const entry of await opendir(join(realHome, '.cursor', name))) {
+    if (entries.push(entry) > MAX_FOLDER_ENTRIES) throw new Error(`Cursor ${name} directory is unexpectedly large`);
+  }
+  return entries.sort((a, b) => compareCodeUnits(a.name, b.name));
+}

@@ -1,12 +1,13 @@
 /** The programs in `bin`. Where one answers otherwise than the real program of that version, it is wrong. */
 import { AgentHome } from './agent-home.ts';
+import { AgyPlugins } from './plugins/agy-plugins.ts';
 import { ClaudePlugins } from './plugins/claude-plugins.ts';
 import { CodexPlugins } from './plugins/codex-plugins.ts';
 import { CursorExtensions } from './plugins/cursor-extensions.ts';
 import type { PluginManager } from './plugins/plugin-manager.ts';
-import { runCommand } from './run-command.ts';
+import { type Commands, runCommand } from './run-command.ts';
 
-export const AGENT_VERSIONS = { claude: '2.1.358', codex: '0.177.3', cursor: '2.4.21' };
+export const AGENT_VERSIONS = { claude: '2.1.358', codex: '0.177.3', cursor: '2.4.21', agy: '1.2.0' };
 
 export function runClaude(args: string[]): Promise<void> {
   const home = AgentHome.at('.claude', 'CLAUDE_CONFIG_DIR');
@@ -21,9 +22,22 @@ export function runCodex(args: string[]): Promise<void> {
 }
 
 export function runCursor(args: string[]): Promise<void> {
-  const home = AgentHome.at('.cursor');
+  return runCommand(AgentHome.at('.cursor'), cursorCommands(), args);
+}
+
+export function cursorCommands(): Commands {
   const version = () => [AGENT_VERSIONS.cursor, '0'.repeat(40), process.arch].join('\n');
-  return runCommand(home, { '--version': version, ...new CursorExtensions(home).commands() }, args);
+  return { '--version': version, ...new CursorExtensions(AgentHome.at('.cursor')).commands() };
+}
+
+const agyHome = () => AgentHome.at('.gemini/antigravity-cli');
+
+export function runAgy(args: string[]): Promise<void> {
+  return runCommand(agyHome(), agyCommands(), args);
+}
+
+export function agyCommands(): Commands {
+  return { '--version': () => `agy ${AGENT_VERSIONS.agy}`, ...new AgyPlugins(agyHome()).commands() };
 }
 
 function pluginCommands(plugins: PluginManager) {

@@ -23,17 +23,25 @@ export interface CommandFault {
   stderr?: string;
 }
 
+/** The command with whose words the arguments begin. */
+export function findCommand(commands: Commands, args: readonly string[]) {
+  const found = Object.entries(commands).find(([name]) => name.split(' ').every((word, at) => args[at] === word));
+  if (!found) return undefined;
+  const [name, command] = found;
+  return { name, run: () => command(args.slice(name.split(' ').length)) };
+}
+
 export async function runCommand(home: AgentHome, commands: Commands, args: string[]): Promise<void> {
   // The names of the variables show what was passed on, and what was not.
   home.note('start', { args, cwd: process.cwd(), variables: Object.keys(process.env).sort() });
-  const found = Object.entries(commands).find(([name]) => name.split(' ').every((word, at) => args[at] === word));
+  const found = findCommand(commands, args);
   if (!found) return fail(2, `error: unknown command '${args.join(' ')}'`);
-  const [name, command] = found;
+  const { name, run } = found;
   const fault = readJson<Record<string, CommandFault>>(home.path('stand-in-faults.json'))[name] ?? {};
   try {
     if (fault.delayBeforeMs) await sleep(fault.delayBeforeMs);
     const hasEffect = fault.effect ?? fault.exitCode === undefined;
-    const output = hasEffect ? await command(args.slice(name.split(' ').length)) : undefined;
+    const output = hasEffect ? await run() : undefined;
     if (hasEffect) home.note('effect', { args });
     if (fault.delayAfterMs) await sleep(fault.delayAfterMs);
     if (fault.stdout ?? output) console.log(fault.stdout ?? output);

@@ -21,12 +21,14 @@ import {
 import type { PreparedPlan } from './plans/prepared-plan.ts';
 import { applyResultOf } from './plans/run-steps.ts';
 import type { NativeHostId } from './releases/release-folders.ts';
-import { ReleaseSource } from './releases/release-source.ts';
+import { type IdeArtifactPreparer, ReleaseSource } from './releases/release-source.ts';
 
 export interface IntegrationManagerOptions extends HostSessionOptions {
   /** The file of saved locations. It is read at the first use, unless `executableOverrides` stands in for it. */
   locationsPath?: string | undefined;
   managedCatalogBase?: string | undefined;
+  /** Stands in for the download of Cursor's and Antigravity's plugins. */
+  ideArtifactPreparer?: IdeArtifactPreparer;
 }
 
 /**
@@ -52,7 +54,11 @@ export class IntegrationManager implements IntegrationManagerService {
   constructor(options: IntegrationManagerOptions = {}) {
     const session = new HostSession(options);
     this.#session = session;
-    this.#releases = new ReleaseSource(options.managedCatalogBase, session.includedRuntime && session.platform);
+    this.#releases = new ReleaseSource(
+      options.managedCatalogBase,
+      session.includedRuntime && session.platform,
+      options.ideArtifactPreparer,
+    );
     this.#locationsPath = options.locationsPath ?? defaultIntegrationLocationsPath(session.home);
     this.#readsLocations = options.executableOverrides === undefined;
   }

@@ -32,6 +32,7 @@ export function standInAgents(home = homedir()) {
     claude: new StandInAgent('claude', home, '.claude'),
     codex: new StandInAgent('codex', home, '.codex'),
     cursor: new StandInAgent('cursor', home, '.cursor'),
+    agy: new StandInAgent('agy', home, '.gemini/antigravity-cli'),
   };
 }
 

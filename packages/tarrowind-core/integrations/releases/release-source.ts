@@ -1,15 +1,25 @@
-import type { PreparedNativeArtifact } from './prepare-artifact.ts';
+import type { IdeHostId } from './artifact-allowlist.ts';
+import type { PreparedArtifact, PreparedNativeArtifact } from './prepare-artifact.ts';
 import type { NativeHostId } from './release-folders.ts';
+
+export type IdeArtifactPreparer = (hostId: IdeHostId) => Promise<PreparedArtifact>;
 
 /** The releases that are published for this computer. What downloads and checks them is loaded at the first request. */
 export class ReleaseSource {
   readonly #base: string | undefined;
   readonly #runtimePlatform: NodeJS.Platform | undefined;
+  /** The plugin for Cursor or Antigravity: verified, fit for this computer, and the caller's to clean up. */
+  readonly ideArtifact: IdeArtifactPreparer;
 
   /** Without a `base`, the releases for the included runtime on `runtimePlatform`; without that, those for any Node. */
-  constructor(base: string | undefined, runtimePlatform: NodeJS.Platform | undefined) {
+  constructor(
+    base: string | undefined,
+    runtimePlatform: NodeJS.Platform | undefined,
+    ideArtifact?: IdeArtifactPreparer,
+  ) {
     this.#base = base;
     this.#runtimePlatform = runtimePlatform;
+    this.ideArtifact = ideArtifact ?? ((hostId) => this.#downloadIdeArtifact(hostId));
   }
 
   async nativeVersion(hostId: NativeHostId): Promise<string> {
@@ -25,6 +35,19 @@ export class ReleaseSource {
   async nativeArtifact(hostId: NativeHostId): Promise<PreparedNativeArtifact> {
     const { prepareNativeArtifact } = await import('./prepare-artifact.ts');
     return prepareNativeArtifact(hostId, { catalogUrl: (await this.#catalogs()).native });
+  }
+
+  async #downloadIdeArtifact(hostId: IdeHostId): Promise<PreparedArtifact> {
+    const artifacts = await import('./prepare-artifact.ts');
+    const prepare = hostId === 'cursor' ? artifacts.prepareCursorArtifact : artifacts.prepareAntigravityArtifact;
+    const artifact = await prepare({ catalogUrl: (await this.#catalogs()).integration });
+    try {
+      if (this.#runtimePlatform) await artifacts.requireManagedArtifact(artifact, this.#runtimePlatform);
+      return artifact;
+    } catch (error) {
+      await artifact.cleanup().catch(() => {});
+      throw error;
+    }
   }
 
   async #catalogs() {

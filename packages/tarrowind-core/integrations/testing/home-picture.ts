@@ -7,7 +7,7 @@ const HARMLESS = new RegExp(
     /\.(tmp|publish|overlay)$/,
     // Backups and archives; the journals beside them have hidden names.
     /\/vextal-tarrowind-backups\/[^./][^/]*$/,
-    /\/stand-in\.log$/,
+    /\/stand-in\.(log|json)$/,
   ]
     .map(({ source }) => source)
     .join('|'),

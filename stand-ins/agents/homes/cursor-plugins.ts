@@ -1,5 +1,5 @@
 /** Recipes for what Cursor, and our plugin of today and of earlier days, leave in a home folder. They add up. */
-import { chmodSync, mkdirSync, realpathSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runtimeCliLauncherScript } from '@tarrowind/core/integrations/launcher/launcher-scripts.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
@@ -63,7 +63,12 @@ export function writeInstalledCursorPlugin(
   home: string,
   { files = smallCursorPlugin('0.9.0'), launcher = true }: { files?: Files; launcher?: boolean } = {},
 ): void {
-  placeFiles(join(home, CURSOR_PATHS.plugin), files);
+  const folder = join(home, CURSOR_PATHS.plugin);
+  placeFiles(folder, files);
+  chmodSync(folder, 0o700);
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    chmodSync(join(entry.parentPath, entry.name), entry.isDirectory() ? 0o700 : 0o600);
+  }
   if (launcher) placeLauncher(home, runtimeCliLauncherScript('cursor'));
 }
 

@@ -1,9 +1,10 @@
 /** Where Cursor keeps what it imported of the Claude Code plugin. All paths are from the home, joined by "/". */
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { UUID_V4 } from '../../../files/journal/stored-records.ts';
 import type { LegacyDirectoryEntry } from './legacy-entries.ts';
 
 export const RETIRED_CACHE_ROOT = '.cursor/plugins/cache/vextal-ai/vextal';
-export const RETIRED_REGISTRATION_ROOT = '.cursor/plugins/marketplaces/github.com/vextal-ai/vextal-claude-plugin';
+export const RETIRED_REGISTRATION_ROOT = `.cursor/plugins/marketplaces/${buildSettings.pluginCodeHost}/vextal-ai/vextal-claude-plugin`;
 
 const REVISION = '[0-9a-f]{40}';
 const HOLD = `\\.vextal-tarrowind-hold-${UUID_V4}-\\d+`;
@@ -21,4 +22,10 @@ export const isRetiredImportHoldingPath = (path: string) => HOLDING.test(path);
 export function retiredImportPaths(snapshot: { directories: readonly LegacyDirectoryEntry[] }): string[] {
   const paths = snapshot.directories.map(({ relativeHomePath }) => relativeHomePath);
   return paths.filter(isRetiredImportPath).sort();
+}
+
+export function assertHoldingAllowList(paths: readonly string[]): void {
+  if (!paths.every(isRetiredImportHoldingPath)) {
+    throw new Error('retired Cursor plugin import holding allowlist is invalid');
+  }
 }

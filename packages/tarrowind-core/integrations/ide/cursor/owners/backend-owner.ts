@@ -1,0 +1,47 @@
+/** Whether Cursor's own marketplace has our plugin installed, by the record in its global state. */
+import { isAbsolute, join } from 'node:path';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import type { HostSession } from '../../../hosts/host-session.ts';
+
+export type BackendOwnership = 'active' | 'inactive' | 'unknown';
+
+type Computer = Pick<HostSession, 'home' | 'platform' | 'env'>;
+
+// The database can be gigabytes and the query holds the event loop. A range goes by the index, where LIKE reads it all.
+const INSTALLED_IDS = `SELECT value FROM ItemTable
+  WHERE key >= 'cursor.plugins.installedIds.' AND key < 'cursor.plugins.installedIds/'`;
+
+/** Never fails. */
+export async function readCursorBackendOwnership(computer: Computer): Promise<BackendOwnership> {
+  const path = join(settingsFolder(computer), 'Cursor', 'User', 'globalStorage', 'state.vscdb');
+  try {
+    if (!(await linkStatus(path))?.isFile()) return 'unknown';
+    const { DatabaseSync } = await import('node:sqlite');
+    using database = new DatabaseSync(path, { readOnly: true });
+    for (const { value } of database.prepare(INSTALLED_IDS).all()) {
+      const installed = typeof value === 'string' && parseJson(value);
+      if (!Array.isArray(installed)) return 'unknown';
+      if (installed.some(isOurPlugin)) return 'active';
+    }
+    return 'inactive';
+  } catch {
+    return 'unknown';
+  }
+}
+
+export async function assertBackendOwnerActive(computer: Computer, refusal: string): Promise<void> {
+  if ((await readCursorBackendOwnership(computer)) !== 'active') throw new Error(refusal);
+}
+
+function isOurPlugin(entry: unknown): boolean {
+  if (!isRecord(entry) || String(entry.id) !== buildSettings.cursorMarketplacePluginId) return false;
+  return Array.isArray(entry.sources) && entry.sources.some((source) => ['user', 'team', 'project'].includes(source));
+}
+
+function settingsFolder({ home, platform, env }: Computer): string {
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support');
+  const [named, usual] = platform === 'win32' ? [env.APPDATA, 'AppData/Roaming'] : [env.XDG_CONFIG_HOME, '.config'];
+  return named && isAbsolute(named) ? named : join(home, usual);
+}

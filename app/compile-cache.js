@@ -6,8 +6,10 @@
 import { enableCompileCache } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isMainThread } from 'node:worker_threads';
 
-// The cache holds code that the app will run, so its folders are made for this user alone.
-const umask = process.umask(0o077);
+// The cache holds code that the app will run, so its folders are made for this user alone. A thread, which
+// loads this file too, finds them made and may not touch the mask.
+const umask = isMainThread ? process.umask(0o077) : undefined;
 enableCompileCache(join(homedir(), '.config', 'vextal', 'compile-cache'));
-process.umask(umask);
+if (umask !== undefined) process.umask(umask);

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -59,6 +60,13 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   const received = JSON.stringify([await standIn.read('scans'), await standIn.read('documents', { source: 'sync' })]);
   expect(received).toMatch(/"calleeName":"round".*Children travel free/);
   expect(received).not.toMatch(new RegExp(`MARKER|${main}`));
+  let edits = 0;
+  const editAndLook = () => {
+    writeFiles(main, { [`${edits++}.ts`]: '' });
+    return readFileSync(userConfigPath('local-sources.json'), 'utf8');
+  };
+  await expect.poll(editAndLook, { interval: 500, timeout: 30_000 }).toContain('"lastChangedAt": "');
+
   await press(manager, 'Home');
   await manager
     .getByRole('listitem')

@@ -1,5 +1,6 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
 import { signIn } from '../../windows/bridge/areas/account.ts';
 import { isAccountReady, type SignInStatus } from '../../windows/bridge/records/account.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
@@ -38,7 +39,7 @@ async function startLogin(shell: Shell): Promise<LoginStart> {
   const address = assertSignInUrl(login.verification_uri_complete, shell.tenantHost);
   // The window shows the code and the address, so the user can go on without the browser.
   openLink(shell, address).catch((error) => shell.log.warn(`sign-in page not opened: ${redactForLog(error)}`));
-  return { ...login, verification_uri_complete: address };
+  return { ...login, verification_uri_complete: browserAddress(address) };
 }
 
 async function leaveSignIn(shell: Shell): Promise<void> {

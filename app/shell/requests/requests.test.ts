@@ -19,7 +19,8 @@ test('a new user signs in, puts the project off and reaches the manager', async 
   });
   const login = (await ask(signIn, 'startLogin')) as LoginStart;
   expect(await ask(signIn, 'startLogin')).toEqual(login);
-  const opened = { kind: 'openAddress', target: login.verification_uri_complete };
+  const opened = { kind: 'openAddress', target: `https://${shell.tenantHost}/activate?user_code=${login.user_code}` };
+  expect((await fetch(login.verification_uri_complete)).ok, 'the shown address opens in any browser').toBe(true);
   expect(driver.asked()).toEqual([opened, opened]);
   await standIn.approve(login.user_code);
   await expect.poll(() => ask(signIn, 'getStatus')).toEqual({ auth: { state: 'ok', account_ready: true } });

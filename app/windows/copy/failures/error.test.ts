@@ -37,6 +37,11 @@ test.each([
     'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
   ],
   [
+    'a catalog out of reach',
+    'integration catalog download failed after retries — check your internet connection and try again',
+    'Check your internet connection, then try again.',
+  ],
+  [
     'a missing picker',
     'Error: Install zenity to choose files and folders, then try again.',
     'Install zenity to choose files and folders, then try again.',

@@ -105,6 +105,7 @@ const families: Family[] = [
       // An outage as the app's own clients word it.
       /could(?:n't| not) reach vextal/,
       'took longer than … seconds',
+      'check your internet connection',
       /(?:→|device code request) (?:429|5\d\d):/,
     ],
     advice: 'Check your internet connection, then try again.',

@@ -17,7 +17,10 @@ test.each([
   ['@AGENTS.md and *@@~/.ssh/id me@host @ ', 'AGENTS.md and ~/.ssh/id me@host @'],
   ['12) - first', '- first'],
   ['@# Heading', 'Heading'],
-  ['![a]*(http://x)', '![a] (http://x)'],
+  ['- - @# Heading', '- Heading'],
+  ['![a]*(http://x)', '! [a] (http://x)'],
+  ['![defined elsewhere]', '! [defined elsewhere]'],
+  ['_@a.md_ _b_@@~/.ssh/id ~@c.md~ \\!@/etc/d', '_@ a.md_ _b_@ ~/.ssh/id ~@ c.md~ \\!@ /etc/d'],
 ])('%j cannot act as markup', (text, safe) => {
   expect(sanitizeIndexLine(text)).toBe(safe);
 });

@@ -20,8 +20,12 @@ const RULES: [RegExp, string][] = [
   [/^ | $/g, ''],
   [/^(?:[-+]|\d+[.)]) /, ''],
   // Taking characters out can join others to what was just removed: "@# x" to a heading, "![a]*(b)" to an image.
-  [/^(?:#{1,6} )+/, ''],
+  [/(?<=^| )#{1,6} /g, ''],
   [/\]\(/g, '] ('],
+  // An image may take its address from another line.
+  [/!\[/g, '! ['],
+  // To an agent that parses the Markdown first, a new text begins after emphasis and after an escape.
+  [/(?<=[_~]|\\.)@+(?=[^\s@])/g, '@ '],
 ];
 
 const MOST_ID_CHARACTERS = 64;

@@ -174,6 +174,8 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   git(root, 'add', '.');
   expect(await checkAgentsMdTracking(root)).toEqual({ enabled: false, promptUser: true, reason: 'agents_md_tracked' });
 
+  writeFiles(root, { '.git/index': 'damaged, so that Git cannot tell' });
+  expect(await reason()).toBe('agents_md_tracked');
   process.env.PATH = '';
   expect(await reason()).toBe('agents_md_tracked');
   mkdirSync(join(root, 'plain'));

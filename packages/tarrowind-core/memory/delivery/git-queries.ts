@@ -22,9 +22,9 @@ export interface ExcludeLocation {
 export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMdTracking> {
   const look = (name: string) => statusOf(join(ferylRoot, name)).catch(() => undefined);
   const exists = !!(await look('AGENTS.md'));
-  const { code, spawnError } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', 'AGENTS.md']);
-  // In a linked worktree ".git" is a file.
-  const mayBeTracked = spawnError && exists && !!(await look('.git'));
+  const { code } = await runGitQuery(ferylRoot, ['ls-files', '--error-unmatch', '--', 'AGENTS.md']);
+  // Only 1 says "not tracked": Git also fails in a repository of another owner. In a linked worktree ".git" is a file.
+  const mayBeTracked = code !== 1 && exists && !!(await look('.git'));
   if (code === 0 || mayBeTracked) return { enabled: false, promptUser: true, reason: 'agents_md_tracked' };
   return { enabled: true, promptUser: false, reason: exists ? 'agents_md_untracked' : 'agents_md_absent' };
 }
@@ -38,15 +38,14 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   return code === 0 && file ? { file: resolve(await realPathOrAbsolute(ferylRoot), file), prefix } : null;
 }
 
-function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string; spawnError: boolean }> {
+/** The code is -1 when Git did not start or did not finish. */
+function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string }> {
   const options = { timeout: TIMEOUT_MS, windowsHide: true, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' } };
   return new Promise((answer) => {
     // Not as the working folder: Windows would look for the program there first.
     execFile('git', ['-C', folder, ...args], options, (error, stdout) => {
       const code = error ? error.code : 0;
-      answer(
-        typeof code === 'number' ? { code, stdout, spawnError: false } : { code: -1, stdout: '', spawnError: true },
-      );
+      answer(typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' });
     });
   });
 }

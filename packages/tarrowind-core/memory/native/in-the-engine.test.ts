@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { gatedFeatureMessage } from '../../engine/account/edition.ts';
@@ -44,6 +44,19 @@ test('three folders, of which the service refuses the second at first, go over a
   for (const dir of dirs) await memory.restoreNativeMemoryDir(dir);
   expect(claudeFiles()).toEqual(atFirst);
   expect(await memory.getNativeMemoryState()).toMatchObject({ managed: false, archives: [], drift: null });
+});
+
+test('secrets stay on this computer, and come back with their files', async () => {
+  const secret = `ghp_${'a1B2'.repeat(9)}`;
+  const files = { 'MEMORY.md': `- Releases use ${secret}\n`, 'topic.md': `The mirror takes ${secret} too.\n` };
+  const dir = writeMemory('a', files);
+  const { standIn, memory } = await start();
+  await memory.takeoverNativeMemory();
+  const stored = JSON.stringify(await standIn.read('documents', { source: 'native' }));
+  expect(stored).toContain('The mirror takes [REDACTED-github-pat-classic] too.');
+  expect(stored).not.toContain(secret);
+  await memory.restoreNativeMemoryDir(dir);
+  expect(readFiles(dir)).toEqual(files);
 });
 
 test.each([

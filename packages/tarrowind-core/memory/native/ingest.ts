@@ -1,5 +1,7 @@
-/** Hands a memory folder to the service. */
+/** Hands a memory folder to the service, without its secrets: those stay in the archive and the backup. */
+import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { NativeIngestResult } from '../../engine/api/operations/native-ingest.ts';
@@ -22,7 +24,15 @@ export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string
   return async ({ indexRaw, satellites }) => {
     if (await isSyncTierAccount(api, accountId)) return { ok: false, reason: gatedFeatureMessage('ingest_native') };
     try {
-      const body = { memory_index_md: indexRaw, satellites, project_id: null, cwd };
+      const body = {
+        memory_index_md: redactSecrets(indexRaw).redacted,
+        satellites: await mapWithRests(satellites, ({ name, content }) => ({
+          name,
+          content: redactSecrets(content).redacted,
+        })),
+        project_id: null,
+        cwd,
+      };
       const reply = await api.ingestNativeMemory(body, { accountId });
       return reply.skipped ? { ok: false, reason: reply.reason || 'skipped' } : { ok: true, summary: summaryOf(reply) };
     } catch (error) {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { type Effect, watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -111,6 +111,14 @@ test('a folder that cannot be archived stays live, and the others go on', async 
   const { status, completed } = await takeOver();
   expect([status, completed[0]?.receipt, completed[1]?.receipt?.moved.length]).toEqual(['done', null, 2]);
   expect((await scanClaudeMemoryDirs()).liveDirs).toEqual([dir]);
+});
+
+test('a folder that two projects share through a link is taken over once', async () => {
+  writeMemory('a');
+  symlinkSync(dirname(memoryFolder('a')), dirname(memoryFolder('b')));
+  const ingest = vi.fn(accept);
+  expect(await takeOver(ingest)).toMatchObject({ status: 'done', disabled: true });
+  expect(ingest).toHaveBeenCalledOnce();
 });
 
 test('each name comes back from its newest archive, and never over a file that the agent has just written', async () => {

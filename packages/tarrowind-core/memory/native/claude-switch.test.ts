@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, statSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -35,6 +36,13 @@ test('linked settings stay a link and keep their permissions, even where the lin
     'dotfiles/claude.json': '{}\n',
   });
   expect(statSync(real).mode & 0o777).toBe(0o666);
+});
+
+test('a pipe in place of the settings holds nothing up', async () => {
+  mkdirSync(claudeFolder());
+  execFileSync('mkfifo', [join(claudeFolder(), 'settings.json')]);
+  expect((await readNativeMemoryManaged()).managed).toBe(false);
+  expect((await setNativeAutoMemory('disable')).status).toBe('failed');
 });
 
 test('a kill never costs the settings, and the next change leaves nothing behind', async () => {

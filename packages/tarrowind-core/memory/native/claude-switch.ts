@@ -1,16 +1,16 @@
 /** The one setting of Claude Code that turns its own memory off. */
-import { readFile, readlink, stat } from 'node:fs/promises';
+import { readlink, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { AutoMemoryMode, AutoMemorySwitchResult } from '../../engine/services/memory.ts';
+import { readMemoryFile } from './memory-files.ts';
 
 const DETAILS = {
   disable: {
@@ -27,8 +27,8 @@ const settingsPath = () => join(homedir(), '.claude', 'settings.json');
 
 export async function readNativeMemoryManaged(): Promise<{ managed: boolean; settingsFile: string }> {
   const settingsFile = settingsPath();
-  const settings = await readJsonFile(settingsFile);
-  return { managed: isRecord(settings) && settings.autoMemoryEnabled === false, settingsFile };
+  const settings = await readSettings(settingsFile).catch(() => undefined);
+  return { managed: settings?.autoMemoryEnabled === false, settingsFile };
 }
 
 /** Never fails, and never overwrites a file that it cannot parse. */
@@ -54,7 +54,7 @@ async function realSettingsFile(): Promise<string> {
 
 async function readSettings(file: string): Promise<Record<string, unknown>> {
   try {
-    const settings: unknown = JSON.parse(await readFile(file, 'utf8'));
+    const settings: unknown = JSON.parse((await readMemoryFile(file)).toString());
     return isRecord(settings) ? settings : {};
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return {};

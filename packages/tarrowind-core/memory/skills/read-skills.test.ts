@@ -42,6 +42,13 @@ test('copies of a skill form one group, available wherever any of them is', asyn
   expect(withProjectCopy.items[0]?.scope).toBe('in_root');
 });
 
+test("a secret in a skill's name reaches neither its item nor its issues", async () => {
+  const secret = `ghp_${'a1B2'.repeat(9)}`;
+  const result = await read({ '.claude/skills/a/SKILL.md': `---\nname: ${secret}\n---\nText` });
+  expect(result.items[0]?.skill?.valid).toBe(false);
+  expect(JSON.stringify(result)).not.toContain(secret);
+});
+
 test("only Claude's folders may group skills; our own and linked skills are not read", async () => {
   const { home } = thisComputer();
   writeFiles(home, {

@@ -119,7 +119,8 @@ async function readSkill(reader: HostReader, root: SkillRoot, { folder, names, f
       locationId: root.id,
       locationScope: root.scope,
       valid: issues.length === 0,
-      issues,
+      // They quote the front matter, and are stored and shown.
+      issues: issues.map((issue) => ({ ...issue, message: secretFreeTitle(issue.message).text })),
       ...(await readSkillResources(reader, folder.abs, names.length)),
       availability: skillAvailability([root.id]),
     },

@@ -1,6 +1,9 @@
 import type { NativeMemoryState, TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import { reportOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
 import { expect, test } from 'vitest';
+import { buttonsOf } from '../../windows/testing/open-page.ts';
 import type { PageAnswers } from '../../windows/testing/show-page.ts';
+import { viewOf } from '../memory-sync/testing/records.ts';
 import { openWindow } from '../testing/open-window.ts';
 import { dirOf, memoryStateOf } from './testing/memory-records.ts';
 
@@ -123,4 +126,17 @@ test('a dismissed drift stays away until it is another', async () => {
   expect(await button('Dismiss memory notice').count()).toBe(0);
   await push('onMemoryState', memoryStateOf({ managed: true, live: ['a', 'b'] }));
   await page.getByText('2 projects still keep native memory on disk — import and back up them below').waitFor();
+});
+
+test('the edition is offered no takeover, but the way to its own screen once that is there', async () => {
+  let view = viewOf({ mode: 'not_configured', lastReport: null, prefs: null });
+  const state = { ...memoryStateOf({ live: ['a'] }), feryl: true };
+  const { page, button, push, title } = await openMemory(state, { feryl: { view: () => view } });
+  await page.getByText('Advanced memory details').waitFor();
+  expect(await buttonsOf(page.getByRole('main'))).toEqual(['Refresh']);
+
+  view = viewOf();
+  await push('feryl.onReport', reportOf());
+  await button('Open Vextal Feryl').click();
+  await expect.poll(title).toBe('Vextal Feryl');
 });

@@ -127,7 +127,7 @@ async function undoPublish(destination: RecordedTree, { record }: InstallJournal
 
 async function removeEmptyReservation({ parent, destination }: ManagedPluginPaths, guard: Guard): Promise<void> {
   if ((await readdir(destination)).length > 0) {
-    throw new Error('Cursor pre-publication destination contains unjournaled data and was preserved');
+    throw new Error(`Cursor pre-publication destination contains unjournaled data and was preserved: ${destination}`);
   }
   await guard();
   await removeFolder(destination);

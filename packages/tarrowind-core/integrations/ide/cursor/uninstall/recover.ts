@@ -1,0 +1,43 @@
+/** Ends a removal by its journal: a committed one stays, every other is taken back. May be interrupted and run again. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { realHomeOrNull } from '../../../files/home-paths.ts';
+import { OpenJournal } from '../../../files/journal/open-journal.ts';
+import { removeCursorUninstallArchive, verifyWholeArchive } from './archive.ts';
+import { type CursorUninstallHandle, JOURNAL_LABEL, JOURNAL_PATH, parseCursorUninstallJournal } from './journal.ts';
+import { restoreCursorLauncherFromArchive } from './restore-launcher.ts';
+import { restoreCursorPluginFromArchive, verifyRestoredCursorPlugin } from './restore-plugin.ts';
+
+/** To run before anything else reads or changes Cursor's plugin. Writes nothing where no removal was interrupted. */
+export async function recoverCursorUninstallTransaction(home: string): Promise<void> {
+  const realHome = await realHomeOrNull(home);
+  const journal =
+    realHome && (await OpenJournal.read(realHome, JOURNAL_PATH, parseCursorUninstallJournal, JOURNAL_LABEL));
+  if (journal) await settleCursorUninstall({ realHome, journal });
+}
+
+/** After a failure the journal says what it last said, for the next attempt. */
+export async function settleCursorUninstall(removal: CursorUninstallHandle): Promise<void> {
+  const { journal } = removal;
+  try {
+    if (journal.record.phase === 'committed') await verifyWholeArchive(removal);
+    else await rollBackCursorUninstall(removal);
+    await journal.remove();
+  } catch (cause) {
+    await journal.restore().catch((second) => {
+      throw new Error(`${errorMessage(cause)}; ${JOURNAL_LABEL} repair failed: ${errorMessage(second)}`, { cause });
+    });
+    throw cause;
+  }
+}
+
+async function rollBackCursorUninstall(removal: CursorUninstallHandle): Promise<void> {
+  const { launcher } = removal.journal.record;
+  const identity = await restoreCursorPluginFromArchive(removal);
+  if (launcher) {
+    await restoreCursorLauncherFromArchive(removal, launcher);
+    // The archive is the only other copy, so the plugin is proven last thing before it goes.
+    await verifyRestoredCursorPlugin(removal, identity);
+  }
+  await removal.journal.assertUnchanged();
+  await removeCursorUninstallArchive(removal);
+}

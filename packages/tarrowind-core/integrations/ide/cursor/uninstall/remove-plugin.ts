@@ -1,0 +1,149 @@
+/** Takes the plugin and its launcher out of Cursor by moving both into an archive, all or nothing. */
+import { realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { rename } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectory } from '../../../files/durable-writes.ts';
+import { assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
+import { describeBytes } from '../../../files/file-contents.ts';
+import { manifestEntries } from '../../../files/file-trees.ts';
+import { resolveHomeDirectory } from '../../../files/home-paths.ts';
+import { OpenJournal } from '../../../files/journal/open-journal.ts';
+import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import { CURSOR_PLUGIN_RELATIVE_HOME } from '../../managed-roots.ts';
+import type { Guard } from '../../recorded-tree.ts';
+import { recoverCursorManagedInstall } from '../install/recover-install.ts';
+import { readCursorNativeVersion } from '../publication/plugin-identity.ts';
+import { movePinnedFolder } from '../publication/set-aside.ts';
+import { verifyWholeArchive } from './archive.ts';
+import {
+  archivePaths,
+  BACKUP_ROOT,
+  type CursorUninstallHandle,
+  JOURNAL_LABEL,
+  JOURNAL_PATH,
+  LAUNCHER_PATH,
+  parseCursorUninstallJournal,
+} from './journal.ts';
+import { assertPreviewedPlugin, type CursorUninstallPreview, readOwnedLauncher, SELECTED_PLUGIN } from './preview.ts';
+import { recoverCursorUninstallTransaction, settleCursorUninstall } from './recover.ts';
+
+/**
+ * Never fails: a failure is taken back, and given as the result. `assertSoleOwner` is asked between the moves, and
+ * stops the removal when Cursor has another copy of the plugin that would take this one's place.
+ */
+export async function uninstallCursorLocalPlugin(
+  home: string,
+  preview: CursorUninstallPreview,
+  assertSoleOwner: Guard,
+): Promise<CommandResult> {
+  const archive = join(preview.realHome, archivePaths(preview.id).root);
+  let removal: CursorUninstallHandle | undefined;
+  try {
+    await recoverCursorUninstallTransaction(home);
+    await assertAsPreviewed(home, preview);
+    await assertSoleOwner();
+    removal = await begin(preview);
+    await moveToArchive(removal, preview, assertSoleOwner);
+    await removal.journal.update({ phase: 'committed' });
+    await settleCursorUninstall(removal);
+    return successResult(
+      `Uninstalled Tarrowind-managed Cursor Vextal ${preview.version}; reversible archive: ${archive}`,
+    );
+  } catch (error) {
+    let text = errorMessage(error);
+    try {
+      await removal?.journal.restore();
+      if (removal) await settleCursorUninstall(removal);
+    } catch (second) {
+      text += `; uninstall recovery needs attention: ${errorMessage(second)}; reversible archive preserved at ${archive}`;
+    }
+    return failureResult(text, 'MANAGED_UNINSTALL_FAILED');
+  }
+}
+
+async function assertAsPreviewed(home: string, preview: CursorUninstallPreview): Promise<void> {
+  const { realHome, pluginPath, version, launcher } = preview;
+  if ((await realpath(home)) !== realHome) throw new Error('Cursor home changed after the uninstall preview');
+  if ((await recoverCursorManagedInstall(home, false)).destination !== pluginPath) {
+    throw new Error('Cursor managed plugin path changed after the uninstall preview');
+  }
+  await assertPreviewedPlugin(preview, pluginPath, SELECTED_PLUGIN);
+  // As strict as the recovery's reading: a plugin that it would refuse could be neither removed nor brought back.
+  if ((await readCursorNativeVersion(pluginPath, SELECTED_PLUGIN)) !== version) {
+    throw new Error('The Cursor Vextal version changed after the uninstall preview; Tarrowind left it untouched');
+  }
+  if (launcher && !isDeepStrictEqual(await readOwnedLauncher(home), launcher)) {
+    throw new Error('The owned Vextal CLI launcher changed after preview; Tarrowind left it untouched');
+  }
+}
+
+async function begin(preview: CursorUninstallPreview): Promise<CursorUninstallHandle> {
+  const { id, realHome, launcher } = preview;
+  const paths = archivePaths(id);
+  const backups = await resolveHomeDirectory(realHome, BACKUP_ROOT.split('/'), true, 'Cursor uninstall archive');
+  await assertPathAbsent(join(realHome, paths.root), 'Cursor uninstall archive root');
+  const record = parseCursorUninstallJournal({
+    schemaVersion: 1,
+    id,
+    phase: 'prepared',
+    version: preview.version,
+    pluginRelativeHome: CURSOR_PLUGIN_RELATIVE_HOME,
+    pluginArchiveRelativeHome: paths.plugin,
+    pluginIdentity: preview.pluginIdentity,
+    pluginFiles: manifestEntries(preview.files),
+    pluginRestore: null,
+    launcher: launcher
+      ? {
+          sourceRelativeHome: LAUNCHER_PATH,
+          archiveRelativeHome: paths.launcher,
+          identity: { device: launcher.device, inode: launcher.inode },
+          descriptor: describeBytes(Buffer.from(launcher.content)),
+        }
+      : null,
+  });
+  const parentIdentity = await readDirectoryIdentity(backups, `${JOURNAL_LABEL} parent`);
+  const place = { path: join(realHome, JOURNAL_PATH), label: JOURNAL_LABEL, parentIdentity };
+  return { realHome, journal: await OpenJournal.create(place, parseCursorUninstallJournal, record) };
+}
+
+async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUninstallPreview, assertSoleOwner: Guard) {
+  const { realHome, journal } = removal;
+  const { pluginPath, pluginIdentity, launcher } = preview;
+  const paths = archivePaths(preview.id);
+  await resolveHomeDirectory(
+    realHome,
+    (launcher ? paths.launcherFolder : paths.root).split('/'),
+    true,
+    'Cursor uninstall archive',
+  );
+
+  await assertSoleOwner();
+  await assertPreviewedPlugin(preview, pluginPath, SELECTED_PLUGIN);
+  await journal.assertUnchanged();
+  const archived = join(realHome, paths.plugin);
+  const label = 'archived Cursor Vextal plugin';
+  await movePinnedFolder({ root: pluginPath, identity: pluginIdentity }, archived, SELECTED_PLUGIN, label);
+  await assertPreviewedPlugin(preview, archived, label);
+  await journal.update({ phase: 'plugin-archived' });
+
+  if (launcher) {
+    await assertSoleOwner();
+    if (!isDeepStrictEqual(await readOwnedLauncher(realHome), launcher)) {
+      throw new Error(
+        'The owned Vextal CLI launcher changed during uninstall; Tarrowind kept its plugin archive for recovery',
+      );
+    }
+    await journal.assertUnchanged();
+    await rename(launcher.launcherPath, join(realHome, paths.launcher));
+    await syncDirectory(join(realHome, paths.launcherFolder));
+    await syncDirectory(dirname(launcher.launcherPath));
+    await journal.update({ phase: 'launcher-archived' });
+    await assertPathAbsent(launcher.launcherPath, 'uninstalled Vextal CLI launcher');
+  }
+
+  await assertPathAbsent(pluginPath, 'uninstalled Cursor Vextal plugin');
+  await verifyWholeArchive(removal);
+  await assertSoleOwner();
+}

@@ -17,6 +17,7 @@ test.each([
   ['@AGENTS.md and *@@~/.ssh/id me@host @ ', 'AGENTS.md and ~/.ssh/id me@host @'],
   ['12) - first', '- first'],
   ['@# Heading', 'Heading'],
+  ['@#', ''],
   ['- - @# Heading', '- Heading'],
   ['![a]*(http://x)', '! [a] (http://x)'],
   ['![defined elsewhere]', '! [defined elsewhere]'],

@@ -20,7 +20,8 @@ const RULES: [RegExp, string][] = [
   [/^ | $/g, ''],
   [/^(?:[-+]|\d+[.)]) /, ''],
   // Taking characters out can join others to what was just removed: "@# x" to a heading, "![a]*(b)" to an image.
-  [/(?<=^| )#{1,6} /g, ''],
+  [/(?<=^| )#{1,6}(?: |$)/g, ''],
+  [/ $/, ''],
   [/\]\(/g, '] ('],
   // An image may take its address from another line.
   [/!\[/g, '! ['],

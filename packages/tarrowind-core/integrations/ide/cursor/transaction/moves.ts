@@ -1,0 +1,119 @@
+/** The few changes that a transaction makes, forwards and backwards. Paths are from the real home unless absolute. */
+import { randomUUID } from 'node:crypto';
+import { basename, dirname, join, posix } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
+import {
+  assertDirectoryIdentity,
+  assertPathAbsent,
+  type EntryKind,
+  type FileIdentity,
+  readDirectoryIdentity,
+} from '../../../files/entry-identity.ts';
+import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-trees.ts';
+import { resolveCursorLegacyPath, resolveHomeDirectory } from '../../../files/home-paths.ts';
+import { isRetiredImportPath } from '../owners/retired-import-paths.ts';
+import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
+import { backupFolderOf, type DirectoryMutation } from './journal.ts';
+import type { CursorTransactionHandle } from './journal-file.ts';
+
+export async function exists(realHome: string, path: string): Promise<boolean> {
+  return (await resolveCursorLegacyPath(realHome, path)) !== null;
+}
+
+/** Whether there is an entry of this kind. Fails on one of another. */
+export async function has(realHome: string, path: string, kind: EntryKind, label: string): Promise<boolean> {
+  const status = await resolveCursorLegacyPath(realHome, path);
+  if (!status) return false;
+  if (kind === 'file' ? status.isFile() : status.isDirectory()) return true;
+  throw new Error(`${label} is unsafe: ${join(realHome, path)}`);
+}
+
+/** A failure that blocks Cursor must say which path the user has to see to. */
+export async function namingPath(path: string, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (cause) {
+    const message = errorMessage(cause);
+    throw message.includes(path) ? cause : new Error(`${message} (${path})`, { cause });
+  }
+}
+
+export function archivePathOf(id: string, { sourceRelativeHome: source }: DirectoryMutation): string {
+  const place = isRetiredImportPath(source)
+    ? `imported/${posix.relative('.cursor/plugins', source)}`
+    : `extensions/${posix.basename(source)}`;
+  return `${backupFolderOf(id)}/archives/${place}`;
+}
+
+/** Passes only if a path leads, by no link, to a folder of exactly these files. Gives its identity. */
+export async function verifyHomeTree(
+  realHome: string,
+  path: string,
+  files: readonly ManifestFileEntry[],
+  label: string,
+): Promise<FileIdentity> {
+  const folder = join(realHome, path);
+  if (!(await has(realHome, path, 'directory', label))) throw new Error(`${label} is missing: ${folder}`);
+  const identity = await readDirectoryIdentity(folder, label);
+  await verifyArchivedTree(folder, files, label);
+  await assertDirectoryIdentity(folder, identity, label);
+  return identity;
+}
+
+/** Passes only if Cursor's plugin is exactly the one that this transaction installs. */
+export function verifyNewPlugin({ realHome, journal }: CursorTransactionHandle, label: string): Promise<void> {
+  const { nativeDestinationRelativeHome: path, installedNativeFiles } = journal.record;
+  return namingPath(join(realHome, path), () => verifyHomePluginDirectory(realHome, path, installedNativeFiles, label));
+}
+
+interface Move {
+  from: string;
+  to: string;
+  label: string;
+}
+
+interface ProvenMove extends Move {
+  files: readonly ManifestFileEntry[];
+}
+
+/** Renames that very folder to a name that is free, making the folders that it needs. */
+export async function movePinnedFolder(realHome: string, { from, to, label }: Move, pinned: FileIdentity) {
+  const [source, target] = [join(realHome, from), join(realHome, to)];
+  await resolveHomeDirectory(realHome, posix.dirname(to).split('/'), true, 'Cursor archive');
+  await assertPathAbsent(target, `${label} destination`);
+  await assertDirectoryIdentity(source, pinned, label);
+  await rename(source, target);
+  for (const folder of new Set([dirname(source), dirname(target)])) await syncDirectory(folder);
+  await assertDirectoryIdentity(target, pinned, label);
+  await assertPathAbsent(source, `${label} source`);
+}
+
+/** Moves a legacy folder, which is proven before and after. */
+export async function moveTree(realHome: string, move: ProvenMove): Promise<void> {
+  await movePinnedFolder(realHome, move, await verifyHomeTree(realHome, move.from, move.files, move.label));
+  await verifyHomeTree(realHome, move.to, move.files, move.label);
+}
+
+/** The same for a plugin, which must also say that it is ours. */
+export async function movePlugin(realHome: string, move: ProvenMove): Promise<void> {
+  await movePinnedFolder(realHome, move, await verifyHomePluginDirectory(realHome, move.from, move.files, move.label));
+  await verifyHomePluginDirectory(realHome, move.to, move.files, move.label);
+}
+
+/** The file appears whole or not at all, and never in place of one that Cursor has just written. */
+export async function publishNewFileByLink(target: string, bytes: Uint8Array, mode: number): Promise<void> {
+  const folder = dirname(target);
+  const temporary = join(folder, `.${basename(target)}.${randomUUID()}.publish`);
+  try {
+    await writeFlushedFile(temporary, bytes, mode || 0o600);
+    await link(temporary, target);
+    await syncDirectory(folder);
+    await unlink(temporary);
+    await syncDirectory(folder);
+  } catch (error) {
+    await unlink(temporary).catch(() => {});
+    throw error;
+  }
+}

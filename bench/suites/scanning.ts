@@ -5,7 +5,7 @@ import { globSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Figure } from '../figure.ts';
-import { fiveRuns, mediansInTurns, percentile } from '../measuring/samples.ts';
+import { fiveRuns, median, mediansInTurns, percentile } from '../measuring/samples.ts';
 import { idleStatusTimes, statusTimesDuring } from '../measuring/status-latency.ts';
 import { csharpFiles, goFile, madeFolder, pythonFile, realCorpus, TSCONFIG } from '../scanning/corpus.ts';
 import { measuredRun, measuredScan, type Run } from '../scanning/measured-run.ts';
@@ -107,7 +107,7 @@ function answersDuringScan(folder: string): Promise<Figure> {
     const answer = () => Promise.race([once(engine, 'message'), ended]);
     try {
       await answer();
-      const idle = percentile(await idleStatusTimes(), 0.99);
+      const idle = median(await fiveRuns(async () => percentile(await idleStatusTimes(), 0.99)));
       const scanOnce = () => {
         engine.send(folder);
         return answer();

@@ -66,10 +66,12 @@ export class FileSwap {
     await this.#verify(this.#source, publishedIdentity ?? replacementIdentity ?? identityOf(status), replacement);
   }
 
-  /** Removes the two siblings, after which there is no way back but the backup. */
+  /**
+   * Removes the two siblings, after which there is no way back but the backup. The file in place is its owner's again:
+   * between a kill and the recovery, Codex or the user may well have written to it.
+   */
   async commit(): Promise<void> {
     const { holdingRelativeHome, holdingIdentity, sourceIdentity, original } = this.#mutation;
-    await this.verifyPublished();
     if (await this.#look(holdingRelativeHome, 'Codex legacy holding is unsafe')) {
       await this.#verify(this.#holding, holdingIdentity ?? sourceIdentity, original);
       await this.#change(() => unlink(this.#holding));
@@ -79,7 +81,7 @@ export class FileSwap {
 
   /** Puts the old file back. Content that is neither the old nor ours is somebody's work, and is never replaced. */
   async rollBack(): Promise<void> {
-    const { original, holdingIdentity, sourceIdentity, ...paths } = this.#mutation;
+    const { original, holdingIdentity, ...paths } = this.#mutation;
     const backup = join(this.#transaction.realHome, paths.backupRelativeHome);
     const whenMissing = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
     const isHeld = await this.#look(paths.holdingRelativeHome, whenMissing);
@@ -89,8 +91,10 @@ export class FileSwap {
       await verifyFileDescriptor(backup, original, `Codex legacy backup ${backup}`);
       if (!(await this.#isOriginalInPlace())) {
         if (!isHeld) throw new Error(whenMissing);
-        // By identity alone: had Codex written to its file just as we moved it, it would still have to come back.
-        await assertEntryUnchanged(this.#holding, 'file', sourceIdentity, `Codex file ${this.#holding}`);
+        // Had Codex written or replaced its file just as we moved it, what we hold would still have to come back.
+        if (holdingIdentity) {
+          await assertEntryUnchanged(this.#holding, 'file', holdingIdentity, `Codex file ${this.#holding}`);
+        }
         await this.#change(() => rename(this.#holding, this.#source));
       }
     }
@@ -116,9 +120,12 @@ export class FileSwap {
     const { replacementRelativeHome, replacementIdentity, replacement } = this.#mutation;
     const status = await this.#look(replacementRelativeHome, whenUnsafe);
     if (!status) return;
-    // Until its identity is recorded it may be half-written. Its name holds our id, and was free when we began.
-    if (replacementIdentity) await this.#verify(this.#replacement, replacementIdentity, replacement);
-    else if (status.size > replacement.size) throw new Error(whenUnsafe);
+    // Not by its content: once published it is a second name of the user's file, and changes with that. Until its
+    // identity is recorded it may be half-written; its name holds our id, and was free when we began.
+    const isOurs = replacementIdentity
+      ? isSameIdentity(identityOf(status), replacementIdentity)
+      : status.size <= replacement.size;
+    if (!isOurs) throw new Error(whenUnsafe);
     await this.#change(() => unlink(this.#replacement));
   }
 

@@ -1,5 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -151,6 +161,33 @@ describe('what somebody writes meanwhile is kept', () => {
     expect(result.stderr).toContain(`; recovery needs attention: ${refusal}`);
     await expect(recoverCodexLegacyMigration(home)).rejects.toThrow(refusal);
     expect(readFileSync(config, 'utf8')).toMatch(/# mine\n$/);
+
+    // The way out that the failure points to: the user copies the backup over the file.
+    writeFileSync(config, codexSettings(home, 'legacy')['.codex/config.toml']!);
+    await recoverCodexLegacyMigration(home);
+    expect(existsSync(join(home, JOURNAL))).toBe(false);
+  });
+
+  test('in a file that took the place of the old one just as that was moved', async () => {
+    const home = legacyHome();
+    const expected = { ...codexSettings(home, 'legacy'), '.codex/config.toml': 'model = "new"\n' };
+    watchEffects(({ kind, path }) => {
+      if (kind !== 'rename' || !path.includes('.config.toml.vextal-tarrowind-hold')) return;
+      writeFiles(home, { saved: expected['.codex/config.toml'] });
+      renameSync(join(home, 'saved'), join(home, '.codex/config.toml'));
+    });
+    expect(await migrate(home)).toMatchObject({ exitCode: 1 });
+    expect(readFiles(home, /^tools|backups/)).toEqual(expected);
+  });
+
+  test.each(['in place', 'as a new file'])('%s, after a kill that came when all was committed', async (how) => {
+    const home = await killedBefore('unlink', /\.config\.toml\.vextal-tarrowind-hold/);
+    const expected = codexSettings(home, 'migrated');
+    expected['.codex/config.toml'] += '# mine\n';
+    if (how === 'as a new file') rmSync(join(home, '.codex/config.toml'));
+    writeFileSync(join(home, '.codex/config.toml'), expected['.codex/config.toml']!);
+    await recoverCodexLegacyMigration(home);
+    expect(readFiles(home, /^tools|backups/)).toEqual(expected);
   });
 
   test('and the migrated file is not given up for an old one that is lost', async () => {

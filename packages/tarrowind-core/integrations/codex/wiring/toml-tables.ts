@@ -12,14 +12,25 @@ export interface TomlTable {
   end: number;
 }
 
-const HEADER = /^\[(?!\[)((?:[^\]"]|"(?:[^"\\]|\\.)*")*)\]\s*(?:#.*)?$/;
+const HEADER = /^\[(?!\[)((?:[^\]"']|"(?:[^"\\]|\\.)*"|'[^']*')*)\]\s*(?:#.*)?$/;
 /** An element of a list of tables is never ours, but it ends the table before it. */
 const LIST_HEADER = /^\[\[.*\]\]\s*(?:#.*)?$/;
+/** The four kinds of string, closed or not, and comments, in which a quote begins none. */
+const STRING_OR_COMMENT =
+  /"""(?:[^\\]|\\.)*?(?:"{3,5}|\\?$)|'{3}.*?(?:'{3,5}|$)|"(?:[^"\\\n]|\\[^\n])*"?|'[^'\n]*'?|#[^\n]*/gs;
+
+/** The same lines, without the text of strings that span several: what looks like a header in there is none. */
+function withoutLongStrings(lines: readonly string[]): string[] {
+  return lines
+    .join('\n')
+    .replace(STRING_OR_COMMENT, (found) => (found.includes('\n') ? found.replace(/[^\n]+/g, '""') : found))
+    .split('\n');
+}
 
 export function splitTomlTables(lines: readonly string[]): TomlTable[] {
   const tables: TomlTable[] = [];
   let open: TomlTable | undefined;
-  for (const [index, line] of lines.entries()) {
+  for (const [index, line] of withoutLongStrings(lines).entries()) {
     const name = HEADER.exec(line.trim())?.[1]?.trim();
     if (name === undefined && !LIST_HEADER.test(line.trim())) continue;
     if (open) open.end = index;

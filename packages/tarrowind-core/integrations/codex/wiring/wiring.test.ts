@@ -84,6 +84,13 @@ describe('config.toml', () => {
     expect(configOf(text.replaceAll('\n', '\r\n')).migrated).toBe(rest.replaceAll('\n', '\r\n'));
   });
 
+  test("the user's strings are no tables, and their quotes and brackets hide none", () => {
+    const trust = trustTable(home, 'stop:0:0');
+    const before = `a = '"""' # '''\nnotes = '''\n${trust}[x]\n'''\nb = """\\"""\n${trust}[x]\n""""\n`;
+    const after = `[projects.'/app/[id]']\ntrust_level = "trusted"\n`;
+    expect(configOf(before + server + trust + after, 'stop:0:0').migrated).toBe(before + after);
+  });
+
   test("a server of the user's own under our name is left alone", () => {
     const text = server.replace(`${home}/${CACHE}`, '/my/checkout');
     expect(configOf(text)).toMatchObject({ matched: false, migrated: text });

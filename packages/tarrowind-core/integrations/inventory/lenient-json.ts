@@ -47,6 +47,9 @@ function closeSpan(text: string, start: number, hopeless: Set<number>): number |
       else if (character === '"') inString = false;
     } else if (character === '"') {
       inString = true;
+    } else if (character === '\\') {
+      // No JSON has one here. It is escaped JSON, in which a string would begin after every bracket and never end.
+      break;
     } else if (character === '{' || character === '[') {
       if (hopeless.has(at)) break;
       open.push(at);

@@ -43,6 +43,7 @@ describe('JSON in output', () => {
 
   test('a megabyte of brackets neither hangs nor overflows', () => {
     expect(parsePluginInventoryRecord('['.repeat(1e6)).installed).toBe(false);
+    expect(parsePluginInventoryRecord('{\\"a'.repeat(25e4)).installed).toBe(false);
     const deep = `${'['.repeat(1e5)}{"name":"vextal"}${']'.repeat(1e5)}`;
     expect(parsePluginInventoryRecord(deep).installed).toBe(true);
   });

@@ -1,12 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import { uptime } from 'node:os';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { isProcessId } from '@tarrowind/shared/process-id.ts';
+import { isBeforeLastBoot, isProcessId } from '@tarrowind/shared/process-id.ts';
 
 const MAX_LOCK_BYTES = 4096;
-/** The boot time is computed from two clocks and so is only roughly known. */
-const BOOT_TIME_MARGIN_MS = 2 * 60_000;
 
 export interface OwnerLockRecord {
   schemaVersion: 1;
@@ -37,7 +34,7 @@ export async function holdsClaim(path: string, claim: OwnerLockRecord): Promise<
 
 /** Whether a record dates from before the computer last started, so that its pid is now somebody else's. */
 export function isStale(record: OwnerLockRecord): boolean {
-  return Date.parse(record.createdAt) < Date.now() - uptime() * 1000 - BOOT_TIME_MARGIN_MS;
+  return isBeforeLastBoot(Date.parse(record.createdAt));
 }
 
 function isOwnerLockRecord(value: unknown): value is OwnerLockRecord {

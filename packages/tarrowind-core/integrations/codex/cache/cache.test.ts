@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -131,6 +131,14 @@ describe('the recovery', () => {
     expect(existsSync(join(home, CACHE))).toBe(false);
 
     editRecord({ processId: spawnSync('true').pid });
+    await recoverCodexPluginCache(home, {});
+    expect(picture(home)).toEqual(picture(homeWith('1.0.0')));
+  });
+
+  test('is not held up by a stranger that got the recorded process id after a restart', async () => {
+    const { home, editRecord } = await interruptedUpdate();
+    editRecord({ processId: process.ppid });
+    utimesSync(join(home, RECORD), 1, 1);
     await recoverCodexPluginCache(home, {});
     expect(picture(home)).toEqual(picture(homeWith('1.0.0')));
   });

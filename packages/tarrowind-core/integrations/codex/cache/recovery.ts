@@ -1,7 +1,7 @@
 /** Finishes the protection of the cache for an update that did not live to do so. */
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
+import { isBeforeLastBoot, isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { readSafeTextFile } from '../../files/bounded-reads.ts';
@@ -68,7 +68,7 @@ export async function recoverCodexPluginCache(home: string, environment: NodeJS.
   if (!record) throw new Error('Codex cache recovery record is invalid');
   if (record.processId === process.pid) {
     if (activeCodexCacheRecords.has(journalPath)) return;
-  } else if (isProcessAlive(record.processId)) {
+  } else if (isProcessAlive(record.processId) && !isBeforeLastBoot(Number(seen.mtimeMs))) {
     throw new Error('Another Tarrowind process is updating the Codex cache');
   }
 

@@ -67,7 +67,10 @@ function findLegacyServer(lines: string[], tables: TomlTable[], codexHome: strin
   const script = readTomlSingleStringArray(server?.get('args')) ?? '';
   const version = legacyCacheVersion(script, codexHome, ['dist', 'mcp-server.js']);
   const variable = (name: string) => readTomlBasicString(environment?.get(name));
+  // Such as a tool's approval. It is the user's, and were it left without its server, Codex would no longer start.
+  const hasAddedTable = tables.some((one) => one !== environmentTable && one.name.startsWith('mcp_servers.vextal.'));
   const isExact =
+    !hasAddedTable &&
     server?.size === 3 &&
     isAbsoluteAnywhere(command) &&
     server.get('startup_timeout_sec') === '20' &&

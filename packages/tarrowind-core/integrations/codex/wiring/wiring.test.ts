@@ -101,6 +101,7 @@ describe('config.toml', () => {
     ['not the exact no-git installer block', server.replace('= "0.9.0"', '= "0.9.1"')],
     ['not the exact no-git installer block', server.replace('.js"]', '.js", "--mine"]')],
     ['not the exact no-git installer block', server.replace(`"${home}/tools/node"`, '"node"')],
+    ['not the exact no-git installer block', `${server}[mcp_servers.vextal.tools.search]\napproval_mode = "approve"\n`],
     ['incomplete or duplicate', server.slice(0, server.indexOf('[mcp_servers.vextal.env]'))],
     ['incomplete or duplicate', `${server}[mcp_servers.vextal]\n`],
     ['trust section with unsupported content', `${trustTable(home, 'stop:0:0')}enabled = false\n`],

@@ -32,7 +32,10 @@ async function legacyInstallation() {
 
   /** The three files to the byte, but for the tables that Codex itself appends, and nothing else beside them. */
   function expectWiring(wiring: 'legacy' | 'migrated'): void {
-    const files = readFiles(home, /^tools|^\.config|^\.claude|^\.codex\/(plugins|vextal-tarrowind-backups|stand-in)/);
+    const files = readFiles(
+      home,
+      /^tools|^\.config|^\.claude|^\.codex\/(plugins|vextal-tarrowind-backups)|\/stand-in\./,
+    );
     files['.codex/config.toml'] = files['.codex/config.toml']!.split(/\n?\[marketplaces\.vextal\]/)[0]!;
     const launcher = wiring === 'legacy' ? legacyLauncher(home) : runtimeCliLauncherScript('codex');
     expect(files).toEqual({ ...codexSettings(home, wiring), [LAUNCHER]: launcher });

@@ -85,10 +85,26 @@ test('Claude Code: an update that broke off is taken up again, also when a proje
   expect(await succeed('install', 'claude-code')).toMatchObject({ vextalVersion: '1.1.0' });
 });
 
-test('Claude Code: a configuration folder of its own', async () => {
-  process.env.CLAUDE_CONFIG_DIR = inHome('work', 'claude');
+test.each(['.claude', 'work/claude'])("Claude Code: the plugin's data in %s outlasts it all", async (folder) => {
+  if (folder !== '.claude') process.env.CLAUDE_CONFIG_DIR = inHome(folder);
   expect(await succeed('install', 'claude-code')).toMatchObject({ vextalVersion: '1.0.0' });
+  const data = { 'vextal-vextal-ai/notes': 'mine' };
+  writeFiles(inHome(folder, 'plugins/data'), data);
+  await standIn.publishPlugin({ version: '1.1.0' });
+  expect(await succeed('update', 'claude-code')).toMatchObject({ vextalVersion: '1.1.0' });
   expect(await succeed('uninstall', 'claude-code')).toMatchObject({ vextalInstalled: false });
+  expect(readFiles(inHome(folder, 'plugins/data'))).toEqual(data);
+});
+
+test('Claude Code: an install mends the plugin that cannot load since our registered folder is gone', async () => {
+  await succeed('install', 'claude-code');
+  for (const version of ['1.0.0', '1.1.0']) {
+    rmSync(inHome('.config/vextal/native-marketplaces'), { recursive: true });
+    expect(await inspect(manager(), 'claude-code')).toMatchObject({ vextalInstalled: false });
+    await standIn.publishPlugin({ version });
+    expect(await succeed('install', 'claude-code')).toMatchObject({ vextalVersion: version, vextalEnabled: true });
+    expect((await runAgent('claude', ['plugin', 'list', '--json'])).stdout).not.toContain('"errors"');
+  }
 });
 
 test("Codex: install, update, repeat and remove, beside the user's own settings", async () => {

@@ -1,6 +1,5 @@
 /** `claude plugin …` in the user's scope, for marketplaces that are folders. */
 import { existsSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type AgentHome, readJson, writeJson } from '../agent-home.ts';
 import type { Commands } from '../run-command.ts';
@@ -95,8 +94,8 @@ export class ClaudePlugins implements PluginManager {
       throw new Error(`Failed to remove marketplace: Marketplace '${name}' is not declared in user settings.`);
     }
     this.#changeSettings({ extraKnownMarketplaces: without(declared, name) });
-    // In the home folder the user's settings are also the project's, which seem to declare it still: it stays listed.
-    if (realpathSync('.') !== realpathSync(homedir())) {
+    // Where the user's settings are also the project's, as in the home folder, those seem to declare it still: it stays.
+    if (join(realpathSync('.'), '.claude') !== realpathSync(this.#home.folder)) {
       const { marketplaces, plugins } = this.#registry();
       for (const id of Object.keys(plugins)) if (partsOfId(id).marketplace === name) this.#uninstall(id, false);
       this.#home.change<Registry>({ marketplaces: without(marketplaces, name) });

@@ -11,7 +11,7 @@ import type { NativeHostId } from '../../releases/release-folders.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 import { codexFields, inspectLegacyWiring, settleCodex } from './codex-state.ts';
 import { inspectUndetectedIntegration } from './leftovers.ts';
-import { isRegisteredElsewhere, lostCodexRelease, refreshNativeMarketplace } from './marketplace.ts';
+import { isRegisteredElsewhere, lostRelease, refreshNativeMarketplace } from './marketplace.ts';
 
 /** What the agent's two lists said. */
 interface Listed {
@@ -53,7 +53,8 @@ export async function inspectNativeHost(session: HostSession, hostId: NativeHost
 
 async function askLists(session: HostSession, hostId: NativeHostId): Promise<Listed> {
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
-  const lost = hostId === 'codex' && failure && (await lostCodexRelease(session.home, failure));
+  const mention = hostId === 'codex' ? failure : marketplace.source;
+  const lost = mention && (await lostRelease(session.home, hostId, mention));
   if (lost) {
     // Told as a plugin that is not installed, because an install is what mends it: that replaces the registration.
     const ours = { state: 'canonical', source: lost } as const;

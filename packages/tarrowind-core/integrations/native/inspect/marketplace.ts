@@ -26,10 +26,13 @@ export async function isRegisteredElsewhere(home: string, hostId: NativeHostId, 
   return source !== null && dirname(source) !== (await nativeMarketplaceRoot(home, hostId));
 }
 
-/** Codex lists nothing at all while a registered folder is gone. This is that folder, if its complaint names one of ours. */
-export async function lostCodexRelease(home: string, complaint: string): Promise<string | undefined> {
-  const root = await nativeMarketplaceRoot(home, 'codex');
-  const name = /^[\w.+-]+-[0-9a-f]{64}/.exec(complaint.split(root + sep)[1] ?? '')?.[0];
+/**
+ * The release folder of ours that the agent has registered, if it is gone. Claude Code then lists the plugin as ever but
+ * cannot load it. Codex lists nothing at all, and names the folder in its complaint.
+ */
+export async function lostRelease(home: string, hostId: NativeHostId, mention: string): Promise<string | undefined> {
+  const root = await nativeMarketplaceRoot(home, hostId);
+  const name = /^[\w.+-]+-[0-9a-f]{64}/.exec(mention.split(root + sep)[1] ?? '')?.[0];
   if (!name || !isNativeReleaseName(name)) return undefined;
   const isGone = await linkStatus(join(root, name)).then(
     (status) => !status,

@@ -65,6 +65,18 @@ describe('Claude Code', () => {
     expect(existsSync(old)).toBe(true);
   });
 
+  test("keeps the plugin's data through an update when it has a configuration folder of its own", async () => {
+    const { standIn, home } = await agentsScene();
+    const folder = join(home, 'elsewhere');
+    process.env.CLAUDE_CONFIG_DIR = folder;
+    const manager = testManager();
+    await carryOut(manager, 'install', 'claude-code');
+    writeFiles(folder, { 'plugins/data/vextal-vextal-ai/notes': 'mine' });
+    await standIn.publishPlugin({ version: '1.1.0' });
+    expect((await carryOut(manager, 'update', 'claude-code')).error).toBeUndefined();
+    expect(readFiles(join(folder, 'plugins/data'))).toEqual({ 'vextal-vextal-ai/notes': 'mine' });
+  });
+
   test('repeats a release by its update, or by its install if the plugin is disabled', async () => {
     const { manager, claude, install, changes } = await agentsScene();
     await install('claude-code');
@@ -174,14 +186,17 @@ describe('Codex', () => {
     });
     expect(existsSync(join(home, RECORD))).toBe(false);
   });
+});
 
-  test.each(['1.0.0', '1.1.0'])('is mended by installing %s when its registered folder is gone', async (version) => {
+describe.each(['claude-code', 'codex'] as const)('%s, when its registered folder is gone,', (hostId) => {
+  test.each(['1.0.0', '1.1.0'])('is offered an install, and mended by that of %s', async (version) => {
     const { manager, standIn, install, activeRelease, changes } = await agentsScene();
-    await install('codex');
-    rmSync(activeRelease('codex'), { recursive: true });
+    await install(hostId);
+    rmSync(activeRelease(hostId), { recursive: true });
+    expect((await inspect(manager, hostId)).vextalInstalled).toBe(false);
     if (version !== '1.0.0') await standIn.publishPlugin({ version });
-    expect((await carryOut(manager, 'install', 'codex')).error).toBeUndefined();
-    expect(changes('codex').includes('plugin marketplace remove vextal')).toBe(version !== '1.0.0');
-    expect(await inspect(manager, 'codex')).toMatchObject({ vextalVersion: version, vextalEnabled: true });
+    expect((await carryOut(manager, 'install', hostId)).error).toBeUndefined();
+    expect(changes(hostId).some((call) => call.startsWith('plugin marketplace remove'))).toBe(version !== '1.0.0');
+    expect(await inspect(manager, hostId)).toMatchObject({ vextalVersion: version, vextalEnabled: true });
   });
 });

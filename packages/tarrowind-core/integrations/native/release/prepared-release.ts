@@ -13,6 +13,8 @@ export interface PreparedNativeMarketplace {
   directory: string;
   program: AgentProgram;
   previewed: PluginFacts;
+  /** The new folder is registered over the old one, because removing that would take the plugin's data along. */
+  keepsRegistration: boolean;
   legacy: CodexLegacyCapture | undefined;
   launcher: LauncherMigration | undefined;
 }
@@ -25,10 +27,10 @@ export function pluginFactsOf(inspection: IntegrationInspection) {
 }
 
 export function releaseSteps(release: PreparedNativeMarketplace): IntegrationPlanStep[] {
-  const { artifact, directory, program, previewed, legacy, launcher } = release;
+  const { artifact, directory, program, previewed, keepsRegistration, legacy, launcher } = release;
   const commands = NATIVE_COMMANDS[artifact.host];
   const registers = previewed.source !== directory;
-  const unregisters = registers && previewed.source !== null;
+  const unregisters = registers && previewed.source !== null && !keepsRegistration;
   // Claude Code's update leaves a disabled plugin disabled; its install enables it.
   const updates = previewed.installed && previewed.enabled !== false && !unregisters;
   return [

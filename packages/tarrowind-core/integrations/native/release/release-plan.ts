@@ -66,7 +66,10 @@ export async function prepareNativeMarketplacePlan(
     const directory = await nativeReleaseDirectory(home, artifact);
     // A migration of legacy wiring takes the launcher along.
     const launcher = legacy ? undefined : await prepareLegacyCliLauncherMigration(session, hostId);
-    return issueReleasePlan(session, action, { artifact, directory, program, previewed, legacy, launcher });
+    // Claude Code spares a removed marketplace's plugins only while its settings are those of the working folder too.
+    const keepsRegistration = hostId === 'claude-code' && Boolean(session.env.CLAUDE_CONFIG_DIR);
+    const release = { artifact, directory, program, previewed, keepsRegistration, legacy, launcher };
+    return issueReleasePlan(session, action, release);
   } catch (error) {
     await artifact?.cleanup().catch(() => {});
     const reason = `Could not prepare the verified release: ${errorMessage(error)}`;

@@ -1,5 +1,6 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { HostSession } from './hosts/host-session.ts';
+import { CursorDriver } from './ide/cursor/driver.ts';
 import { DetectionDriver } from './ide/detection-driver.ts';
 import { NativeHostDriver } from './native/native-driver.ts';
 import type { HostDriver } from './plans/host-driver.ts';
@@ -11,7 +12,7 @@ export function createDrivers(session: HostSession, releases: ReleaseSource): Ho
   return {
     'claude-code': new NativeHostDriver(session, releases, 'claude-code'),
     codex: new NativeHostDriver(session, releases, 'codex'),
-    cursor: new DetectionDriver(session, 'cursor'),
+    cursor: new CursorDriver(session, releases),
     antigravity: new DetectionDriver(session, 'antigravity'),
   };
 }

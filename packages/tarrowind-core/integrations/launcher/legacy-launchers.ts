@@ -49,7 +49,10 @@ export async function prepareLegacyCliLauncherMigration(
   return { hostId, launcherPath, legacyContent: file.text, device: file.device, inode: file.inode };
 }
 
-export function launcherMigrationStep({ hostId, launcherPath }: LauncherMigration): IntegrationPlanStep {
+export function launcherMigrationStep({
+  hostId,
+  launcherPath,
+}: Pick<LauncherMigration, 'hostId' | 'launcherPath'>): IntegrationPlanStep {
   const name = { 'claude-code': 'Claude Code', codex: 'Codex', cursor: 'Cursor' }[hostId];
   return managedStep(
     'managed-launcher',

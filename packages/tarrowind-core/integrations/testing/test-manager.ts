@@ -30,7 +30,12 @@ export const laidOutRuntime: ManagedRuntime = async () => {
 };
 
 export function testManager(options: IntegrationManagerOptions = {}): IntegrationManager {
-  return new IntegrationManager({ runner: confinedRunner, managedRuntime: laidOutRuntime, ...options });
+  return new IntegrationManager({
+    runner: confinedRunner,
+    managedRuntime: laidOutRuntime,
+    cursorLegacyInventoryMode: 'filesystem',
+    ...options,
+  });
 }
 
 export async function inspect(manager: IntegrationManager, hostId: IntegrationHostId): Promise<IntegrationInspection> {

@@ -1,7 +1,7 @@
 /** Who makes Cursor load the plugin: we, its marketplace, or both. An install that was cut short is settled first. */
 import { type FileIdentity, readDirectoryState } from '../../../files/entry-identity.ts';
-import { managedCursorPluginPath } from '../../managed-roots.ts';
-import { recoverCursorManagedInstall } from '../install/recover-install.ts';
+import { managedCursorPaths, managedCursorPluginPath } from '../../managed-roots.ts';
+import { mayHoldUnfinishedWork } from '../../unfinished-work.ts';
 import {
   assertPinnedPluginDirectory,
   pinPluginDirectory,
@@ -66,6 +66,10 @@ export async function assertCursorInstalledGuard(home: string, guard: CursorInst
 
 /** The real path of the managed plugin's folder, or null when there is none. */
 export async function settledPluginFolder(home: string): Promise<string | null> {
-  const { destination } = await recoverCursorManagedInstall(home, false);
+  const { parent, destination } = await managedCursorPaths(home, false);
+  if (await mayHoldUnfinishedWork(parent)) {
+    const { recoverCursorManagedInstall } = await import('../install/recover-install.ts');
+    await recoverCursorManagedInstall(home, false);
+  }
   return (await readDirectoryState(destination, 'Cursor Vextal plugin')) === 'directory' ? destination : null;
 }

@@ -1,0 +1,87 @@
+/** What the card of Cursor says. Cursor cannot be asked about its plugins, so all of it is read from its files. */
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { findAgent } from '../../hosts/find-agent.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import {
+  commandLineInspection,
+  type Leftovers,
+  remainingLeftovers,
+  undetectedInspection,
+  unprovenLeftovers,
+} from '../../hosts/inspection.ts';
+import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
+import { captureCursorLegacyWiring } from './legacy/snapshot.ts';
+import { readCursorBackendOwnership } from './owners/backend-owner.ts';
+import { readCursorInstalledPlugin } from './owners/installed-plugin.ts';
+import { queryCursorLegacyVsixIdentity } from './owners/legacy-extension.ts';
+import { cursorOverlayFilesMatch } from './owners/overlay-marker.ts';
+import { captureCursorLegacyCompatibilityCacheDirectories } from './owners/retired-imports.ts';
+import { type CursorOwnership, ownershipFields } from './ownership-fields.ts';
+import { settleCursor } from './settle-all.ts';
+
+export interface CursorFindings {
+  inspection: IntegrationInspection;
+  /** Absent when Cursor was not found, or its files could not be read. */
+  ownership?: CursorOwnership;
+}
+
+export async function inspectCursorHost(session: HostSession): Promise<CursorFindings> {
+  const found = await findAgent(session, 'cursor');
+  const { commandLine } = found;
+  if (!commandLine) {
+    return { inspection: undetectedInspection(found, await inspectLeftovers(session).catch(unprovenLeftovers)) };
+  }
+  const failing = (what: string, error: unknown) => ({
+    inspection: commandLineInspection(found, commandLine, [`${what}: ${errorMessage(error)}`]),
+  });
+  try {
+    await settleCursor(session);
+  } catch (error) {
+    return failing('Interrupted Cursor migration needs attention', error);
+  }
+  const extension = await lookForExtension(session);
+  try {
+    const ownership = await readOwnership(session, extension.identity);
+    const inspection = commandLineInspection(found, commandLine, [extension.error]);
+    return { inspection: { ...inspection, ...ownershipFields(ownership) }, ownership };
+  } catch (error) {
+    return failing('Native Cursor plugin inventory is unsafe', error);
+  }
+}
+
+async function lookForExtension(session: HostSession): Promise<{ identity: string | null; error?: string }> {
+  try {
+    return { identity: await queryCursorLegacyVsixIdentity(session) };
+  } catch (error) {
+    const what = session.cursorLegacyInventoryMode === 'cli' ? 'check failed' : 'inventory is unsafe';
+    return { identity: null, error: `Legacy Cursor extension ${what}: ${errorMessage(error)}` };
+  }
+}
+
+async function readOwnership(session: HostSession, extension: string | null): Promise<CursorOwnership> {
+  const installed = await readCursorInstalledPlugin(session.home);
+  if ((await readCursorBackendOwnership(session)) !== 'active') return { ...installed, extension };
+  const imports = await captureCursorLegacyCompatibilityCacheDirectories(session.home).catch(() => undefined);
+  const revision = imports?.length === 1 ? imports[0]?.version : undefined;
+  const isOverlayStale = !imports || !cursorOverlayFilesMatch(imports, installed.plugin.version);
+  return { ...installed, extension, backend: { revision, isOverlayStale } };
+}
+
+async function inspectLeftovers(session: HostSession): Promise<Leftovers> {
+  const { home } = session;
+  try {
+    await settleCursor(session);
+  } catch (error) {
+    const { readCursorOuterJournal } = await import('./transaction/journal-file.ts');
+    if (!(await readCursorOuterJournal(home))) throw error;
+    const detail = 'Cursor executable was not found while an unfinished Vextal integration transaction remains.';
+    return { installed: null, detail };
+  }
+  const remaining = remainingLeftovers(session.hosts.cursor);
+  if ((await readCursorInstalledPlugin(home)).plugin.installed) return remaining;
+  const launcher = await prepareLegacyCliLauncherMigration(session, 'cursor');
+  const imports = await captureCursorLegacyCompatibilityCacheDirectories(home);
+  const { files, directories } = await captureCursorLegacyWiring(home, null, launcher, imports);
+  return files.length + directories.length > 0 ? remaining : { installed: false };
+}

@@ -1,0 +1,48 @@
+import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { HostSession } from '../../../hosts/host-session.ts';
+import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
+import type { IssuedPlan } from '../../../plans/prepared-plan.ts';
+import { refuseWithoutPrerequisite } from '../../../plans/prerequisites.ts';
+import type { ReleaseSource } from '../../../releases/release-source.ts';
+import type { CursorOwnership } from '../ownership-fields.ts';
+import { settleCursor } from '../settle-all.ts';
+import { recoverCursorUninstallTransaction } from '../uninstall/recover.ts';
+import { prepareCursorBackendOverlayPlan } from './overlay-plan.ts';
+import { otherOwnerReason, prepareCursorReleasePlan } from './release-plan.ts';
+import { prepareCursorUninstallPlan } from './uninstall-plan.ts';
+
+const NOT_DETECTED =
+  'Cursor has not been detected by the current inventory. Refresh integrations before preparing an install.';
+
+/** `seen` is what the last inspection found. Each kind of plan looks again before it relies on any of it. */
+export async function prepareCursorPlan(
+  session: HostSession,
+  releases: ReleaseSource,
+  { action, maintenance }: { action: IntegrationAction; maintenance: boolean },
+  seen: CursorOwnership | undefined,
+): Promise<IssuedPlan> {
+  const unsettled = await unsettledReason(session);
+  if (unsettled) return issueBlockedPlan('cursor', action, unsettled);
+  if (!session.programs.has('cursor')) return issueBlockedPlan('cursor', action, NOT_DETECTED, null);
+  if (action === 'uninstall') return prepareCursorUninstallPlan(session, releases);
+  if (action === 'update' && seen?.backend && seen.legacyCompatibilityState !== 'absent') {
+    return prepareCursorBackendOverlayPlan(session, releases);
+  }
+  const otherOwner = seen && otherOwnerReason(seen);
+  if (otherOwner) return issueBlockedPlan('cursor', action, otherOwner);
+  const refusal = await refuseWithoutPrerequisite(session, 'cursor', action);
+  return refusal ?? prepareCursorReleasePlan(session, releases, { action, maintenance });
+}
+
+async function unsettledReason(session: HostSession): Promise<string | undefined> {
+  let what = 'Tarrowind could not safely recover an interrupted Cursor uninstall';
+  try {
+    await recoverCursorUninstallTransaction(session.home);
+    what = 'Interrupted Cursor migration needs attention';
+    await settleCursor(session);
+    return undefined;
+  } catch (error) {
+    return `${what}: ${errorMessage(error)}`;
+  }
+}

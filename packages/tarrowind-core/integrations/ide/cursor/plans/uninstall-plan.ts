@@ -1,0 +1,108 @@
+/** The preview of a removal. It is refused while another owner would keep the plugin running, unless we can detach it. */
+import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { HostSession } from '../../../hosts/host-session.ts';
+import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
+import { hasExactSteps } from '../../../plans/plan.ts';
+import { type IssuedPlan, issuePlan, type PreparedPlan } from '../../../plans/prepared-plan.ts';
+import type { ReleaseSource } from '../../../releases/release-source.ts';
+import { isStrictVersion } from '../../../versions.ts';
+import { cursorTreeMatches } from '../../prepared-tree.ts';
+import { applyCursorBackendRemoval, applyCursorRemoval } from '../apply/removal.ts';
+import { legacySteps, uninstallStep } from '../apply/steps.ts';
+import { captureCursorLegacySnapshot } from '../legacy/current-state.ts';
+import { readCursorBackendOwnership } from '../owners/backend-owner.ts';
+import { settledPluginFolder } from '../owners/installed-plugin.ts';
+import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
+import { readCursorMarketplaceInventory } from '../owners/marketplace-cache.ts';
+import { retiredImportPaths } from '../owners/retired-import-paths.ts';
+import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
+import { type CursorUninstallPreview, captureCursorUninstallPreview } from '../uninstall/preview.ts';
+import { withArtifact } from './with-artifact.ts';
+
+const blocked = (reason: string) => issueBlockedPlan('cursor', 'uninstall', reason);
+
+export function prepareCursorUninstallPlan(session: HostSession, releases: ReleaseSource): Promise<IssuedPlan> {
+  return prepare(session, releases).catch((error) =>
+    blocked(`Tarrowind could not safely prepare the owned Cursor uninstall: ${errorMessage(error)}`),
+  );
+}
+
+async function prepare(session: HostSession, releases: ReleaseSource): Promise<IssuedPlan> {
+  const extension = await queryCursorLegacyVsixIdentity(session);
+  if (extension) {
+    return blocked(
+      `Cursor reports the exact legacy VSIX ${extension}. Tarrowind will not remove its verified native plugin while another installed owner exists.`,
+    );
+  }
+  const folder = await settledPluginFolder(session.home);
+  const { native, legacyCompatibilityState } = await readCursorMarketplaceInventory(session.home);
+  const hasImport = legacyCompatibilityState !== 'absent';
+  if (!folder) {
+    return blocked(
+      native || hasImport
+        ? "Cursor's marketplace or import system may own Vextal. Tarrowind cannot prove those host-owned files inactive and will not remove them."
+        : 'No Tarrowind-managed native Cursor plugin is installed.',
+    );
+  }
+  if (native || (hasImport && (await readCursorBackendOwnership(session)) !== 'active')) {
+    return blocked(
+      'Cursor ownership is unresolved. Tarrowind will not remove its verified native plugin while filesystem residue could represent another owner that it cannot disable or verify.',
+    );
+  }
+  const version = (await readCursorPluginMetadata(folder, true))?.version;
+  if (!isStrictVersion(version)) {
+    return blocked(
+      'The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched.',
+    );
+  }
+  const preview = await captureCursorUninstallPreview(session.home, folder, version);
+  if (hasImport) return prepareBackendRemoval(session, releases, preview);
+  return issueReady(preview, [], {
+    apply: (plan) => applyCursorRemoval(session, plan, preview),
+    discard: async () => {},
+  });
+}
+
+async function prepareBackendRemoval(session: HostSession, releases: ReleaseSource, preview: CursorUninstallPreview) {
+  const { version, pluginPath, pluginIdentity: identity } = preview;
+  const snapshot = await captureCursorLegacySnapshot(session, 'wiring');
+  if (retiredImportPaths(snapshot).length === 0) {
+    return blocked(
+      'Cursor reports an active retired Vextal owner, but Tarrowind could not capture its exact on-disk package. Nothing was removed.',
+    );
+  }
+  return withArtifact(releases, async (artifact) => {
+    if (artifact.version !== version || !(await cursorTreeMatches(pluginPath, artifact.files))) {
+      return blocked(
+        `Cursor's installed Vextal ${version} does not exactly match the signed catalog artifact. Tarrowind left both owners untouched.`,
+      );
+    }
+    const change = { artifact, snapshot, guard: { state: 'installed', identity, version } as const };
+    return issueReady(preview, legacySteps(snapshot), {
+      apply: (plan) => applyCursorBackendRemoval(session, plan, change, preview),
+      discard: () => artifact.cleanup().catch(() => {}),
+    });
+  });
+}
+
+function issueReady(
+  preview: CursorUninstallPreview,
+  stepsBefore: IntegrationPlanStep[],
+  work: Omit<PreparedPlan, 'matches'>,
+): IssuedPlan {
+  const steps = [...stepsBefore, uninstallStep(preview)];
+  return issuePlan(
+    {
+      hostId: 'cursor',
+      action: 'uninstall',
+      status: 'ready',
+      steps,
+      restartRequired: true,
+      activationInstruction:
+        'Tarrowind will not restart or reload Cursor automatically. Finish your current work, then restart Cursor when convenient so it releases the removed Vextal integration.',
+      targetVersion: preview.version,
+    },
+    { ...work, matches: (plan) => hasExactSteps(plan, steps) },
+  );
+}

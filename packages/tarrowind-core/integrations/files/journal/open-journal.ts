@@ -57,7 +57,7 @@ export class OpenJournal<T extends Identified> {
     try {
       record = parse(JSON.parse(text));
     } catch (cause) {
-      throw new Error(`${label} is invalid: ${errorMessage(cause)}`, { cause });
+      throw new Error(`${label} is invalid: ${errorMessage(cause)} (${place.path})`, { cause });
     }
     return new OpenJournal(place, parse, onDeviceOfToday(record, place.parentIdentity.device), text, identityOf(seen));
   }

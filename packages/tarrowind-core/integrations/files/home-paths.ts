@@ -9,6 +9,9 @@ import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { syncDirectory } from './durable-writes.ts';
 import { assertSameIdentity, type FileIdentity, identityOf } from './entry-identity.ts';
 
+/** The pattern of a transaction's id, as it stands in names. */
+export const UUID_V4 = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
+
 const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..';
 
 /** Whether a text is a path with "/" between its names that can only lead downwards. */

@@ -2,9 +2,7 @@
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import { isSha256 } from '../file-contents.ts';
-import { isSafeRelativePath } from '../home-paths.ts';
-
-export const UUID_V4 = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
+import { isSafeRelativePath, UUID_V4 } from '../home-paths.ts';
 
 const Count = z.int().nonnegative();
 

@@ -5,7 +5,8 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import type { FileIdentity } from '../entry-identity.ts';
-import { TransactionId, UUID_V4 } from './stored-records.ts';
+import { UUID_V4 } from '../home-paths.ts';
+import { TransactionId } from './stored-records.ts';
 
 export interface WriteIntent {
   id: string;

@@ -1,6 +1,6 @@
 /** Where Cursor keeps what it imported of the Claude Code plugin. All paths are from the home, joined by "/". */
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { UUID_V4 } from '../../../files/journal/stored-records.ts';
+import { UUID_V4 } from '../../../files/home-paths.ts';
 import type { LegacyDirectoryEntry } from './legacy-entries.ts';
 
 export const RETIRED_CACHE_ROOT = '.cursor/plugins/cache/vextal-ai/vextal';

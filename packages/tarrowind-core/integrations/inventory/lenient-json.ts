@@ -1,6 +1,9 @@
 /** Finds the JSON in what an agent's command printed, among banners and warnings, and searches it in any nesting. */
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 
+/** A parse that fails is slow, and two megabytes of garbage would hold the event loop with a million of them. */
+const MAX_CANDIDATES = 1000;
+
 /** The text to read a command's answer from: standard output alone if that holds JSON, else both streams. */
 export function inventoryText({ stdout, stderr }: { stdout: string; stderr: string }): string {
   return parseJsonLenient(stdout) === undefined ? `${stdout}\n${stderr}` : stdout;
@@ -8,7 +11,7 @@ export function inventoryText({ stdout, stderr }: { stdout: string; stderr: stri
 
 /** The first JSON value in a text, or undefined. */
 export function parseJsonLenient(text: string): unknown {
-  for (const candidate of candidatesIn(text.trim())) {
+  for (const candidate of candidatesIn(text.trim()).take(MAX_CANDIDATES)) {
     const value = parseJson(candidate);
     if (value !== undefined) return value;
   }
@@ -26,9 +29,9 @@ function* candidatesIn(text: string): Generator<string> {
 
 /** The stretches from a bracket to its partner, left to right. */
 function* findJsonSpans(text: string): Generator<string> {
-  const hopeless = new Set<number>();
+  const hopeless = new Uint8Array(text.length);
   for (let start = 0; start < text.length; start++) {
-    if ((text[start] !== '{' && text[start] !== '[') || hopeless.has(start)) continue;
+    if ((text[start] !== '{' && text[start] !== '[') || hopeless[start]) continue;
     const end = closeSpan(text, start, hopeless);
     if (end === undefined) continue;
     yield text.slice(start, end + 1);
@@ -37,7 +40,7 @@ function* findJsonSpans(text: string): Generator<string> {
 }
 
 /** Brackets still open at a failure would fail the same way; noting them keeps garbage from costing quadratic time. */
-function closeSpan(text: string, start: number, hopeless: Set<number>): number | undefined {
+function closeSpan(text: string, start: number, hopeless: Uint8Array): number | undefined {
   const open: number[] = [];
   let inString = false;
   for (let at = start; at < text.length; at++) {
@@ -51,7 +54,7 @@ function closeSpan(text: string, start: number, hopeless: Set<number>): number |
       // No JSON has one here. It is escaped JSON, in which a string would begin after every bracket and never end.
       break;
     } else if (character === '{' || character === '[') {
-      if (hopeless.has(at)) break;
+      if (hopeless[at]) break;
       open.push(at);
     } else if (character === '}' || character === ']') {
       if (text[open.at(-1) ?? start] !== (character === '}' ? '{' : '[')) break;
@@ -59,7 +62,7 @@ function closeSpan(text: string, start: number, hopeless: Set<number>): number |
       if (open.length === 0) return at;
     }
   }
-  for (const at of open) hopeless.add(at);
+  for (const at of open) hopeless[at] = 1;
   return undefined;
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { inventoryText, parseJsonLenient } from './lenient-json.ts';
 import { readMarketplaceState } from './marketplace-state.ts';
 import { readCodexPluginInventory, readNativePluginInventory } from './plugin-records.ts';
@@ -39,6 +39,13 @@ describe('JSON in output', () => {
   test('standard error is asked only when standard output has none', () => {
     const read = (stdout: string) => parseJsonLenient(inventoryText({ stdout, stderr: '{"level":"warn"}' }));
     expect([read(`Plugins: ${json([1])}`), read('none')]).toEqual([[1], { level: 'warn' }]);
+  });
+
+  test('a flood of lines that only look like JSON is not parsed line by line', () => {
+    const parse = vi.spyOn(JSON, 'parse');
+    expect(parseJsonLenient('[x]\n'.repeat(20_000))).toBeUndefined();
+    expect(parse.mock.calls.length).toBeLessThan(2000);
+    expect(parseJsonLenient(`${'[warn] old\n'.repeat(200)}[\n  1\n]`)).toEqual([1]);
   });
 
   test('a megabyte of brackets neither hangs nor overflows', () => {

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { HostSession } from '../hosts/host-session.ts';
 import { assertNoCommandRunning, runNotedCommand } from './running-command.ts';
 
@@ -37,7 +37,6 @@ describe.skipIf(process.platform === 'win32')('the note of a running command', (
 
   it('never starts a command that could not be noted', async () => {
     const folder = temporaryFolder();
-    onTestFinished(() => watchEffects());
     watchEffects(() => Promise.reject(Object.assign(new Error('The disk is full'), { code: 'ENOSPC' })));
     expect(await run(folder, `fs.writeFileSync('started', '')`)).toMatchObject({ exitCode: 1, errorCode: 'ENOSPC' });
     expect(readdirSync(folder)).toEqual([]);

@@ -43,7 +43,7 @@ export async function carryOutQuickly(scene: QuickScene, action: IntegrationActi
   if (error) throw new Error(error);
 }
 
-function runnerOf(program: string | undefined): CommandRunner {
+export function runnerOf(program: string | undefined): CommandRunner {
   return async (executable, args, { home }) => {
     const found = executable === program && findCommand(PROGRAMS[program]!(), args);
     if (!found) return failureResult('', 'ENOENT');
@@ -53,7 +53,7 @@ function runnerOf(program: string | undefined): CommandRunner {
   };
 }
 
-async function laidOutArtifact(host: IdeHostId, release: QuickScene['release']): Promise<PreparedArtifact> {
+export async function laidOutArtifact(host: IdeHostId, release: QuickScene['release']): Promise<PreparedArtifact> {
   const { version, pluginDirectory } = release;
   const files = manifestEntries(await snapshotTree(pluginDirectory, 'The release'));
   const bundle = JSON.stringify(files);

@@ -42,7 +42,7 @@ import {
   createCursorOuterJournal,
   OUTER_JOURNAL,
 } from './journal-file.ts';
-import { exists, movePinnedFolder } from './moves.ts';
+import { exists, moveHomeFolder } from './moves.ts';
 
 const PLUGIN = 'Cursor native plugin';
 const ROLLBACK = 'Cursor native rollback';
@@ -149,7 +149,7 @@ async function setPreviousAside({ realHome, journal }: CursorTransactionHandle, 
   const { nativeDestinationRelativeHome: from, nativeBackupRelativeHome: to } = journal.record;
   await verifyHomePluginDirectory(realHome, from, files, PLUGIN);
   await journal.assertUnchanged();
-  await movePinnedFolder(realHome, { from, to, label: ROLLBACK }, identity);
+  await moveHomeFolder(realHome, { from, to, label: ROLLBACK }, identity);
   await verifyHomePluginDirectory(realHome, to, files, ROLLBACK);
 }
 
@@ -158,7 +158,7 @@ async function abandon({ realHome, journal }: CursorTransactionHandle, identity:
   const { nativeDestinationRelativeHome: to, nativeBackupRelativeHome: from } = journal.record;
   try {
     const label = 'Cursor native restore';
-    if (await exists(realHome, from)) await movePinnedFolder(realHome, { from, to, label }, identity);
+    if (await exists(realHome, from)) await moveHomeFolder(realHome, { from, to, label }, identity);
   } catch (second) {
     const trouble = `native destination restore needs attention: ${errorMessage(second)}`;
     throw new Error(`${errorMessage(cause)}; ${trouble}`, { cause });

@@ -18,7 +18,7 @@ import { assertCursorCompatibilityCacheSet } from '../owners/retired-imports.ts'
 import { verifyLegacyBackupEntry } from './backup.ts';
 import { type CursorLegacyRole, retiredImportHoldingPaths } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
-import { exists, movePinnedFolder, publishNewFileByLink, verifyNewPlugin } from './moves.ts';
+import { exists, moveHomeFolder, publishNewFileByLink, verifyNewPlugin } from './moves.ts';
 
 /** Never fails: a failure is a result, after which the transaction is to be settled. */
 export async function applyCursorLegacyMigration(
@@ -97,7 +97,7 @@ async function quarantineDirectory(handle: CursorTransactionHandle, directory: L
   await assertLegacyDirectoryUnchanged(realHome, directory);
   await journal.assertUnchanged();
   const label = 'Cursor quarantined extension';
-  await movePinnedFolder(realHome, { from, to, label }, directory.identity);
+  await moveHomeFolder(realHome, { from, to, label }, directory.identity);
   await assertTreeMatches(join(realHome, to), directory.files, label);
 }
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, posix } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
@@ -15,6 +15,7 @@ import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-
 import { resolveCursorLegacyPath, resolveHomeDirectory } from '../../../files/home-paths.ts';
 import { isRetiredImportPath } from '../owners/retired-import-paths.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
+import { movePinnedFolder } from '../publication/set-aside.ts';
 import { backupFolderOf, type DirectoryMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
 
@@ -79,26 +80,22 @@ interface ProvenMove extends Move {
 }
 
 /** Renames that very folder to a name that is free, making the folders that it needs. */
-export async function movePinnedFolder(realHome: string, { from, to, label }: Move, pinned: FileIdentity) {
-  const [source, target] = [join(realHome, from), join(realHome, to)];
+export async function moveHomeFolder(realHome: string, { from, to, label }: Move, pinned: FileIdentity) {
+  const root = join(realHome, from);
   await resolveHomeDirectory(realHome, posix.dirname(to).split('/'), true, 'Cursor archive');
-  await assertPathAbsent(target, `${label} destination`);
-  await assertDirectoryIdentity(source, pinned, label);
-  await rename(source, target);
-  for (const folder of new Set([dirname(source), dirname(target)])) await syncDirectory(folder);
-  await assertDirectoryIdentity(target, pinned, label);
-  await assertPathAbsent(source, `${label} source`);
+  await movePinnedFolder({ root, identity: pinned }, join(realHome, to), label, `${label} destination`);
+  await assertPathAbsent(root, `${label} source`);
 }
 
 /** Moves a legacy folder, which is proven before and after. */
 export async function moveTree(realHome: string, move: ProvenMove): Promise<void> {
-  await movePinnedFolder(realHome, move, await verifyHomeTree(realHome, move.from, move.files, move.label));
+  await moveHomeFolder(realHome, move, await verifyHomeTree(realHome, move.from, move.files, move.label));
   await verifyHomeTree(realHome, move.to, move.files, move.label);
 }
 
 /** The same for a plugin, which must also say that it is ours. */
 export async function movePlugin(realHome: string, move: ProvenMove): Promise<void> {
-  await movePinnedFolder(realHome, move, await verifyHomePluginDirectory(realHome, move.from, move.files, move.label));
+  await moveHomeFolder(realHome, move, await verifyHomePluginDirectory(realHome, move.from, move.files, move.label));
   await verifyHomePluginDirectory(realHome, move.to, move.files, move.label);
 }
 

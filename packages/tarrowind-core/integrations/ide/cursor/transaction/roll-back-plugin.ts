@@ -9,7 +9,7 @@ import { ensureDeactivated, readLiveActivationManifest } from '../publication/ac
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
 import { backupFolderOf } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
-import { exists, has, movePinnedFolder, movePlugin } from './moves.ts';
+import { exists, has, moveHomeFolder, movePlugin } from './moves.ts';
 
 const REJECTED = 'Cursor rejected native plugin';
 const CHANGED = 'Cursor changed native plugin';
@@ -63,7 +63,7 @@ async function reject({ realHome, journal }: CursorTransactionHandle, to: string
   }
   await assertDirectoryIdentity(tree.root, tree.identity, CHANGED);
   await ensureDeactivated(tree, id, quarantine.manifestIdentity, () => journal.assertUnchanged());
-  await movePinnedFolder(realHome, { from, to, label: CHANGED }, tree.identity);
+  await moveHomeFolder(realHome, { from, to, label: CHANGED }, tree.identity);
 }
 
 async function verifyRejected({ realHome, journal }: CursorTransactionHandle, archive: string): Promise<void> {

@@ -1,0 +1,59 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { CURSOR_PATHS, writeRetiredImport } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import { describe, expect, it } from 'vitest';
+import { pictureOfHome } from '../../../testing/home-picture.ts';
+import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
+import { migrateWiring, settle, writeLegacyHome } from './testing/stepped-migration.ts';
+
+/** Kills the settling of what `prepare` has left at every effect, settles again, and checks the home and the archives. */
+function killSettling(prepare: (home: string) => Promise<void>, check: (home: string, archived: string[]) => void) {
+  return crashAtEveryEffect({
+    prepare(home) {
+      writeLegacyHome(home, { registered: false });
+      writeRetiredImport(home);
+      return prepare(home);
+    },
+    work: settle,
+    async outcome(home) {
+      await settle(home);
+      const [backup = '', ...others] = readdirSync(join(home, CURSOR_BACKUPS));
+      check(home, Object.keys(readFiles(join(home, CURSOR_BACKUPS, backup, 'archives'))));
+      return others;
+    },
+    allowed: [[]],
+  });
+}
+
+describe('settling that is killed', { timeout: CRASH_TEST_TIMEOUT }, () => {
+  it('still brings quarantined imports back, and keeps a plugin that was changed', async () => {
+    let before: unknown;
+    await killSettling(
+      async (home) => {
+        before = pictureOfHome(home);
+        const migration = await migrateWiring(home);
+        expect(await migration.quarantine()).toMatchObject({ exitCode: 0 });
+        writeFiles(join(home, CURSOR_PATHS.plugin), { 'notes.txt': 'mine' });
+      },
+      (home, archived) => {
+        expect(pictureOfHome(home)).toEqual(before);
+        expect(archived).toContain('native-rejected/notes.txt');
+      },
+    );
+  });
+
+  it('still archives the imports of a committed transaction', async () => {
+    await killSettling(
+      async (home) => (await migrateWiring(home)).journal.update({ phase: 'committed' }),
+      (home, archived) => {
+        const names = Object.keys(pictureOfHome(home));
+        expect(names.filter((name) => /tarrowind|vextal-ai.*package\.json/.test(name))).toEqual([]);
+        for (const path of [CURSOR_PATHS.cachedImport, CURSOR_PATHS.registeredImport]) {
+          expect(archived).toContain(`${path.replace('.cursor/plugins', 'imported')}/package.json`);
+        }
+      },
+    );
+  });
+});

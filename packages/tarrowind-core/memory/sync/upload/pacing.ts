@@ -11,6 +11,8 @@ const MINUTES_BETWEEN_UPLOADS = 10;
 const MINUTES_BETWEEN_NOTE_VERSIONS = 60;
 const DAY_MS = 24 * 60 * 60_000;
 
+const COUNT_OF = { memory: 'files', plan: 'plans', skill: 'skills' } as const;
+
 export interface Hold {
   state: RowState;
   reason?: string;
@@ -40,7 +42,7 @@ export class Allowance {
   #budget = Number.POSITIVE_INFINITY;
   readonly #room: Record<SyncKind, number> = { memory: Infinity, plan: Infinity, skill: Infinity };
 
-  /** Also fills in the report's quota. */
+  /** Also fills in the report's quota, and keeps it up with the pass's own writes. */
   constructor(run: Run) {
     const { quota, mode, trigger } = run.report;
     const { cadence } = run.state;
@@ -88,11 +90,16 @@ export class Allowance {
   countWrite({ type, row }: PlannedWrite): void {
     this.#leftInPeriod -= 1;
     this.#budget -= 1;
-    if (type === 'create') this.#room[row.kind] -= 1;
+    if (type === 'create') this.#countDocuments(row.kind, 1);
+    const { quota, mode } = this.#run.report;
+    quota.dailyUsed += 1;
+    if (mode !== 'feryl') return;
+    if (quota.writes !== null) quota.writes += 1;
+    quota.writesExhausted = this.#leftInPeriod <= 0;
   }
 
   countArchiving(kind: SyncKind): void {
-    this.#room[kind] += 1;
+    this.#countDocuments(kind, -1);
   }
 
   /** The service knows better than our own count. */
@@ -102,6 +109,13 @@ export class Allowance {
 
   noMoreRoom(kind: SyncKind): void {
     this.#room[kind] = 0;
+  }
+
+  #countDocuments(kind: SyncKind, more: number): void {
+    const { quota } = this.#run.report;
+    const count = quota[COUNT_OF[kind]];
+    if (count !== null) quota[COUNT_OF[kind]] = Math.max(0, count + more);
+    this.#room[kind] -= more;
   }
 
   #pauseOf({ type, row }: PlannedWrite): Hold | undefined {

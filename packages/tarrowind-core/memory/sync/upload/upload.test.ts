@@ -53,7 +53,15 @@ test.for([
   computer.remember('new', fact('new'));
   const report = await computer.sync({ trigger });
   expect(outcomes(report.notes)).toEqual(expected);
-  expect(report).toMatchObject({ writes: { failed: 0 }, quota: { writesExhausted: writes === 1000 } });
+  expect(report).toMatchObject({ writes: { failed: 0 }, quota: { writesExhausted: writes >= 999 } });
+});
+
+test("the usage in a report includes the pass's own writes", async () => {
+  const { computer } = await setUp(2);
+  computer.plan('one', fact('plan'));
+  computer.skill('.claude/skills', 'one', fact('skill'));
+  const { quota } = await computer.sync();
+  expect(quota).toMatchObject({ writes: 4, dailyUsed: 4, files: 2, plans: 1, skills: 1 });
 });
 
 test('a month of agents that never stop rewriting keeps to each day, and leaves the last fifth to the user', async () => {
@@ -110,7 +118,10 @@ test('room is made only for the notes that the day still allows', async () => {
   await scene.enrol({ writes: 790, resets_at: inDays(60) });
   computer.minutesAhead = 24 * 60;
   computer.remember('m0', fact('changed'));
-  expect(await computer.auto()).toMatchObject({ quota: { dailyCap: 3 }, writes: { written: 3 } });
+  expect(await computer.auto()).toMatchObject({
+    quota: { dailyCap: 3, dailyUsed: 3, writes: 793, files: 50 },
+    writes: { written: 3 },
+  });
   expect(await scene.liveTexts()).toHaveLength(50);
   expect(await scene.documents({ status: 'archived' })).toHaveLength(2);
 });

@@ -146,7 +146,7 @@ test('a plans folder named "~/plans" is looked for in both of its readings', asy
   });
   expect(items.map(({ item_key, scope }) => [item_key, scope])).toEqual([
     ['claude:plan:~/plans/a.md', 'unscoped'],
-    ['claude:plan:~/harbor-shop/~/plans/b.md', 'in_root'],
+    ['claude:plan:workspace/~/plans/b.md', 'in_root'],
   ]);
 });
 

@@ -175,6 +175,17 @@ test('what was left out stays out in every checkout of the project', async () =>
   expect(await scene.liveTexts()).toEqual([fact(3)]);
 });
 
+test("a plan of the repository's own plan folder that was left out is left out in its other checkouts", async () => {
+  const { scene, computer } = await oneComputer();
+  for (const checkout of ['shop', 'worktree']) {
+    computer.write(`${checkout}/.claude/settings.json`, JSON.stringify({ plansDirectory: './plans' }));
+    computer.write(`${checkout}/plans/secret.md`, fact(1));
+  }
+  await computer.pick((await computer.sync({ dryRun: true })).planItems[0]!.item_key, 'exclude');
+  computer.ferylRoot = join(computer.home, 'worktree');
+  expect([(await computer.sync()).planItems, await scene.documents()]).toMatchObject([[{ pick: 'excluded' }], []]);
+});
+
 test('after a damaged state file, uploads wait until the user has been told and asks for them', async () => {
   const { scene, computer } = await oneComputer();
   const folder = join(computer.ferylRoot, '.vextal');

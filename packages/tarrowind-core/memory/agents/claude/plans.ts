@@ -1,5 +1,6 @@
-import { join, resolve } from 'node:path';
+import { join, posix, resolve } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { relativePath } from '../../host-files/display-paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader } from '../../host-files/host-reader.ts';
 import { firstFilled, isMarkdownName } from '../../host-files/markdown-text.ts';
@@ -14,11 +15,12 @@ export function readClaudePlans(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'plan', home, root);
-  const folders = claudePlanFolders(home, root, settings).map((folder, index) => ({
-    folder,
-    keyPrefix: index === 0 ? 'claude:plan:' : `claude:plan:${reader.display(folder)}/`,
-    inWorkspace: isSameOrInside(folder, root),
-  }));
+  const folders = claudePlanFolders(home, root, settings).map((folder, index) => {
+    const inWorkspace = isSameOrInside(folder, root);
+    // The same in every checkout, or a plan that was left out in one would be uploaded from the next.
+    const place = inWorkspace ? posix.join('workspace', relativePath(root, folder)) : reader.display(folder);
+    return { folder, keyPrefix: index === 0 ? 'claude:plan:' : `claude:plan:${place}/`, inWorkspace };
+  });
   return readPlanFolders(reader, root, folders, { accept: isMarkdownName, parse: parseMarkdownPlan });
 }
 

@@ -63,6 +63,7 @@ export type MemorySyncMode = 'feryl' | 'paid' | 'unknown' | 'none';
 export type BlockReason =
   | 'status_unavailable'
   | 'not_feryl'
+  | 'private_mode'
   | 'state_damaged'
   | 'suppressions_unavailable'
   | 'pull_failed'

@@ -15,6 +15,7 @@ export const FERYL_BLOCKED_COPY = {
   status_unavailable:
     "Couldn't reach Vextal, so nothing was uploaded and delivery was left alone. Tarrowind retries on its own.",
   not_feryl: '',
+  private_mode: 'Private or read-only mode is on, so nothing was uploaded. Syncing goes on when it ends.',
   state_damaged:
     'The file that holds your sync choices was damaged, so nothing was uploaded. Check what is included and left out below, then press Sync now.',
   suppressions_unavailable: "Couldn't load what you forgot, so nothing was uploaded — forgotten items stay forgotten.",

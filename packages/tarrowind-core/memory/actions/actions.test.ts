@@ -92,7 +92,7 @@ describe('forgetting', () => {
     const { scene, computer, key } = await synced();
     expect(await forgetSyncedItem(computer, { key, ...request })).toEqual(result);
     expect((await scene.documents()).map(({ status }) => status)).toEqual(statuses);
-    expect(key in (await computer.state()).docs.memory).toBe(request.reason === 'stop_sharing');
+    expect(key in (await computer.state()).docs.memory).toBe(['stop_sharing', 'archive'].includes(request.reason));
   });
 
   test.each([
@@ -125,6 +125,74 @@ describe('forgetting', () => {
     expect([suggestions, await scene.liveTexts()]).toMatchObject([[{ reason: 'suppressed_changed' }], []]);
     const { report } = await elsewhere.resolveSuggestion({ action: 'include_again', suggestion: suggestions[0]! });
     expect([report?.suggestions, await scene.liveTexts()]).toEqual([[], [fact(2)]]);
+  });
+
+  test('an archived note stays away until its source changes, and can still be deleted', async () => {
+    const { scene, computer, coordinator, key } = await synced();
+    const { report } = await coordinator.forget({ key, reason: 'archive' });
+    expect([report?.notes, await scene.liveTexts()]).toMatchObject([[{ state: 'archived' }], []]);
+    computer.remember('refunds', fact(2));
+    await coordinator.syncNow();
+    expect(await scene.liveTexts()).toEqual([fact(2)]);
+
+    await coordinator.forget({ key, reason: 'archive' });
+    expect(await coordinator.forget({ key, reason: 'delete', deleteDocument: true })).toMatchObject({ deleted: true });
+  });
+
+  test('holds back a note that only a preview has shown', async () => {
+    const { scene, computer, coordinator } = await setUp();
+    computer.remember('refunds', fact(1));
+    await coordinator.forget({ key: (await coordinator.refresh())!.notes[0]!.key });
+    expect(await scene.documents()).toEqual([]);
+  });
+
+  test("holds back Codex's global memory before its first upload", async () => {
+    const { scene, standIn, computer, coordinator } = await setUp();
+    writeCodexHome({ home: computer.home, root: computer.ferylRoot });
+    const keys = async () => (await coordinator.previewHost('codex')).items.map(({ item_key }) => item_key);
+    const ofRepository = await keys();
+    await standIn.fault({ path: '/feryl/lease', status: 200, body: { acquired: false } });
+    await coordinator.setHostIncluded('codex', true, true);
+    const global = (await keys()).find((key) => !ofRepository.includes(key))!;
+    const { notes } = (await coordinator.setItemPick(global, 'include'))!;
+    const { key, path } = notes.find(({ item_keys }) => item_keys.includes(global))!;
+    await standIn.clearFaults();
+    await coordinator.forget({ key });
+    expect((await scene.documents()).map((document) => document.path)).not.toContain(path);
+  });
+
+  test("holds for another computer's own wording of the same memory", async () => {
+    const { scene, computer, coordinator } = await setUp();
+    const text = Array.from({ length: 10 }, (_, number) => fact(number)).join(' ');
+    computer.remember('refunds', text);
+    const key = (await computer.sync()).notes[0]!.key;
+    const other = scene.computer();
+    other.remember('rounding', `${text} indeed`, 60);
+    expect((await other.sync()).notes).toMatchObject([{ reason: 'changed_elsewhere' }]);
+
+    await coordinator.forget({ key });
+    const { suggestions } = await other.sync();
+    expect([suggestions, await scene.liveTexts()]).toMatchObject([[{ reason: 'suppressed_changed' }], []]);
+  });
+
+  test('the question about a forgotten memory that has grown does not quote it to the service', async () => {
+    const { standIn, computer, coordinator, key } = await synced();
+    await coordinator.forget({ key, reason: 'delete', deleteDocument: true });
+    computer.remember('refunds', `# Refunds\n${fact(1)}\n${fact(2)}`);
+    await standIn.clearRequests();
+    expect((await computer.sync()).suggestions).toMatchObject([{ excerpt: expect.stringContaining(fact(1)) }]);
+    expect(await standIn.read('suggestions')).toHaveLength(1);
+    expect(JSON.stringify(await standIn.requests())).not.toContain(fact(1));
+  });
+
+  test('a pass that cannot tell what was forgotten sends no question', async () => {
+    const { scene, standIn, computer, coordinator, key } = await synced();
+    await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });
+    await coordinator.forget({ key, reason: 'stop_sharing' });
+    computer.remember('refunds', fact(2));
+    await standIn.fault({ path: '/feryl/suppressions', status: 403 });
+    await computer.sync();
+    expect(await standIn.read('suggestions')).toEqual([]);
   });
 });
 

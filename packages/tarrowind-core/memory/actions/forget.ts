@@ -1,4 +1,4 @@
-import type { ForgetRequest, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, ForgetRequest, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { ForgetResult } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
@@ -25,8 +25,14 @@ interface Target {
 /**
  * Holds back the sources of a note, plan or skill, and then takes its document away; the reason says which of the two.
  * In that order, so that a failure in between never lets the next pass bring it back.
+ *
+ * @param shown the report that the user is looking at; that of a dry pass is not in the state
  */
-export async function forgetSyncedItem(context: ActionContext, request: ForgetRequest): Promise<ForgetResult> {
+export async function forgetSyncedItem(
+  context: ActionContext,
+  request: ForgetRequest,
+  shown?: FerylSyncReport | null,
+): Promise<ForgetResult> {
   const { api } = context;
   const { kind = 'memory', key, reason = 'forget', items = [] } = request;
   const { mode, status } = await readMemorySyncMode(api);
@@ -34,6 +40,7 @@ export async function forgetSyncedItem(context: ActionContext, request: ForgetRe
   if (mode === 'unknown' || !project_id) throw new Error(memorySyncRefusals.cannotForget);
 
   const state = await readMemorySyncState(context);
+  state.lastReport = shown ?? state.lastReport;
   const documents = key && kind !== 'skill' ? await api.listDocuments({ kinds: [kind], project_id }) : [];
   const target = key ? findTarget(state, documents, kind, key) : undefined;
 
@@ -44,7 +51,14 @@ export async function forgetSyncedItem(context: ActionContext, request: ForgetRe
   }
 
   const fate = target && reason !== 'stop_sharing' ? await takeAway(context, target, request.deleteDocument) : 'kept';
-  if (target && fate !== 'kept') await updateMemorySyncState(context, ({ docs }) => delete docs[kind][target.key]);
+  if (target && fate !== 'kept') {
+    await updateMemorySyncState(context, ({ docs }) => {
+      const record = docs[kind][target.key];
+      // Nothing holds back its sources, so without the record the next pass would make it again.
+      if (record && kind !== 'skill' && fate === 'archived' && sources.length === 0) record.archived_by_user = true;
+      else delete docs[kind][target.key];
+    });
+  }
   return { suppressed: sources.length, archived: fate === 'archived', deleted: fate === 'deleted' };
 }
 
@@ -86,7 +100,7 @@ async function presentHashes({ home, ferylRoot: root }: ActionContext, kind: Syn
   const named = new Set(itemKeys.map(hostOf));
   const reads = kind === 'plan' ? await readAllPlans(home, root, await readClaudeSettings(home, root)) : [];
   for (const host of memoryHosts.filter((name) => kind === 'memory' && named.has(name))) {
-    reads.push(await readHostMemory(host, { home, root }));
+    reads.push(await readHostMemory(host, { home, root, includeGlobal: true }));
   }
   return new Map(reads.flatMap(({ items }) => items).map(({ item_key, content_hash }) => [item_key, content_hash]));
 }

@@ -89,10 +89,25 @@ test('in private mode a pass only looks, and nothing of the user’s is saved', 
   computer.remember('one', fact(1));
   account.paused = true;
   await scene.standIn.clearRequests();
-  expect(await coordinator.syncNow()).toMatchObject({ dryRun: true, notes: [{}] });
+  const report = await coordinator.syncNow();
+  expect(report).toMatchObject({ dryRun: true, blocked: 'private_mode', notes: [{}] });
+  expect(coordinator.traySummary()).toBe('Vextal Feryl · paused: private or read-only mode');
+  await expect(coordinator.forget({ key: report!.notes[0]!.key })).rejects.toThrow(memorySyncRefusals.paused);
   await expect(coordinator.addNote({ title: 'A', body: 'B' })).rejects.toThrow(memorySyncRefusals.paused);
   await expect(coordinator.importCursorExport('/export.md')).rejects.toThrow(memorySyncRefusals.paused);
   expect((await scene.standIn.requests()).filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+test('while it cannot be learned whether private mode is on, a pass only looks, says so and is tried again', async () => {
+  const { scene, computer, coordinator, account, reports } = await setUp();
+  computer.remember('one', fact(1));
+  account.paused = new Error('no answer');
+  const pass = takeTheClock();
+  coordinator.start();
+  await expect.poll(() => reports).toMatchObject([{ dryRun: true, blocked: 'status_unavailable' }]);
+  account.paused = false;
+  pass(5);
+  await expect.poll(() => scene.liveTexts()).toEqual([fact(1)]);
 });
 
 test('choices made at once take effect in their order, past one that fails', async () => {

@@ -142,8 +142,10 @@ export class MemorySyncCoordinator implements MemorySync {
 
   forget(request: ForgetRequest) {
     return this.#inTurn(async (context) => {
+      // The service would refuse it halfway, and in private mode it must not learn even the item's name.
+      await refuseWhilePaused(context);
       const { forgetSyncedItem } = await import('../actions/forget.ts');
-      const result = await forgetSyncedItem(context, request);
+      const result = await forgetSyncedItem(context, request, this.#passes.lastReport);
       return { ...result, report: await this.#passes.runOnce('manual', 'forget') };
     });
   }

@@ -1,4 +1,4 @@
-import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { BlockReason, FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -86,7 +86,7 @@ export class Passes {
 
       const { mode, writes, blocked } = report;
       log.debug(`feryl sync (${trigger}/${reason}): mode=${mode} written=${writes.written} blocked=${blocked ?? '-'}`);
-      if (mode === 'unknown') this.#schedule.scheduleRetry();
+      if (blocked === 'status_unavailable') this.#schedule.scheduleRetry();
       if (mode === 'feryl' || mode === 'paid') {
         this.lastReport = report;
         onReport?.(report);
@@ -114,11 +114,33 @@ export class Passes {
   async #pass(context: FerylContext, trigger: 'auto' | 'manual', options: PassOptions): Promise<FerylSyncReport> {
     const { home, clientVersion, now = Date.now } = this.#options;
     const { api, ferylRoot } = context;
-    // In doubt nothing is uploaded.
-    const dryRun = options.dryRun || (await context.isPaused().catch(() => true));
+    const pause = await this.#pauseOf(context);
+    const dryRun = options.dryRun || pause !== null;
     const { runMemorySync } = await import('../sync/run.ts');
     const { signal } = this.#stopping;
-    return runMemorySync({ ...options, api, ferylRoot, home, trigger, dryRun, clientVersion, signal, now });
+    const report = await runMemorySync({
+      ...options,
+      api,
+      ferylRoot,
+      home,
+      trigger,
+      dryRun,
+      clientVersion,
+      signal,
+      now,
+    });
+    report.blocked ??= pause;
+    return report;
+  }
+
+  /** Why a pass may only look. In doubt nothing is uploaded. */
+  async #pauseOf(context: FerylContext): Promise<BlockReason | null> {
+    try {
+      return (await context.isPaused()) ? 'private_mode' : null;
+    } catch (failure) {
+      this.#options.log.debug(`feryl sync only looks, private mode is unknown: ${errorMessage(failure)}`);
+      return 'status_unavailable';
+    }
   }
 
   async #refreshWatcher(context: FerylContext | undefined): Promise<void> {

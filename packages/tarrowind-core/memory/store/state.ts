@@ -42,6 +42,8 @@ export interface MemorySyncDocRecord {
   item_keys?: string[];
   /** The plan fell beyond the cap. */
   archived?: boolean;
+  /** It stays away until its source changes. */
+  archived_by_user?: true;
   /** The paid service has made a plan of the document. */
   plans_row?: true;
 }

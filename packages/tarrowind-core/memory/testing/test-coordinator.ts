@@ -8,10 +8,11 @@ import type { TestComputer } from './sync-scene.ts';
 /** The real coordinator of a test's computer, not yet started. `account` is what the engine would tell it. */
 export function coordinatorOf(computer: TestComputer) {
   const { api, home, projectId, now } = computer;
-  const account = { signedIn: true, paused: false, projectId: projectId as string };
+  const account = { signedIn: true, paused: false as boolean | Error, projectId: projectId as string };
   const reports: FerylSyncReport[] = [];
   const log = recordingLogger();
-  const fixed = { api, accountId: demo.accountId, webBaseUrl: undefined, isPaused: async () => account.paused };
+  const isPaused = async () => (account.paused instanceof Error ? Promise.reject(account.paused) : account.paused);
+  const fixed = { api, accountId: demo.accountId, webBaseUrl: undefined, isPaused };
   const coordinator = new MemorySyncCoordinator({
     log,
     home,

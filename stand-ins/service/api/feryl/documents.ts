@@ -64,7 +64,8 @@ function documentMeant(call: AccountCall, write: Write): Document | undefined {
 
 function deleteMemory(call: AccountCall): Reply {
   const asked = z.object({ document_id: z.string(), expected_version: z.int() }).parse(call.body);
-  const { id, kind } = atVersion(ownDocument(call, asked.document_id), asked.expected_version);
+  const { id, kind, version_number } = ownDocument(call, asked.document_id);
+  if (version_number !== asked.expected_version) throw refusal(409, 'feryl_version_conflict');
   if (kind !== 'memory') throw refusal(403, 'forbidden');
   call.store.remove('documents', id);
   for (const version of call.store.list('versions', { document_id: id })) call.store.remove('versions', version.id);

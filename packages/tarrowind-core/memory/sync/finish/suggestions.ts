@@ -19,7 +19,9 @@ export async function exchangeSuggestions(run: Run): Promise<void> {
   if (report.suggestionSync !== 'ok') return;
   try {
     const sendable = report.suggestions.filter(({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash));
-    if (sendable.length > 0 && !report.dryRun) {
+    // A question quotes its source, which may be one that the user forgot or left out.
+    const knowsWhatIsUnwanted = run.suppressions && !run.state.damaged;
+    if (sendable.length > 0 && !report.dryRun && knowsWhatIsUnwanted) {
       const suggestions = sendable.slice(0, MOST_SENT).map(toServiceSuggestion);
       await options.api.reportFerylSuggestions({ project_id: report.project_id, suggestions });
     }
@@ -48,6 +50,8 @@ export function toServiceSuggestion(suggestion: MemorySyncSuggestion): object {
   const { kind, reason, content_hash, host, item_key, key, document_id, suppression_id, displayPath, excerpt } =
     suggestion;
   const showsPath = displayPath && !posix.isAbsolute(displayPath) && !win32.isAbsolute(displayPath);
+  // What the user had forgotten is mostly still in the changed text.
+  const quotes = excerpt && reason !== 'suppressed_changed';
   return {
     kind,
     reason,
@@ -59,7 +63,7 @@ export function toServiceSuggestion(suggestion: MemorySyncSuggestion): object {
     ...(document_id && { document_id }),
     ...(suppression_id && { suppression_id }),
     ...(showsPath && { display_path: firstUnits(displayPath, 512) }),
-    ...(excerpt && { excerpt: excerptOf(redactSecrets(excerpt).redacted) }),
+    ...(quotes && { excerpt: excerptOf(redactSecrets(excerpt).redacted) }),
   };
 }
 

@@ -120,6 +120,7 @@ function recordMatch(run: Run, source: Source, document: LiveDocument, provenanc
   };
   delete record.source_hash;
   delete record.archived;
+  delete record.archived_by_user;
   records[key] = Object.assign(record, seenNow(source, document, before));
   return record;
 }

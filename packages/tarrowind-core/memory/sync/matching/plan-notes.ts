@@ -29,13 +29,6 @@ export async function planPlans(run: Run, matches: Matches): Promise<void> {
     const document = matches.get(plan);
     const row = { ...newRow('plan', plan.plan_key, plan), checklist: planChecklist(plan.checklist, document) };
     run.report.plans.push(row);
-    const record = run.state.docs.plan[row.key];
-    // A plan that we archived for the cap is made anew when it fits again; one that another archived, when it changes.
-    const putAway = run.pulled && !document && record && !record.archived;
-    if (putAway && lastSourceHash(record) === plan.content_hash && !isResumed(run, row)) {
-      markRow(row, 'archived', 'archived_in_vextal');
-      continue;
-    }
     const status = planChecklist(plan.checklist);
     planSource(run, { ...sourceOf(row, plan), ...(status && { extra: { vextal_plan_status: status } }) }, document);
   }
@@ -63,9 +56,21 @@ function planSource(run: Run, source: Source, document: LiveDocument | undefined
     markRow(row, 'waiting', run.report.blocked ?? 'pull_failed');
   } else if (document) {
     planForDocument(run, source, document);
+  } else if (staysArchived(run, source)) {
+    markRow(row, 'archived', 'archived_in_vextal');
   } else if ((row.kind === 'plan' ? isPlanDocumentPath : isNoteDocumentPath)(row.path)) {
     planText(run, source, 'create');
   } else {
     markRow(row, 'error', 'feryl_unsafe_path');
   }
+}
+
+/**
+ * Until its source changes: a note that the user archived here, and a plan that another archived. A note that another
+ * computer left out is made anew at once, and so is a plan that we archived for the cap.
+ */
+function staysArchived(run: Run, { row, content_hash }: Source): boolean {
+  const record = run.state.docs[row.kind][row.key];
+  if (!record || lastSourceHash(record) !== content_hash || isResumed(run, row)) return false;
+  return row.kind === 'plan' ? !record.archived : record.archived_by_user === true;
 }

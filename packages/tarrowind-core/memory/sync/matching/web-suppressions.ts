@@ -14,6 +14,7 @@ export function widenSuppressions(
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
   if (!byKey.keys().some((key) => key.startsWith('web:'))) return [...suppressions];
 
+  const byHash = Map.groupBy(suppressions, ({ content_hash }) => content_hash);
   const widened = items.flatMap(({ host, kind, item_key, displayPath }) => {
     if (kind === 'skill') return [];
     const key = state.keys[kind][item_key];
@@ -24,7 +25,9 @@ export function widenSuppressions(
     const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
       (web) => web.host === host && (!sharesItsFile || (record && lastSourceHash(record) === web.content_hash)),
     );
-    return [...ofDocument, ...ofSource].map((web) => ({ ...web, host, item_key }));
+    // Our own wording yielded to the document's, which therefore does not name it among its sources.
+    const ofYieldedTo = (record?.source_hash && byHash.get(record.content_hash)) || [];
+    return [...ofDocument, ...ofSource, ...ofYieldedTo].map((web) => ({ ...web, host, item_key }));
   });
   return [...suppressions, ...widened];
 }

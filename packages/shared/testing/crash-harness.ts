@@ -1,9 +1,11 @@
 import { appendFileSync, existsSync, rmSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inspect, isDeepStrictEqual } from 'node:util';
 import { watchEffects } from '../files/disk.ts';
 import { isRecord } from '../json.ts';
 import { readFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';
+import { instantFiles } from './instant-files.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
@@ -71,6 +73,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
   const trial = new Trial(transaction);
   const sampled = new Set<string>();
   const tally = { deaths: 0, pairs: 0, signals: 0 };
+  using _files = transaction.samplePairs ? instantFiles() : undefined;
   watchEffects(watchMortalProcesses);
   try {
     const { workEffects } = await trial.attempt({});
@@ -113,6 +116,8 @@ class Trial {
 
   async attempt(deaths: Deaths) {
     const { prepare, work, allowed, alsoAllowed, samplePairs, program = [] } = this.#transaction;
+    // With instant files nothing else would let the test runner's messages and time limit through.
+    await nextTurn();
     const folder = temporaryFolder(IN_MEMORY);
     const story: string[] = [];
     setHome(folder);

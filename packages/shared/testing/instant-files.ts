@@ -1,0 +1,51 @@
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+
+const BY_PATH = ['lstat', 'stat', 'readdir', 'readFile', 'link', 'unlink', 'rename', 'mkdir', 'rmdir'] as const;
+
+/**
+ * Until the result is disposed of, `node:fs/promises` makes its commonest calls on this thread. They are the same
+ * calls on the same files; but a guarded transaction makes thousands, and on a busy machine each waits for the thread
+ * pool many times longer than it works.
+ */
+export function instantFiles(): Disposable {
+  const original = { ...fs.promises };
+  const instant = BY_PATH.map((name) => [
+    name,
+    async (...args: unknown[]) => Reflect.apply(fs[`${name}Sync`], fs, args),
+  ]);
+  const realpath = async (path: string) => fs.realpathSync.native(path);
+  replaceCalls({ ...Object.fromEntries(instant), realpath, open, opendir });
+  return { [Symbol.dispose]: () => replaceCalls(original) };
+}
+
+function replaceCalls(calls: object): void {
+  for (const [name, call] of Object.entries(calls)) Reflect.set(fs.promises, name, call);
+  syncBuiltinESMExports();
+}
+
+async function opendir(path: string) {
+  return fs.readdirSync(path, { withFileTypes: true });
+}
+
+async function open(path: string, flags: string | number = 'r', mode?: number) {
+  const fd = fs.openSync(path, flags, mode);
+  let isOpen = true;
+  async function close() {
+    if (isOpen) fs.closeSync(fd);
+    isOpen = false;
+  }
+  return {
+    stat: async (options?: fs.StatOptions) => fs.fstatSync(fd, options),
+    async read(buffer: Buffer, offset = 0, length = buffer.length - offset, position: number | null = null) {
+      return { buffer, bytesRead: fs.readSync(fd, buffer, offset, length, position) };
+    },
+    readFile: async (encoding?: BufferEncoding) => fs.readFileSync(fd, { encoding }),
+    writeFile: async (contents: string | Uint8Array) => fs.writeFileSync(fd, contents),
+    truncate: async (length: number) => fs.ftruncateSync(fd, length),
+    chmod: async (permissions: number) => fs.fchmodSync(fd, permissions),
+    sync: async () => fs.fsyncSync(fd),
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}

@@ -48,19 +48,23 @@ export async function uninstallCursorLocalPlugin(
     await moveToArchive(removal, preview, assertSoleOwner);
     await removal.journal.update({ phase: 'committed' });
     await settleCursorUninstall(removal);
-    return successResult(
-      `Uninstalled Tarrowind-managed Cursor Vextal ${preview.version}; reversible archive: ${archive}`,
-    );
   } catch (error) {
-    let text = errorMessage(error);
+    const failure = (more = '') => failureResult(errorMessage(error) + more, 'MANAGED_UNINSTALL_FAILED');
+    if (!removal) return failure();
     try {
-      await removal?.journal.restore();
-      if (removal) await settleCursorUninstall(removal);
+      await removal.journal.restore();
+      await settleCursorUninstall(removal);
     } catch (second) {
-      text += `; uninstall recovery needs attention: ${errorMessage(second)}; reversible archive preserved at ${archive}`;
+      return failure(
+        `; uninstall recovery needs attention: ${errorMessage(second)}; reversible archive preserved at ${archive}`,
+      );
     }
-    return failureResult(text, 'MANAGED_UNINSTALL_FAILED');
+    // A committed removal is not taken back: the second try has finished it.
+    if (removal.journal.record.phase !== 'committed') return failure();
   }
+  return successResult(
+    `Uninstalled Tarrowind-managed Cursor Vextal ${preview.version}; reversible archive: ${archive}`,
+  );
 }
 
 async function assertAsPreviewed(home: string, preview: CursorUninstallPreview): Promise<void> {

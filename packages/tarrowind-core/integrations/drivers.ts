@@ -1,7 +1,7 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { HostSession } from './hosts/host-session.ts';
+import { AntigravityDriver } from './ide/antigravity/driver.ts';
 import { CursorDriver } from './ide/cursor/driver.ts';
-import { DetectionDriver } from './ide/detection-driver.ts';
 import { NativeHostDriver } from './native/native-driver.ts';
 import type { HostDriver } from './plans/host-driver.ts';
 import type { ReleaseSource } from './releases/release-source.ts';
@@ -13,6 +13,6 @@ export function createDrivers(session: HostSession, releases: ReleaseSource): Ho
     'claude-code': new NativeHostDriver(session, releases, 'claude-code'),
     codex: new NativeHostDriver(session, releases, 'codex'),
     cursor: new CursorDriver(session, releases),
-    antigravity: new DetectionDriver(session, 'antigravity'),
+    antigravity: new AntigravityDriver(session, releases),
   };
 }

@@ -15,6 +15,8 @@ export interface CrashProof extends Pick<QuickScene, 'hostId' | 'program'> {
   /** What is published. Each file more costs dearly. */
   release: { version: string; files: FolderContents };
   prepare(home: string): unknown;
+  /** Paths under which what a killed command left may stay for good. */
+  keptAside?: RegExp;
   /** For a change that may come to rest halfway: whether this is such a place. */
   alsoAllowed?(picture: FolderPicture, ends: { before: FolderPicture; after: FolderPicture }): boolean;
 }
@@ -31,7 +33,7 @@ export function layOutRelease({ version, files }: CrashProof['release']): QuickS
  * saw, the new one first. Its test needs `CRASH_TEST_TIMEOUT`.
  */
 export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]> {
-  const { hostId, program, action, prepare, alsoAllowed } = proof;
+  const { hostId, program, action, prepare, alsoAllowed, keptAside } = proof;
   const scene = { hostId, program, release: layOutRelease(proof.release) };
   const work = () => carryOutQuickly(scene, action);
   process.env.NODE_COMPILE_CACHE = join(tmpdir(), 'node-compile-cache');
@@ -42,7 +44,8 @@ export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]
       const { inspectionError } = await inspect(quickManager(scene), hostId);
       if (inspectionError) throw new Error(inspectionError);
     },
-    outcome: pictureOfHome,
+    outcome: (home) =>
+      Object.fromEntries(Object.entries(pictureOfHome(home)).filter(([path]) => !keptAside?.test(path))),
     ...(alsoAllowed && { alsoAllowed }),
     retry: work,
     samplePairs: true,

@@ -23,6 +23,8 @@ if (diesAt) {
 }
 
 const manager = testManager();
+// The plans for an editor rest on the last inspection.
+if (command !== 'inspect' && (hostId === 'cursor' || hostId === 'antigravity')) await manager.inspectAll();
 if (command === 'inspect') {
   console.log(JSON.stringify(await inspect(manager, hostId)));
 } else if (command === 'plan') {

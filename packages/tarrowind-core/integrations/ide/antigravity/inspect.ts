@@ -1,0 +1,81 @@
+/** The state of our plugin in Antigravity, by how the agent was found. Each first settles what is unfinished. */
+import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { commandFailureText } from '../../files/failure-text.ts';
+import type { FoundAgent, FoundCommandLine } from '../../hosts/find-agent.ts';
+import type { HostSession } from '../../hosts/host-session.ts';
+import {
+  applicationInspection,
+  commandLineInspection,
+  undetectedInspection,
+  unprovenLeftovers,
+} from '../../hosts/inspection.ts';
+import { inventoryText } from '../../inventory/lenient-json.ts';
+import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
+import { succeeded } from '../../runtime/command-runner.ts';
+import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
+import { recoverAntigravityOuterTransaction } from './settle-all.ts';
+import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
+
+const REMAINS =
+  'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.';
+
+const unsafeMetadata = (error: unknown) => `Vextal installation metadata is unsafe: ${errorMessage(error)}`;
+
+export async function inspectWithAgy(
+  session: HostSession,
+  found: FoundAgent,
+  commandLine: FoundCommandLine,
+): Promise<IntegrationInspection> {
+  const record = (error?: string) => commandLineInspection(found, commandLine, [error]);
+  try {
+    await recoverAntigravityOuterTransaction(session.home);
+  } catch (error) {
+    return record(`Vextal transaction recovery failed: ${errorMessage(error)}`);
+  }
+  const answer = await session.runHostExecutable('antigravity', found.host.inventoryArgs);
+  if (!succeeded(answer)) {
+    const { detectionKind, ...unlisted } = record(`Vextal inventory check failed: ${commandFailureText(answer)}`);
+    return unlisted;
+  }
+  try {
+    const listed = parsePluginInventoryRecord(inventoryText(answer));
+    // A copy in the app's own root is one that agy does not list.
+    const copy = await readAntigravityInstalledPlugin(session.home);
+    return {
+      ...record(),
+      vextalInstalled: copy ? true : listed.installed,
+      vextalVersion: copy?.version ?? listed.version,
+      vextalEnabled: copy && !listed.installed ? null : listed.enabled,
+    };
+  } catch (error) {
+    return record(unsafeMetadata(error));
+  }
+}
+
+export async function inspectAntigravityIde(
+  home: string,
+  found: FoundAgent,
+  application: { path: string; version: string | null },
+): Promise<IntegrationInspection> {
+  const record = applicationInspection(found, application);
+  try {
+    await recoverAntigravityOuterTransaction(home);
+    const copy = await readAntigravityInstalledPlugin(home);
+    return copy
+      ? { ...record, vextalInstalled: true, vextalVersion: copy.version }
+      : { ...record, vextalInstalled: false, vextalEnabled: false };
+  } catch (error) {
+    return { ...record, inspectionError: unsafeMetadata(error) };
+  }
+}
+
+export async function inspectUndetectedAntigravity(home: string, found: FoundAgent): Promise<IntegrationInspection> {
+  try {
+    await recoverAntigravityOuterTransaction(home);
+    const remains = (await readAntigravityInstalledPlugin(home)) ?? (await prepareAntigravityLegacyWiring(home));
+    return undetectedInspection(found, remains ? { installed: true, detail: REMAINS } : { installed: false });
+  } catch (error) {
+    return undetectedInspection(found, unprovenLeftovers(error));
+  }
+}

@@ -1,0 +1,32 @@
+/** Deletes what a committed migration still holds for a rollback. */
+import { removeVerifiedFile, verifyFileDescriptor } from '../../../files/file-contents.ts';
+import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
+import { assertRecordedTree, locate, removeRecordedTree } from './recorded-items.ts';
+
+export async function assertTargetInstalled(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
+  const { path } = await locate(realHome, journal.nativeDestinationRelativeHome);
+  await assertRecordedTree(path, journal.installedNativeFiles, 'Committed Antigravity native plugin');
+}
+
+export async function commitLegacyMutation(realHome: string, mutation: AntigravityLegacyMutation): Promise<void> {
+  const source = await locate(realHome, mutation.sourceRelativeHome);
+  if (mutation.replacement) {
+    if (!source.isTaken) throw new Error(`Committed Antigravity configuration is missing: ${source.path}`);
+    await verifyFileDescriptor(source.path, mutation.replacement, 'Committed Antigravity configuration');
+  } else if (source.isTaken) {
+    throw new Error(`Committed Antigravity legacy path still exists: ${source.path}`);
+  }
+  const { path, isTaken } = await locate(realHome, mutation.holdingRelativeHome);
+  if (!isTaken) return;
+  if (mutation.kind === 'file')
+    await removeVerifiedFile(path, mutation.originalFile, 'Antigravity legacy holding file');
+  else await removeRecordedTree(path, mutation.originalTree, 'Antigravity legacy holding directory');
+}
+
+export async function commitNativeBackup(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
+  const { path, isTaken } = await locate(realHome, journal.nativeBackupRelativeHome);
+  if (!isTaken) return;
+  if (!journal.previousNativeFiles)
+    throw new Error('Committed Antigravity transaction has an unexpected native backup');
+  await removeRecordedTree(path, journal.previousNativeFiles, 'Committed Antigravity previous native backup');
+}

@@ -1,0 +1,154 @@
+/** The step that takes the legacy wiring away. It deletes nothing: each item waits beside its place for the commit. */
+import { randomUUID } from 'node:crypto';
+import { basename, dirname, join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { rename } from '@tarrowind/shared/files/disk.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
+import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { readSeenFile } from '../../../files/bounded-reads.ts';
+import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
+import {
+  assertDirectoryIdentity,
+  assertPathAbsent,
+  identityOf,
+  isSameIdentity,
+} from '../../../files/entry-identity.ts';
+import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
+import { assertTreeMatches, manifestEntries } from '../../../files/file-trees.ts';
+import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
+import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import type { LegacyConfigFile } from '../wiring/config-files.ts';
+import type { LegacyDirectory } from '../wiring/owned-folders.ts';
+import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
+import { writeAntigravityLegacyBackup } from './backup.ts';
+import { type AntigravityLegacyMutation, type AntigravityTransactionJournal, holdingPath } from './journal.ts';
+import { writeAntigravityJournal } from './journal-file.ts';
+
+type LegacyItem = LegacyConfigFile | LegacyDirectory;
+
+const HOLDING = 'Antigravity legacy holding path';
+
+/** Leaves the journal "committed" if it succeeds. Either way the caller then settles it. */
+export async function applyAntigravityLegacyMigration(
+  snapshot: AntigravityLegacySnapshot,
+  journal: AntigravityTransactionJournal,
+): Promise<CommandResult> {
+  const { id, realHome } = snapshot;
+  const moves = [...snapshot.files, ...snapshot.directories].map((item, index) => {
+    const mutation = mutationOf(item, holdingPath(item.relativeHomePath, id, index));
+    return { item, mutation, holding: join(realHome, mutation.holdingRelativeHome) };
+  });
+  const record = (phase: AntigravityTransactionJournal['phase'], count: number) =>
+    writeAntigravityJournal(realHome, {
+      ...journal,
+      phase,
+      mutations: moves.slice(0, count).map(({ mutation }) => mutation),
+    });
+
+  let backup: string | undefined;
+  try {
+    for (const { item } of moves) await assertUnchanged(realHome, item);
+    backup = await writeAntigravityLegacyBackup(snapshot);
+    for (const [index, { item, holding }] of moves.entries()) {
+      await assertPathAbsent(holding, HOLDING);
+      await record('legacy-mutating', index + 1);
+      await moveToHolding(realHome, item, holding).catch(async (error) => {
+        // An item that was edited just now is still in its place. On record, it would stop the rollback for good.
+        if (!(await linkStatus(holding))) await record('legacy-mutating', index);
+        throw error;
+      });
+      if ('original' in item && item.migrated) await writeReplacement(item, item.migrated);
+    }
+    for (const { item, holding } of moves) await assertMigrated(item, holding);
+    await record('committed', moves.length);
+    return successResult(`Backed up legacy Antigravity integration at ${backup}`);
+  } catch (error) {
+    const stdout = backup ? `Legacy backup retained at ${backup}` : '';
+    return { ...failureResult(errorMessage(error), 'LEGACY_MIGRATION_FAILED'), stdout };
+  }
+}
+
+function mutationOf(item: LegacyItem, holdingRelativeHome: string): AntigravityLegacyMutation {
+  const paths = { sourceRelativeHome: item.relativeHomePath, holdingRelativeHome };
+  if ('files' in item) {
+    return {
+      kind: 'directory',
+      ...paths,
+      originalFile: null,
+      originalTree: manifestEntries(item.files),
+      replacement: null,
+    };
+  }
+  const replacement = item.migrated && describeBytes(item.migrated);
+  return { kind: 'file', ...paths, originalFile: describeBytes(item.original), originalTree: null, replacement };
+}
+
+async function assertUnchanged(realHome: string, item: LegacyItem): Promise<void> {
+  const refusal = (what: string) => new Error(`Legacy Antigravity ${what}: ${item.absolutePath}`);
+  const seen = await resolveAntigravityLegacyPath(realHome, item.relativeHomePath);
+  const isSame = seen && isSameIdentity(identityOf(seen), item.identity);
+  if ('files' in item) {
+    if (!isSame || !seen.isDirectory()) throw refusal('directory changed after preview');
+    return assertTreeMatches(item.absolutePath, item.files, 'Legacy Antigravity directory');
+  }
+  if (!isSame || !seen.isFile() || Number(seen.size) !== item.original.length)
+    throw refusal('file changed after preview');
+  const bytes = await readSeenFile(item.absolutePath, seen);
+  if (!bytes) throw refusal('file changed immediately before migration');
+  if (!bytes.equals(item.original)) throw refusal('file contents changed after preview');
+}
+
+async function moveToHolding(realHome: string, item: LegacyItem, holding: string): Promise<void> {
+  await assertUnchanged(realHome, item);
+  await assertPathAbsent(holding, HOLDING);
+  await rename(item.absolutePath, holding);
+  await syncDirectory(dirname(holding));
+  try {
+    await assertHeld(item, holding);
+  } catch (error) {
+    await assertPathAbsent(item.absolutePath, 'Antigravity legacy restore destination');
+    await rename(holding, item.absolutePath);
+    await syncDirectory(dirname(holding));
+    throw error;
+  }
+}
+
+async function assertHeld(item: LegacyItem, holding: string): Promise<void> {
+  if ('files' in item) {
+    await assertDirectoryIdentity(holding, item.identity, 'Moved Antigravity legacy path');
+    return assertTreeMatches(holding, item.files, 'Moved Antigravity legacy path');
+  }
+  const refusal = (what: string) => new Error(`Moved Antigravity legacy file ${what}: ${holding}`);
+  const seen = await linkStatus(holding);
+  if (!seen?.isFile()) throw refusal('is unsafe');
+  if (!isSameIdentity(identityOf(seen), item.identity)) throw refusal('identity changed');
+  const bytes = Number(seen.size) === item.original.length ? await readSeenFile(holding, seen) : null;
+  if (!bytes?.equals(item.original)) throw refusal('changed');
+}
+
+/** Never over a file that Antigravity has written since the original was moved away. */
+async function writeReplacement({ absolutePath, mode }: LegacyConfigFile, bytes: Buffer): Promise<void> {
+  const temporary = join(dirname(absolutePath), `.${basename(absolutePath)}.${randomUUID()}.tmp`);
+  try {
+    await writeFlushedFile(temporary, bytes, mode || 0o600);
+    if (!(await moveUnlessTaken(temporary, absolutePath))) {
+      throw new Error(`Legacy Antigravity file changed immediately before migration: ${absolutePath}`);
+    }
+  } catch (error) {
+    await removeFile(temporary).catch(() => {});
+    throw error;
+  }
+  await syncDirectory(dirname(absolutePath));
+}
+
+async function assertMigrated(item: LegacyItem, holding: string): Promise<void> {
+  await assertHeld(item, holding);
+  if ('files' in item) return assertPathAbsent(item.absolutePath, 'Migrated Antigravity legacy directory');
+  if (!item.migrated) return assertPathAbsent(item.absolutePath, 'Migrated Antigravity legacy file');
+  await verifyFileDescriptor(
+    item.absolutePath,
+    describeBytes(item.migrated),
+    'Migrated Antigravity legacy configuration',
+  );
+}

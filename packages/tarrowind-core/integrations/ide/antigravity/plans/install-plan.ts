@@ -1,0 +1,110 @@
+/** The plan of an install or an update: into the root that has the plugin, or else the one that the agent offers. */
+import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { HostSession } from '../../../hosts/host-session.ts';
+import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
+import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
+import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
+import { refuseWithoutPrerequisite } from '../../../plans/prerequisites.ts';
+import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
+import type { ReleaseSource } from '../../../releases/release-source.ts';
+import { compareVersions } from '../../../versions.ts';
+import { managedAntigravityPluginPath } from '../../managed-roots.ts';
+import { validateAntigravityArtifact } from '../../prepared-tree.ts';
+import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
+import type { InstallMode } from '../plugin-roots.ts';
+import { prepareAntigravityLegacyWiring } from '../wiring/snapshot.ts';
+import { applyAntigravityInstall, type PreparedInstall } from './apply-install.ts';
+
+type Action = 'install' | 'update';
+
+const LEGACY_CLEANUP = managedStep(
+  'managed-legacy-cleanup',
+  ['backup-and-remove-owned-antigravity-legacy'],
+  'Back up and remove exact legacy Vextal Antigravity hooks, MCP wiring, and generated paths',
+);
+
+export async function prepareAntigravityInstallPlan(
+  session: HostSession,
+  releases: ReleaseSource,
+  action: Action,
+  installMode: InstallMode | undefined,
+): Promise<IssuedPlan> {
+  const blocked = (reason: string) => issueBlockedPlan('antigravity', action, reason);
+  const failed = (reason: string) => issueBlockedPlan('antigravity', action, reason, null);
+  const program = session.programs.get('antigravity');
+  if (!installMode || (installMode === 'agy' && !program)) {
+    return failed(
+      'Antigravity has not been detected by the current inventory. Refresh integrations before preparing an install.',
+    );
+  }
+  const refusal = await refuseWithoutPrerequisite(session, 'antigravity', action);
+  if (refusal) return refusal;
+
+  let artifact: PreparedArtifact | undefined;
+  try {
+    const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
+    if (managed.plugin && ofAgy.plugin) {
+      return blocked(
+        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy.',
+      );
+    }
+    const throughAgy = ofAgy.plugin !== undefined || (!managed.plugin && installMode === 'agy');
+    if (throughAgy && !program) {
+      return blocked(
+        'The existing Antigravity plugin belongs to the agy manager, but agy is unavailable. Restore agy and refresh before changing it.',
+      );
+    }
+    const [target, alternate] = throughAgy ? [ofAgy, managed] : [managed, ofAgy];
+    const legacy = await prepareAntigravityLegacyWiring(session.home);
+    artifact = await releases.ideArtifact('antigravity');
+    validateAntigravityArtifact(artifact);
+    const needless = action === 'update' && target.plugin && whyNoUpdate(target.plugin.version, artifact.version);
+    if (needless) {
+      await artifact.cleanup();
+      return blocked(needless);
+    }
+    return issueInstallPlan(session, action, {
+      artifact,
+      target,
+      alternate,
+      legacy,
+      agy: throughAgy ? program : undefined,
+    });
+  } catch (error) {
+    await artifact?.cleanup().catch(() => {});
+    return failed(`Tarrowind could not prepare a verified Antigravity artifact: ${errorMessage(error)}`);
+  }
+}
+
+function whyNoUpdate(installed: string, published: string): string | undefined {
+  const order = compareVersions(published, installed);
+  if (order > 0) return undefined;
+  return order === 0
+    ? `Vextal ${installed} is already installed in Antigravity. No update is needed.`
+    : `Antigravity already has Vextal ${installed}, which is newer than the signed catalog version ${published}. Update refused to downgrade it.`;
+}
+
+function issueInstallPlan(session: HostSession, action: Action, install: PreparedInstall): IssuedPlan {
+  const { artifact, legacy, agy } = install;
+  const steps = [installStep(session.home, action, install), ...(legacy ? [LEGACY_CLEANUP] : [])];
+  const restartRequired = artifact.restart !== 'none';
+  return issuePlan(
+    { hostId: 'antigravity', action, status: 'ready', steps, restartRequired, targetVersion: artifact.version },
+    {
+      matches: (plan) => hasExactSteps(plan, steps) && (!agy || session.stillRunsAs('antigravity', agy)),
+      apply: (plan) => applyAntigravityInstall(session, plan, install),
+      discard: () => artifact.cleanup().catch(() => {}),
+    },
+  );
+}
+
+function installStep(home: string, action: Action, { artifact, agy }: PreparedInstall): IntegrationPlanStep {
+  const what = `${action === 'install' ? 'Install' : 'Update'} verified Vextal ${artifact.version}`;
+  if (agy) {
+    const args = ['plugin', 'install', artifact.pluginDirectory];
+    return { executable: agy.executable, args, description: `${what} with the Antigravity plugin manager` };
+  }
+  const args = ['install-verified-plugin', managedAntigravityPluginPath(home)];
+  return managedStep('managed-copy', args, `${what} in Antigravity's global plugin directory`);
+}

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
+import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isSameIdentity } from '../../../files/entry-identity.ts';
+import type { AgentProgram, HostSession } from '../../../hosts/host-session.ts';
+import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
+import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
+import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
+import { runSteps } from '../../../plans/run-steps.ts';
+import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
+import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
+import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
+import {
+  AGY_UNINSTALL,
+  type AntigravityUninstallPlan,
+  assertAntigravityUninstallCompleted,
+  assertAntigravityUninstallGuard,
+  SELECTED,
+  uninstallAntigravityCliPluginWithArchive,
+  uninstallAntigravityLocalPlugin,
+} from '../remove-plugin.ts';
+
+const blocked = (reason: string) => issueBlockedPlan('antigravity', 'uninstall', reason);
+
+export async function prepareAntigravityUninstallPlan(session: HostSession, isDetected: boolean): Promise<IssuedPlan> {
+  if (!isDetected) return blocked('Antigravity has not been detected. Refresh integrations before removing Vextal.');
+  try {
+    const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
+    if (managed.plugin && ofAgy.plugin) {
+      return blocked(
+        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy.',
+      );
+    }
+    const [guard, alternate] = ofAgy.plugin ? [ofAgy, managed] : [managed, ofAgy];
+    if (!guard.plugin) return blocked('No exact Tarrowind-owned native Vextal plugin is installed in Antigravity.');
+    const agy = ofAgy.plugin && session.programs.get('antigravity');
+    if (ofAgy.plugin && !agy) {
+      return blocked(
+        'The installed Vextal plugin belongs to the Antigravity CLI manager, but agy is unavailable. Restore agy and refresh before removal so its registry is cleaned safely.',
+      );
+    }
+    const plugin = await snapshotAntigravityPlugin(guard.destination, SELECTED);
+    if (plugin.version !== guard.plugin.version || !isSameIdentity(plugin.identity, guard.plugin.identity)) {
+      throw new Error('Antigravity plugin identity changed while preparing the removal');
+    }
+    return issueRemovalPlan(session, agy, {
+      id: randomUUID(),
+      realHome: await realpath(session.home),
+      installMode: guard.installMode,
+      pluginPath: guard.destination,
+      alternatePluginPath: alternate.destination,
+      plugin,
+    });
+  } catch (error) {
+    return blocked(`Tarrowind could not safely prepare the owned Antigravity removal: ${errorMessage(error)}`);
+  }
+}
+
+/** With `agy` exactly when the plugin lies in its root. */
+function issueRemovalPlan(
+  session: HostSession,
+  agy: AgentProgram | undefined,
+  removal: AntigravityUninstallPlan,
+): IssuedPlan {
+  const { version } = removal.plugin;
+  const steps = [removalStep(agy, removal)];
+  return issuePlan(
+    {
+      hostId: 'antigravity',
+      action: 'uninstall',
+      status: 'ready',
+      steps,
+      restartRequired: true,
+      targetVersion: version,
+      activationInstruction: 'Restart or reload Antigravity so it releases the removed Vextal plugin.',
+    },
+    {
+      matches: (plan) =>
+        plan.targetVersion === version &&
+        hasExactSteps(plan, steps) &&
+        (!agy || session.stillRunsAs('antigravity', agy)),
+      async apply(plan) {
+        await assertAntigravityUninstallGuard(session.home, removal);
+        return runSteps(plan, () => removeAndConfirm(session, agy, removal));
+      },
+      discard: async () => {},
+    },
+  );
+}
+
+function removalStep(agy: AgentProgram | undefined, removal: AntigravityUninstallPlan): IntegrationPlanStep {
+  if (agy) {
+    const description =
+      'Archive the exact Vextal plugin tree, then remove it through Antigravity and clean its plugin registry';
+    return { executable: agy.executable, args: AGY_UNINSTALL, description };
+  }
+  return managedStep(
+    'managed-uninstall',
+    ['uninstall-owned-native-plugin', removal.pluginPath],
+    `Remove Tarrowind-managed native Vextal ${removal.plugin.version} from Antigravity and preserve a reversible archive`,
+  );
+}
+
+async function removeAndConfirm(
+  session: HostSession,
+  agy: AgentProgram | undefined,
+  removal: AntigravityUninstallPlan,
+): Promise<CommandResult> {
+  const result = agy
+    ? await uninstallAntigravityCliPluginWithArchive(session, agy, removal)
+    : await uninstallAntigravityLocalPlugin(session.home, removal);
+  try {
+    if (succeeded(result)) await assertAntigravityUninstallCompleted(session, removal);
+    return result;
+  } catch (error) {
+    return { ...failureResult(errorMessage(error), 'ANTIGRAVITY_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout };
+  }
+}

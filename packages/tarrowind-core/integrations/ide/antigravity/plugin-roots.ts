@@ -1,0 +1,19 @@
+/** Antigravity loads plugins from two folders: one that the app fills itself, and one that belongs to `agy`. */
+import { join } from 'node:path';
+import { resolveHomeDirectory } from '../../files/home-paths.ts';
+import { managedAntigravityPaths } from '../managed-roots.ts';
+
+export type InstallMode = 'managed-ide' | 'agy';
+
+/** The plugin's folder in each root, as journals name it. */
+export const PLUGIN_RELATIVE_HOME: Record<InstallMode, string> = {
+  'managed-ide': '.gemini/config/plugins/vextal',
+  agy: '.gemini/antigravity-cli/plugins/vextal',
+};
+
+/** The plugin's folder below the real home. With `create`, the root around it exists afterwards. */
+export async function antigravityPluginDestination(home: string, mode: InstallMode, create = false): Promise<string> {
+  if (mode === 'managed-ide') return (await managedAntigravityPaths(home, create)).destination;
+  const root = ['.gemini', 'antigravity-cli', 'plugins'];
+  return join(await resolveHomeDirectory(home, root, create, 'Antigravity CLI plugin'), 'vextal');
+}

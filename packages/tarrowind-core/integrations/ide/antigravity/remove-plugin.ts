@@ -1,0 +1,129 @@
+/** Removes exactly the plugin that was previewed, and keeps it in an archive. One move, or a copy: no journal is needed. */
+import { realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectory } from '../../files/durable-writes.ts';
+import { assertPathAbsent } from '../../files/entry-identity.ts';
+import { commandFailureText } from '../../files/failure-text.ts';
+import { resolveHomeDirectory } from '../../files/home-paths.ts';
+import { archiveNativePlugin, assertPinnedPluginTree } from '../../files/plugin-archive.ts';
+import type { AgentProgram, HostSession } from '../../hosts/host-session.ts';
+import { inventoryText } from '../../inventory/lenient-json.ts';
+import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
+import { appendArchiveNote } from '../../plans/run-steps.ts';
+import { type CommandResult, failureResult, succeeded, successResult } from '../../runtime/command-runner.ts';
+import { runAgy } from './agy-command.ts';
+import { assertAntigravityInstalledGuard } from './installed-guard.ts';
+import { assertPluginAsSnapshotted, type PluginSnapshot } from './owned-plugin.ts';
+import { antigravityPluginDestination, type InstallMode } from './plugin-roots.ts';
+
+export const SELECTED = 'Antigravity Vextal plugin selected for removal';
+export const AGY_UNINSTALL = ['plugin', 'uninstall', 'vextal'];
+
+const ARCHIVES = ['.gemini', 'vextal-tarrowind-backups'];
+const ALTERNATE = 'alternate Antigravity Vextal plugin root';
+const REMOVED = 'removed Antigravity Vextal plugin';
+
+export interface AntigravityUninstallPlan {
+  id: string;
+  realHome: string;
+  installMode: InstallMode;
+  pluginPath: string;
+  /** In the other root, which must stay empty. */
+  alternatePluginPath: string;
+  plugin: PluginSnapshot;
+}
+
+const archiveName = ({ id }: AntigravityUninstallPlan) => `antigravity-native-uninstall-${id}`;
+
+export async function assertAntigravityUninstallGuard(home: string, removal: AntigravityUninstallPlan): Promise<void> {
+  const { installMode, pluginPath, plugin } = removal;
+  if ((await realpath(home)) !== removal.realHome)
+    throw new Error('Antigravity home changed after the removal preview');
+  if ((await antigravityPluginDestination(home, installMode)) !== pluginPath) {
+    throw new Error('Antigravity plugin path changed after the removal preview');
+  }
+  await assertAntigravityInstalledGuard(home, { installMode, destination: pluginPath, plugin });
+  await assertPathAbsent(removal.alternatePluginPath, ALTERNATE);
+  await assertPluginAsSnapshotted(pluginPath, plugin, SELECTED);
+}
+
+/** For the app's own root. */
+export async function uninstallAntigravityLocalPlugin(
+  home: string,
+  removal: AntigravityUninstallPlan,
+): Promise<CommandResult> {
+  const { pluginPath, plugin } = removal;
+  let archived: string | undefined;
+  try {
+    const archives = await resolveHomeDirectory(removal.realHome, ARCHIVES, true, 'Antigravity removal archive');
+    const archive = join(archives, archiveName(removal));
+    await makeFolder(archive);
+    await syncDirectory(archives);
+    await assertAntigravityUninstallGuard(home, removal);
+    await rename(pluginPath, join(archive, 'plugin'));
+    archived = join(archive, 'plugin');
+    await syncDirectory(archive);
+    await syncDirectory(dirname(pluginPath));
+    await assertPathAbsent(pluginPath, REMOVED);
+    await assertPluginAsSnapshotted(archived, plugin, 'archived Antigravity Vextal plugin');
+    return successResult(
+      `Removed Tarrowind-managed Antigravity Vextal ${plugin.version}; reversible archive: ${archive}`,
+    );
+  } catch (error) {
+    const trouble = archived ? await moveBack(archived, removal) : '';
+    return failureResult(errorMessage(error) + trouble, 'MANAGED_UNINSTALL_FAILED');
+  }
+}
+
+/** Gives what must be added to the failure's text. */
+async function moveBack(archived: string, { pluginPath, plugin }: AntigravityUninstallPlan): Promise<string> {
+  try {
+    await assertPathAbsent(pluginPath, 'Antigravity plugin rollback destination');
+    await assertPluginAsSnapshotted(archived, plugin, 'Antigravity plugin removal archive');
+    await rename(archived, pluginPath);
+    await syncDirectory(dirname(pluginPath));
+    return '';
+  } catch (error) {
+    return `; rollback needs attention: ${errorMessage(error)}; reversible archive preserved at ${dirname(archived)}`;
+  }
+}
+
+/** For the root of `agy`, which must do the removing so that its registry forgets the plugin too. */
+export async function uninstallAntigravityCliPluginWithArchive(
+  session: HostSession,
+  agy: AgentProgram,
+  removal: AntigravityUninstallPlan,
+): Promise<CommandResult> {
+  const tree = { ...removal, pluginIdentity: removal.plugin.identity, files: removal.plugin.files };
+  let archive: string;
+  try {
+    archive = await archiveNativePlugin(tree, ARCHIVES, archiveName(removal), 'Antigravity CLI plugin removal archive');
+    await assertPinnedPluginTree(tree, 'Antigravity CLI Vextal plugin');
+  } catch (error) {
+    return failureResult(
+      `Tarrowind left the Antigravity plugin installed because its reversible archive could not be created and verified: ${errorMessage(error)}`,
+      'REVERSIBLE_ARCHIVE_FAILED',
+    );
+  }
+  return appendArchiveNote(await runAgy(session, agy, AGY_UNINSTALL), archive);
+}
+
+export async function assertAntigravityUninstallCompleted(
+  session: HostSession,
+  removal: AntigravityUninstallPlan,
+): Promise<void> {
+  await assertPathAbsent(removal.pluginPath, REMOVED);
+  await assertPathAbsent(removal.alternatePluginPath, ALTERNATE);
+  if (removal.installMode === 'managed-ide') return;
+  const listed = await session.runHostExecutable('antigravity', session.hosts.antigravity.inventoryArgs);
+  if (!succeeded(listed)) {
+    throw new Error(
+      `Antigravity returned success, but Tarrowind could not verify removal: ${commandFailureText(listed)}`,
+    );
+  }
+  if (parsePluginInventoryRecord(inventoryText(listed)).installed !== false) {
+    throw new Error('Antigravity returned success, but the Vextal plugin is still registered as installed');
+  }
+}

@@ -6,6 +6,7 @@ import { pruneExpiredStorage } from '@tarrowind/core/context/resolve-runs/storag
 import { createAccountApiClient } from '@tarrowind/core/engine/account/account-clients.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
+import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -19,13 +20,19 @@ const runtime = new ManagedRuntimeInstaller(checkoutBundleFolder());
 const started = await Engine.start({ notifySink: () => {}, managedRuntime: () => runtime.ensure() }, modules);
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 const { registry, sync } = started.engine.services.workspaces!;
-const { plans } = started.engine;
+const { plans, services } = started.engine;
 const runFolder = userConfigPath('resolve-runs');
 let endWatch: () => Promise<number>;
 let writtenBytes = 0;
 
 async function forever(work: () => Promise<unknown>): Promise<never> {
   for (;;) await work();
+}
+
+async function carryOut(hostId: IntegrationHostId, action: IntegrationAction): Promise<void> {
+  const { planId, blockedReason } = await plans.createIntegrationPlan(hostId, action);
+  const error = blockedReason ?? (await plans.applyIntegrationPlan(planId)).error;
+  if (error) throw new Error(error);
 }
 
 const probes = {
@@ -49,11 +56,15 @@ const probes = {
   },
 
   /** Installs the published release in Codex, over whatever is there. */
-  async installPlugin() {
-    const { planId } = await plans.createIntegrationPlan('codex', 'install');
-    const { error } = await plans.applyIntegrationPlan(planId);
-    if (error) throw new Error(error);
+  installPlugin: () => carryOut('codex', 'install'),
+
+  /** Makes Cursor known to the plans, and gives it the published release. */
+  async installInCursor() {
+    await services.integrations!.manager.inspectAll();
+    await carryOut('cursor', 'install');
   },
+
+  updateCursor: () => carryOut('cursor', 'update'),
 
   async watchStalls() {
     endWatch = await watchStalls();

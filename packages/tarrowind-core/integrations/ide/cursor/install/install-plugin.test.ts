@@ -153,7 +153,7 @@ describe('the recovery after a kill', () => {
     await killedBefore(death, install);
     change(plugin, id);
     const before = readFiles(home);
-    await expect(recover()).rejects.toThrow(refusal);
+    await expect(recover()).rejects.toThrow(new RegExp(`${refusal}.*: ${dirname(plugin)}/[^ ]+$`));
     expect(readFiles(home)).toEqual(before);
   });
 

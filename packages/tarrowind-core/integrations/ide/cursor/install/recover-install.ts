@@ -1,4 +1,5 @@
 /** Settles whatever an interrupted install left in Cursor's folder. It may itself be interrupted and run again. */
+
 import { readdir } from 'node:fs/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { removeFolder } from '@tarrowind/shared/files/disk.ts';
@@ -6,9 +7,11 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, identityOf, readDirectoryState } from '../../../files/entry-identity.ts';
+import type { JournalPlace } from '../../../files/journal/journal-folder.ts';
 import { recoverWriteAhead } from '../../../files/journal/journal-recovery.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { type ManagedPluginPaths, managedCursorPaths } from '../../managed-roots.ts';
+import { namePath } from '../../name-path.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
 import type { Guard, RecordedTree } from '../../recorded-tree.ts';
 import {
@@ -17,7 +20,7 @@ import {
   parseLegacyRecovery,
   parseTransactional,
 } from '../../swap-journal.ts';
-import { readSwapJournalText } from '../../swap-journal-file.ts';
+import { readSwapJournalText, type SwapJournalText } from '../../swap-journal-file.ts';
 import { pinPluginDirectory } from '../publication/plugin-identity.ts';
 import { recoverPublishReservation } from '../publication/publish-file.ts';
 import {
@@ -26,7 +29,7 @@ import {
   rollBackInterruptedPublish,
   settleStagingTree,
 } from '../publication/set-aside.ts';
-import { convertLegacySwapJournal } from './convert-old-journal.ts';
+import { convertLegacySwapJournal, type FoundFolders } from './convert-old-journal.ts';
 import { guardOf, type InstallJournal, publishJournalOf, stageOf, swapJournalPlace } from './journal.ts';
 import { resumeLegacyRecovery } from './resume-old-swap.ts';
 
@@ -51,22 +54,36 @@ export async function recoverCursorManagedInstall(
     hasDestination: (await readDirectoryState(paths.destination, DESTINATION)) === 'directory',
   };
   if (!read) {
-    if (found.hasBackup) await restoreLoneBackup(paths, found.hasDestination);
+    if (found.hasBackup) await restoreLoneBackup(paths, found.hasDestination).catch(namePath(paths.backup));
     return paths;
   }
 
   await outer?.();
+  await settleJournal(paths, place, read, found, outer).catch(namePath(paths.journal));
+  return paths;
+}
+
+async function settleJournal(
+  paths: ManagedPluginPaths,
+  place: JournalPlace,
+  read: SwapJournalText,
+  found: FoundFolders,
+  outer?: Guard,
+) {
   const schema = isRecord(read.value) && read.value.schemaVersion;
   if (schema === 1 || schema === 3) {
-    const decided = schema === 1 ? await convertLegacySwapJournal(paths, place, read, found) : read;
+    const decided =
+      schema === 1 ? await convertLegacySwapJournal(paths, place, read, found).catch(namePath(paths.parent)) : read;
     const journal = OpenJournal.of(place, parseLegacyRecovery, decided);
-    await finish(journal, outer, () => resumeLegacyRecovery(paths, journal.record, found, guardOf(journal, outer)));
+    await finish(journal, outer, () =>
+      resumeLegacyRecovery(paths, journal.record, found, guardOf(journal, outer)).catch(namePath(paths.parent)),
+    );
   } else {
     const journal = OpenJournal.of(place, parseTransactional, read);
-    if (found.hasBackup) throw new Error('Cursor transactional recovery found an unexpected inner backup');
+    if (found.hasBackup)
+      throw new Error(`Cursor transactional recovery found an unexpected inner backup: ${paths.backup}`);
     await finish(journal, outer, () => undoInstall(paths, journal, found.hasDestination, outer));
   }
-  return paths;
 }
 
 async function restoreLoneBackup({ backup, destination }: ManagedPluginPaths, hasDestination: boolean) {
@@ -104,15 +121,18 @@ async function undoInstall(paths: ManagedPluginPaths, journal: InstallJournal, h
   const guard = guardOf(journal, outer);
   const stage = stageOf(journal);
   if (await linkStatus(stage.root)) {
-    await assertDirectoryIdentity(stage.root, stage.identity, 'Cursor transactional recovery stage');
+    await assertDirectoryIdentity(stage.root, stage.identity, 'Cursor transactional recovery stage').catch(
+      namePath(stage.root),
+    );
   }
   if (publishTemp) await recoverPublishReservation(publishJournalOf(journal, outer), publishTemp);
   if (hasDestination && destinationIdentity) {
-    await undoPublish({ root: paths.destination, identity: destinationIdentity, files }, journal, guard);
+    const destination = { root: paths.destination, identity: destinationIdentity, files };
+    await undoPublish(destination, journal, guard).catch(namePath(destination.root));
   } else if (hasDestination) {
     await removeEmptyReservation(paths, guard);
   }
-  await settleStagingTree(stage, transactionId, guard);
+  await settleStagingTree(stage, transactionId, guard).catch(namePath(stage.root));
 }
 
 async function undoPublish(destination: RecordedTree, { record }: InstallJournal, guard: Guard): Promise<void> {

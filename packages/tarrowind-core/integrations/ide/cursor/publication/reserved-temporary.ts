@@ -2,6 +2,7 @@
  * A temporary file that a journal knows of at every moment: it is announced before it is made, and stays empty until
  * its identity is recorded. So a recovery can always tell it from somebody else's file of that name.
  */
+
 import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
@@ -12,6 +13,7 @@ import {
   type PinnedFile,
   unlinkPinned,
 } from '../../../files/journal/journal-folder.ts';
+import { namePath } from '../../name-path.ts';
 
 export interface RecordedTemporary {
   identity: FileIdentity | null;
@@ -57,8 +59,8 @@ export async function settleReservation(
   if (!status) return reservation.record(null);
   const identity = recorded.identity ?? identityOf(status);
   if (!recorded.identity) {
-    if (!status.isFile() || status.size > 0n) throw new Error(whenForeign);
+    if (!status.isFile() || status.size > 0n) throw new Error(`${whenForeign}: ${path}`);
     await reservation.record({ identity });
   }
-  await releaseReservation(reservation, { path, identity, label: `${label} file` });
+  await releaseReservation(reservation, { path, identity, label: `${label} file` }).catch(namePath(path));
 }

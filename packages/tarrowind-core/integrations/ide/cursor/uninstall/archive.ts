@@ -1,4 +1,5 @@
 /** Proves a removal's archive, and deletes it once all that it held is back in place. */
+
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -8,12 +9,18 @@ import { assertDirectoryIdentity, assertEntryUnchanged, identityOf } from '../..
 import { verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { namePath } from '../../name-path.ts';
 import { removeProvenTree } from '../../proven-removal.ts';
 import type { RecordedTree } from '../../recorded-tree.ts';
 import { assertPinnedPluginDirectory, readCursorNativeVersion } from '../publication/plugin-identity.ts';
 import { type ArchivedLauncher, archivePaths, type CursorUninstallHandle } from './journal.ts';
 
 const ROOT = 'Cursor uninstall archive root';
+
+/** For `catch`, where what is wrong lies in the archive. */
+export function nameArchive({ realHome, journal }: CursorUninstallHandle) {
+  return namePath(join(realHome, archivePaths(journal.record.id).root));
+}
 
 export function archivedPlugin({ realHome, journal: { record } }: CursorUninstallHandle): RecordedTree {
   const root = join(realHome, record.pluginArchiveRelativeHome);

@@ -1,9 +1,18 @@
 /** Ends a removal by its journal: a committed one stays, every other is taken back. May be interrupted and run again. */
+
+import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { realHomeOrNull } from '../../../files/home-paths.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
-import { removeCursorUninstallArchive, verifyWholeArchive } from './archive.ts';
-import { type CursorUninstallHandle, JOURNAL_LABEL, JOURNAL_PATH, parseCursorUninstallJournal } from './journal.ts';
+import { namePath } from '../../name-path.ts';
+import { nameArchive, removeCursorUninstallArchive, verifyWholeArchive } from './archive.ts';
+import {
+  type CursorUninstallHandle,
+  JOURNAL_LABEL,
+  JOURNAL_PATH,
+  LAUNCHER_PATH,
+  parseCursorUninstallJournal,
+} from './journal.ts';
 import { restoreCursorLauncherFromArchive } from './restore-launcher.ts';
 import { restoreCursorPluginFromArchive, verifyRestoredCursorPlugin } from './restore-plugin.ts';
 
@@ -19,7 +28,7 @@ export async function recoverCursorUninstallTransaction(home: string): Promise<v
 export async function settleCursorUninstall(removal: CursorUninstallHandle): Promise<void> {
   const { journal } = removal;
   try {
-    if (journal.record.phase === 'committed') await verifyWholeArchive(removal);
+    if (journal.record.phase === 'committed') await verifyWholeArchive(removal).catch(nameArchive(removal));
     else await rollBackCursorUninstall(removal);
     await journal.remove();
   } catch (cause) {
@@ -31,13 +40,14 @@ export async function settleCursorUninstall(removal: CursorUninstallHandle): Pro
 }
 
 async function rollBackCursorUninstall(removal: CursorUninstallHandle): Promise<void> {
-  const { launcher } = removal.journal.record;
-  const identity = await restoreCursorPluginFromArchive(removal);
+  const { launcher, pluginRelativeHome } = removal.journal.record;
+  const namePlugin = namePath(join(removal.realHome, pluginRelativeHome));
+  const identity = await restoreCursorPluginFromArchive(removal).catch(namePlugin);
   if (launcher) {
-    await restoreCursorLauncherFromArchive(removal, launcher);
+    await restoreCursorLauncherFromArchive(removal, launcher).catch(namePath(join(removal.realHome, LAUNCHER_PATH)));
     // The archive is the only other copy, so the plugin is proven last thing before it goes.
-    await verifyRestoredCursorPlugin(removal, identity);
+    await verifyRestoredCursorPlugin(removal, identity).catch(namePlugin);
   }
   await removal.journal.assertUnchanged();
-  await removeCursorUninstallArchive(removal);
+  await removeCursorUninstallArchive(removal).catch(nameArchive(removal));
 }

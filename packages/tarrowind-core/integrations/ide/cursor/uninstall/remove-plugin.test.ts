@@ -144,7 +144,7 @@ describe('the way back', () => {
   test('never deletes a file that was put into the archive', async () => {
     const { archive, recover } = await setUpInterrupted();
     writeFiles(archive, { notes: 'mine' });
-    await expect(recover()).rejects.toThrow('rollback archive contains unexpected data');
+    await expect(recover()).rejects.toThrow(`rollback archive contains unexpected data: ${archive}`);
     expect(readFiles(archive).notes).toBe('mine');
   });
 

@@ -25,10 +25,9 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
   const path = join(removal.realHome, LAUNCHER_PATH);
   const reservation = await reservationOf(removal, launcher);
   const present = await linkStatus(path);
-  if (present && !present.isFile())
-    throw new Error(`Cursor uninstall launcher rollback destination is unsafe: ${path}`);
+  if (present && !present.isFile()) throw new Error('Cursor uninstall launcher rollback destination is unsafe');
   if (present && !(await fileMatchesDescriptor(path, launcher.descriptor))) {
-    throw new Error(`Cursor uninstall launcher rollback destination is not Tarrowind-owned: ${path}`);
+    throw new Error('Cursor uninstall launcher rollback destination is not Tarrowind-owned');
   }
   if (launcher.restoreTemp) {
     await settleReservation(reservation, launcher.restoreTemp, 'Cursor launcher restore temporary reservation changed');

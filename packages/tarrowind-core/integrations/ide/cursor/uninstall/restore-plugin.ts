@@ -28,7 +28,7 @@ import { readCursorNativeVersion, verifyHomePluginDirectory } from '../publicati
 import { type PublishJournal, publishFileExclusively, recoverPublishReservation } from '../publication/publish-file.ts';
 import { sealPublishedTree, syncPublishedDirectories } from '../publication/seal-tree.ts';
 import { rejectedPath, rejectInterruptedDestination } from '../publication/set-aside.ts';
-import { archivedPlugin, verifyCursorUninstallPluginArchive } from './archive.ts';
+import { archivedPlugin, nameArchive, verifyCursorUninstallPluginArchive } from './archive.ts';
 import type { CursorUninstallHandle, PluginRestore } from './journal.ts';
 
 const NOT_RESERVED: PluginRestore = { identity: null, manifestIdentity: null, publishTemp: null };
@@ -50,7 +50,7 @@ export async function restoreCursorPluginFromArchive(removal: CursorUninstallHan
 
   if (present && !pluginRestore) {
     if (!present.isDirectory()) throw new Error('Cursor uninstall rollback destination is not a regular directory');
-    if (archived || phase !== 'prepared') throw new Error(`${APPEARED}: ${join(realHome, PLUGIN)}`);
+    if (archived || phase !== 'prepared') throw new Error(APPEARED);
     await verifyRestoredCursorPlugin(removal, pluginIdentity, 'Cursor uninstall plugin before its archive move');
     return pluginIdentity;
   }
@@ -63,7 +63,7 @@ export async function restoreCursorPluginFromArchive(removal: CursorUninstallHan
     const lost = present ? 'lost its verified plugin archive' : 'has neither its plugin nor its verified archive';
     throw new Error(`Cursor uninstall rollback ${lost}`);
   }
-  await verifyCursorUninstallPluginArchive(removal);
+  await verifyCursorUninstallPluginArchive(removal).catch(nameArchive(removal));
 
   const reservation = await reserve(removal);
   await republish(removal, reservation).catch((error) => abandon(removal, reservation, error));
@@ -122,7 +122,7 @@ async function reserve(removal: CursorUninstallHandle): Promise<RecordedTree> {
     if (errorCode(error) !== 'EEXIST') throw error;
   });
   const made = await linkStatus(root);
-  if (!made?.isDirectory() || (await readdir(root)).length > 0) throw new Error(`${APPEARED}: ${root}`);
+  if (!made?.isDirectory() || (await readdir(root)).length > 0) throw new Error(APPEARED);
   await syncDirectory(parent);
   await assertDirectoryIdentity(root, identityOf(made), RESERVATION);
   await recordRestore(removal, { identity: identityOf(made) });

@@ -5,6 +5,7 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { RequestRouter } from './gate/request-router.ts';
 import { signInTenantHost } from './gate/sign-in-address.ts';
+import type { UninstallPlanner } from './removal/uninstall-planner.ts';
 import { ManagedRuntimeInstaller } from './runtime/installer.ts';
 import { SetupProgressStore } from './setup/progress-store.ts';
 import { StartAtLogin } from './start-at-login/start-at-login.ts';
@@ -25,6 +26,7 @@ export interface Shell {
   engine?: Engine | undefined;
   /** There once the engine has begun to start. */
   engineStart?: Promise<EngineStartResult>;
+  removalPlanner?: UninstallPlanner | undefined;
   tray?: TrayController | undefined;
   /** There once shutdown has begun. */
   shutdown?: Promise<void>;

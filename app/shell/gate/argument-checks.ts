@@ -17,6 +17,10 @@ export const requireIntegrationAction = oneOf(
   ['install', 'update', 'repair', 'uninstall'],
   'Unknown integration action.',
 );
+export const requireUninstallMode = oneOf(
+  ['tarrowind-only', 'tarrowind-and-integrations'],
+  'Unknown Tarrowind uninstall option.',
+);
 export const requirePrivateModeChoice = oneOf(['1h', 'end_of_day', 'forever', 'off'], 'Invalid private mode choice.');
 export const requirePrivateModeLevel = oneOf(['private', 'read_only'], 'Invalid private mode level.');
 

@@ -20,10 +20,12 @@ export function shutdownApp(shell: Shell): Promise<void> {
 }
 
 async function stopEverything(shell: Shell): Promise<void> {
-  const { tray, engineStart, windowStates } = shell;
+  const { tray, removalPlanner, engineStart, windowStates } = shell;
   shell.tray = undefined;
+  shell.removalPlanner = undefined;
   shell.engine = undefined;
   tray?.stop();
+  await removalPlanner?.stop();
   // Before the engine lets the next instance in, which would read where the windows stood.
   await windowStates.settled();
   // An engine that is still starting holds the socket already, and may be in the middle of renewing the sign-in.

@@ -1,6 +1,7 @@
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
 import type { Shell } from '../shell.ts';
 import { openRememberWindow } from '../surfaces/capture-window.ts';
@@ -32,6 +33,7 @@ export async function startApp(shell: Shell): Promise<void> {
   // A newer instance may have had the engine stopped already; the quit follows by itself.
   if (shell.shutdown || started.engine.stopped) return;
   shell.engine = started.engine;
+  shell.removalPlanner = new UninstallPlanner(removalsOf(started.engine));
   registerIpcHandlers(shell);
 
   await applyStartAtLoginDefault(shell);

@@ -10,6 +10,7 @@ import { answerNativeMemory } from './memory/native-memory.ts';
 import { answerPage } from './page.ts';
 import { answerPluginAutoUpdates } from './plugin-auto-updates.ts';
 import { answerProjects } from './projects.ts';
+import { answerRemoval } from './removal.ts';
 import { answerSettings } from './settings.ts';
 import { answerSetup } from './setup.ts';
 import { answerSignIn } from './sign-in.ts';
@@ -25,6 +26,7 @@ const AREAS = [
   answerProjects,
   answerLocalSources,
   answerSettings,
+  answerRemoval,
   answerNativeMemory,
   answerLinks,
   answerCapture,

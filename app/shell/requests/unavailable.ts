@@ -3,17 +3,12 @@
  * with a sentence that says so. A feature that arrives takes its line out of `answerUnavailable`, and its function too.
  */
 import { agent, agentPreview } from '../../windows/bridge/areas/agent.ts';
-import { appUpdates, removal } from '../../windows/bridge/areas/app.ts';
+import { appUpdates } from '../../windows/bridge/areas/app.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import { integrations } from '../../windows/bridge/areas/integrations.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
 import type { Member } from '../../windows/bridge/define.ts';
-import {
-  requireCodingCli,
-  requireOnOff,
-  requireUninstallPlanId,
-  requireWorkspaceRoot,
-} from '../gate/argument-checks.ts';
+import { requireCodingCli, requireOnOff, requireWorkspaceRoot } from '../gate/argument-checks.ts';
 import { type Handler, type Route, routes } from '../gate/handler.ts';
 
 type Door = Pick<Handler, 'from' | 'changes'>;
@@ -24,7 +19,6 @@ const MANAGER_CHANGE: Door = { from: 'manager', changes: true };
 export function answerUnavailable(): Route[] {
   return [
     ...withoutAppUpdates(refusal('Tarrowind updates are not initialized.')),
-    ...withoutRemoval(refusal('Tarrowind uninstall is not initialized.')),
     ...withoutPhoneAccess(notYet('Phone access settings')),
     ...withoutTaskCliLocation(notYet('Local agents')),
     ...withoutPanel(agentPreview, notYet('Local agents')),
@@ -64,15 +58,6 @@ function withoutAppUpdates(refuse: Refuse): Route[] {
     restartAndInstallAppUpdate: refuse(MANAGER_CHANGE),
     openTarrowindDownloadPage: refuse(MANAGER),
     upgradeBeta: refuse(MANAGER_CHANGE),
-  });
-}
-
-/** Preparing and applying ask for the removal planner before they look at their argument. */
-function withoutRemoval(refuse: Refuse): Route[] {
-  return routes(removal, {
-    prepareTarrowindUninstall: refuse(MANAGER, 1),
-    applyTarrowindUninstall: refuse(MANAGER, 1),
-    discardTarrowindUninstall: refuse(MANAGER, 1, requireUninstallPlanId),
   });
 }
 

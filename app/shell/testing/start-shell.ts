@@ -10,6 +10,7 @@ import { fixturePages } from '../../testing/fixture-pages.ts';
 import { engineOptions } from '../life/engine-options.ts';
 import { thisInstallation } from '../life/installation.ts';
 import { shutdownApp } from '../life/shutdown.ts';
+import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
 import { createShell } from '../shell.ts';
 import { openRememberWindow } from '../surfaces/capture-window.ts';
@@ -37,6 +38,7 @@ export async function startShell({ signedIn = true, silent = [] as WindowKind[] 
   const started = await shell.engineStart;
   if (started.kind !== 'running') throw new Error('Another engine runs in the home folder of this test.');
   shell.engine = started.engine;
+  shell.removalPlanner = new UninstallPlanner(removalsOf(started.engine));
   registerIpcHandlers(shell);
   onTestFinished(async () => {
     await desktop.dispose();

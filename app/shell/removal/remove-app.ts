@@ -1,0 +1,51 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Command } from '@tarrowind/platform/desktop/system/system-programs.ts';
+import type { AppRemovalCheck } from '../../windows/bridge/records/removal.ts';
+import {
+  APT_GET,
+  type AppInstallContext,
+  PKEXEC,
+  powerShellPath,
+  type ReadyCheck,
+  requireUnchanged,
+} from './inspect-app-removal.ts';
+
+/** The wait fails for a process that has gone already, so only one that is still there afterwards ends the script. */
+const WINDOWS_SCRIPT = [
+  "$ErrorActionPreference = 'Stop'",
+  'try { Wait-Process -Id ([int]$env:VEXTAL_TARROWIND_PID) -Timeout 60 -ErrorAction Stop } catch { }',
+  'if (Get-Process -Id ([int]$env:VEXTAL_TARROWIND_PID) -ErrorAction SilentlyContinue) { exit 1 }',
+  "Start-Process -FilePath $env:VEXTAL_TARROWIND_UNINSTALLER -ArgumentList @('/S') -Wait",
+].join('; ');
+
+/** Hands the app to the system's own way of removing it. Resolves once that has begun; the caller then ends the app. */
+export async function removeApp(
+  check: AppRemovalCheck,
+  context: AppInstallContext,
+  moveToTrash: (path: string) => Promise<void>,
+): Promise<void> {
+  if (check.status !== 'ready') throw new Error(check.blockedReason || 'Tarrowind app removal is blocked.');
+  await requireUnchanged(check, context);
+  const command = removalCommand(check, context.env);
+  if (!command) return moveToTrash(check.targetLabel);
+
+  const env = { ...context.env, ...command.env };
+  const child = spawn(command.program, command.args, { env, detached: true, stdio: 'ignore', windowsHide: true });
+  child.unref();
+  await once(child, 'spawn');
+}
+
+/** The program that removes the app and outlives it. None for an app that is just moved to the trash. */
+export function removalCommand(
+  { kind, targetLabel }: Pick<ReadyCheck, 'kind' | 'targetLabel'>,
+  env: NodeJS.ProcessEnv,
+): Command | undefined {
+  if (kind === 'linux-deb') return { program: PKEXEC, args: [APT_GET, 'remove', '--yes', targetLabel] };
+  if (kind !== 'windows-nsis') return undefined;
+  return {
+    program: powerShellPath(env),
+    args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', WINDOWS_SCRIPT],
+    env: { VEXTAL_TARROWIND_PID: String(process.pid), VEXTAL_TARROWIND_UNINSTALLER: targetLabel },
+  };
+}

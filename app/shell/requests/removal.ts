@@ -1,0 +1,127 @@
+import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { removal } from '../../windows/bridge/areas/app.ts';
+import type { UninstallMode, UninstallPlanPreview, UninstallResult } from '../../windows/bridge/records/removal.ts';
+import { requireUninstallMode, requireUninstallPlanId } from '../gate/argument-checks.ts';
+import { DONE, type Route, routes } from '../gate/handler.ts';
+import { failureText } from '../life/failures.ts';
+import { shutdownApp } from '../life/shutdown.ts';
+import {
+  type AppInstallContext,
+  inspectAppRemoval,
+  type ReadyCheck,
+  requireUnchanged,
+} from '../removal/inspect-app-removal.ts';
+import { previewOfBlockedApp } from '../removal/previews.ts';
+import { removeApp } from '../removal/remove-app.ts';
+import type { UninstallPlanner } from '../removal/uninstall-planner.ts';
+import { requireEngine, type Shell } from '../shell.ts';
+
+/** The app removes itself, alone or with its plugins: first a preview, then that very removal. */
+export function answerRemoval(shell: Shell): Route[] {
+  return routes(removal, {
+    prepareTarrowindUninstall: {
+      from: 'manager',
+      takes: 1,
+      run: ([mode], sender) => preview(shell, requirePlanner(shell), requireUninstallMode(mode), sender),
+    },
+    applyTarrowindUninstall: {
+      from: 'manager',
+      takes: 1,
+      run: ([planId]) => uninstall(shell, requirePlanner(shell), requireUninstallPlanId(planId)),
+    },
+    discardTarrowindUninstall: {
+      from: 'manager',
+      takes: 1,
+      async run([value]) {
+        const planId = requireUninstallPlanId(value);
+        await shell.removalPlanner?.discard(planId);
+        return DONE;
+      },
+    },
+  });
+}
+
+function requirePlanner({ uninstalling, removalPlanner }: Shell): UninstallPlanner {
+  if (uninstalling) throw new Error('Tarrowind uninstall is already in progress.');
+  if (!removalPlanner) throw new Error('Tarrowind uninstall is not initialized.');
+  return removalPlanner;
+}
+
+function appInstallContext({ desktop: { application } }: Shell): AppInstallContext {
+  return {
+    platform: process.platform,
+    isPackaged: application.packaged,
+    channel: 'stable',
+    execPath: application.executable,
+    resourcesPath: application.resources,
+    env: process.env,
+  };
+}
+
+/** No ready preview outlives the window that asked for it. */
+async function preview(
+  shell: Shell,
+  planner: UninstallPlanner,
+  mode: UninstallMode,
+  sender: Sender,
+): Promise<UninstallPlanPreview> {
+  const app = await inspectAppRemoval(appInstallContext(shell));
+  const prepared = app.status === 'ready' ? await planner.prepare(mode, app) : previewOfBlockedApp(mode, app);
+  if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
+  const window = shell.slots.main?.window;
+  if (!prepared.planId || (window?.isAlive() && window.id === sender.windowId)) return prepared;
+  await planner.discard(prepared.planId);
+  throw new Error('The management window closed while preparing Tarrowind uninstall.');
+}
+
+async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string): Promise<UninstallResult> {
+  const app = planner.approvedApp(planId);
+  await requireUnchanged(app, appInstallContext(shell)).catch(async (error) => {
+    await planner.discard(planId);
+    throw error;
+  });
+  // Another removal may have begun during that look, and this one's failure would lower its flag.
+  requirePlanner(shell);
+
+  shell.uninstalling = true;
+  try {
+    const result = await planner.apply(planId);
+    if (!result.ok) {
+      resume(shell);
+      return result;
+    }
+    await removeAppItself(shell, app, result.mode);
+    // After this turn of the event loop, in which the answer leaves for the window.
+    setImmediate(() => void endApp(shell));
+    return { ...result, appRemovalStarted: true };
+  } catch (error) {
+    resume(shell);
+    throw error;
+  }
+}
+
+async function removeAppItself(shell: Shell, app: ReadyCheck, mode: UninstallMode): Promise<void> {
+  const { runtime, startAtLogin, desktop, log } = shell;
+  if (mode === 'tarrowind-and-integrations') {
+    await runtime.removeUnreferenced(await requireEngine(shell).integrations.inspectIntegrationsLocal());
+  }
+  await startAtLogin.setStartAtLogin(false);
+  if (await startAtLogin.isStartAtLoginEnabled()) {
+    throw new Error('Tarrowind could not disable Start at login, so the app was not removed.');
+  }
+  await removeApp(app, appInstallContext(shell), (path) => desktop.opener.moveToTrash(path));
+  log.info(`uninstall started: ${app.kind}, ${mode}`);
+}
+
+/** The app stays, perhaps with fewer plugins than before. */
+function resume(shell: Shell): void {
+  shell.uninstalling = false;
+  void shell.tray?.refreshIntegrations();
+}
+
+async function endApp(shell: Shell): Promise<void> {
+  const { log, desktop } = shell;
+  await shutdownApp(shell).catch((error) => log.error(`Tarrowind uninstall shutdown failed: ${failureText(error)}`));
+  await log.settled();
+  desktop.application.exit(0);
+}

@@ -40,6 +40,4 @@ export interface Section {
   SettingsEntry?: ComponentType;
   /** Stands under the rows of Settings. */
   SettingsPanel?: ComponentType;
-  /** Stands under the cards of Help. */
-  HelpCard?: ComponentType;
 }

@@ -17,6 +17,6 @@ export function hasView(key: ViewKey): boolean {
 }
 
 /** Draws what the sections have for one place of the window, in their order. */
-export function Slot({ name }: { name: 'Notice' | 'SidebarLink' | 'SettingsEntry' | 'SettingsPanel' | 'HelpCard' }) {
+export function Slot({ name }: { name: 'Notice' | 'SidebarLink' | 'SettingsEntry' | 'SettingsPanel' }) {
   return sections.map(({ [name]: Filling }, place) => Filling && <Filling key={place} />);
 }

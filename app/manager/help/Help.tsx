@@ -4,9 +4,9 @@ import type { Action } from '../../windows/kit/action.ts';
 import { Button } from '../../windows/look/controls/Button.tsx';
 import { ErrorLine } from '../../windows/look/feedback/ErrorLine.tsx';
 import { Heading } from '../../windows/look/layout/Heading.tsx';
-import { Slot } from '../frame/sections.tsx';
 import { HelpCard } from './HelpCard.tsx';
 import { emailSupport, helpErrors, openGuide, openLogs, openSetup } from './help-state.ts';
+import { RemovalCard } from './removal/RemovalCard.tsx';
 
 const { supportAddress } = buildSettings;
 
@@ -38,7 +38,7 @@ export function Help() {
           Review the installation guide, revisit account setup, or open the local log folder when support asks you for a
           specific file.
         </HelpCard>
-        <Slot name="HelpCard" />
+        <RemovalCard />
       </div>
     </>
   );

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import type { UninstallPlanPreview, UninstallResult } from '../../../windows/bridge/records/removal.ts';
+import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
+import { openWindow } from '../../testing/open-window.ts';
+
+const PLAN_ID = 'the-plan-id';
+const READY: UninstallPlanPreview = {
+  planId: PLAN_ID,
+  mode: 'tarrowind-and-integrations',
+  status: 'ready',
+  integrations: [{ hostId: 'codex', displayName: 'Codex', version: '1.0.0', status: 'remove', steps: [] }],
+  preserves: ['Vextal sign-in and account settings'],
+  warning: 'Only verified Vextal-owned integrations will be removed.',
+  expiresAt: '2030-01-01T00:00:00.000Z',
+  app: {} as UninstallPlanPreview['app'],
+};
+const failure = (error?: string) => ({ ok: false, error }) as UninstallResult;
+
+async function openDialog() {
+  const shown = await openWindow({
+    prepareTarrowindUninstall: () => READY,
+    discardTarrowindUninstall: () => ({ ok: true }),
+  });
+  await shown.show('help');
+  const open = () => shown.button('Uninstall Tarrowind').click();
+  await open();
+  const dialog = shown.page.getByRole('dialog');
+  return {
+    ...shown,
+    open,
+    dialog,
+    press: (name: string) => dialog.getByRole('button', { name, exact: true }).click(),
+    buttons: async () => (await buttonsOf(dialog)).join(' | '),
+    lines: (name: string) => dialog.getByRole('list', { name }).getByRole('listitem').allTextContents(),
+    discarded: () => shown.callsOf('discardTarrowindUninstall').flat(),
+  };
+}
+
+test('only a ready preview of the chosen mode allows the removal; another mode or a close gives it up', async () => {
+  const { dialog, open, press, buttons, lines, discarded, callsOf } = await openDialog();
+  await expectFocusOn(dialog.getByRole('heading', { name: 'Uninstall Tarrowind' }));
+  expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
+  await press('Preview');
+  await expect.poll(buttons).toBe('Cancel | Preview | Uninstall Tarrowind');
+  expect(await lines('Agents')).toEqual(['Codex 1.0.0: Vextal will be disconnected from this agent.']);
+  expect(await lines('Kept on this device')).toEqual(READY.preserves);
+
+  await dialog.getByRole('radio', { name: 'Remove Tarrowind and agents' }).check();
+  await expect.poll(discarded).toEqual([PLAN_ID]);
+  expect([await buttons(), await lines('App')]).toEqual(['Cancel | Preview | (Uninstall Tarrowind)', []]);
+  await press('Preview');
+  await press('Cancel');
+  await expect.poll(discarded).toEqual([PLAN_ID, PLAN_ID]);
+  await open();
+  await press('Preview');
+  await expect
+    .poll(() => callsOf('prepareTarrowindUninstall').flat())
+    .toEqual(['tarrowind-only', 'tarrowind-and-integrations', 'tarrowind-only']);
+});
+
+test('Escape during a preview closes the dialog, and the late preview is given up', async () => {
+  const { page, answers, dialog, open, press, buttons, discarded } = await openDialog();
+  const late = Promise.withResolvers<UninstallPlanPreview>();
+  answers.prepareTarrowindUninstall = () => late.promise;
+  await press('Preview');
+  await expect.poll(buttons).toBe('(Cancel) | (Reviewing…) | (Uninstall Tarrowind)');
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await open();
+  late.resolve(READY);
+  await expect.poll(discarded).toEqual([PLAN_ID]);
+  expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
+});
+
+test('a blocked preview names the agent and allows nothing', async () => {
+  const { answers, press, buttons, lines, alerts } = await openDialog();
+  const integrations = [{ ...READY.integrations[0]!, version: null, status: 'blocked' } as const];
+  answers.prepareTarrowindUninstall = () => ({ ...READY, status: 'blocked', integrations, blockedReason: '/a/path' });
+  await press('Preview');
+  await expect.poll(alerts).toEqual(['Tarrowind couldn’t prepare this removal. Try again.']);
+  expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);
+  expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
+});
+
+test.each([
+  [failure('Codex could not be removed.'), 'Codex could not be removed.', []],
+  [failure(), 'Tarrowind stayed installed because an integration could not be removed.', []],
+  [new Error('The preview is expired'), 'This preview has expired. Try again to prepare a fresh preview.', [PLAN_ID]],
+])('a removal cannot be left, and after a failure needs a new preview: %#', async (outcome, sentence, givenUp) => {
+  const { page, answers, press, buttons, alerts, discarded, callsOf } = await openDialog();
+  const removal = Promise.withResolvers<UninstallResult>();
+  answers.applyTarrowindUninstall = () => removal.promise;
+  await press('Preview');
+  await press('Uninstall Tarrowind');
+  await expect.poll(() => callsOf('applyTarrowindUninstall')).toEqual([[PLAN_ID]]);
+  for (const key of ['Escape', 'Escape', 'Enter']) await page.keyboard.press(key);
+  expect(await buttons()).toBe('(Cancel) | (Preview) | (Uninstalling…)');
+
+  if (outcome instanceof Error) removal.reject(outcome);
+  else removal.resolve(outcome);
+  await expect.poll(alerts).toEqual([sentence]);
+  expect(await buttons()).toBe('Cancel | Preview again | (Uninstall Tarrowind)');
+  await expect.poll(discarded).toEqual(givenUp);
+});

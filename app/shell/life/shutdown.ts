@@ -5,12 +5,17 @@ import { failureText } from './failures.ts';
 export function registerQuitHooks(shell: Shell): void {
   const { application } = shell.desktop;
   application.onQuitRequested((event) => shell.quitApproval.handleBeforeQuit(event));
-  application.onAboutToQuit(async (event) => {
+  application.onAboutToQuit((event) => {
     event.preventDefault();
-    await shutdownApp(shell).catch((error) => shell.log.error(`Tarrowind shutdown failed: ${failureText(error)}`));
-    await shell.log.settled();
-    application.exit(0);
+    return endApp(shell, 'shutdown');
   });
+}
+
+/** Shuts down without asking any window, and ends the process even when that fails. */
+export async function endApp(shell: Shell, occasion: 'shutdown' | 'uninstall shutdown'): Promise<void> {
+  await shutdownApp(shell).catch((error) => shell.log.error(`Tarrowind ${occasion} failed: ${failureText(error)}`));
+  await shell.log.settled();
+  shell.desktop.application.exit(0);
 }
 
 /** Stops everything, once: later callers wait for the same shutdown. It does not end the process. */

@@ -13,6 +13,7 @@ import { engineOptions } from './engine-options.ts';
 import { failureText } from './failures.ts';
 import { launchedByUser } from './launched-by-user.ts';
 import { PrimaryWindowGate } from './primary-window-gate.ts';
+import { endApp } from './shutdown.ts';
 
 /** Starts the engine, the windows' requests and the tray. Stops early for a quit, or when the app runs already. */
 export async function startApp(shell: Shell): Promise<void> {
@@ -34,7 +35,7 @@ export async function startApp(shell: Shell): Promise<void> {
   if (shell.shutdown || started.engine.stopped) return;
   shell.engine = started.engine;
   shell.removalPlanner = new UninstallPlanner(removalsOf(started.engine));
-  registerIpcHandlers(shell);
+  registerIpcHandlers(shell, () => endApp(shell, 'uninstall shutdown'));
 
   await applyStartAtLoginDefault(shell);
   const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);

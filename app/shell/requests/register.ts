@@ -35,7 +35,7 @@ const AREAS = [
 ];
 
 /** Gives every request of every window its handler, once. */
-export function registerIpcHandlers(shell: Shell): void {
-  const routes = AREAS.flatMap((answer) => answer(shell));
+export function registerIpcHandlers(shell: Shell, endAfterRemoval: () => void): void {
+  const routes = AREAS.flatMap((answer) => answer(shell, endAfterRemoval));
   shell.requests.register(routes, createGates(shell));
 }

@@ -3,8 +3,6 @@ import { removal } from '../../windows/bridge/areas/app.ts';
 import type { UninstallMode, UninstallPlanPreview, UninstallResult } from '../../windows/bridge/records/removal.ts';
 import { requireUninstallMode, requireUninstallPlanId } from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
-import { failureText } from '../life/failures.ts';
-import { shutdownApp } from '../life/shutdown.ts';
 import {
   type AppInstallContext,
   inspectAppRemoval,
@@ -17,7 +15,7 @@ import type { UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 
 /** The app removes itself, alone or with its plugins: first a preview, then that very removal. */
-export function answerRemoval(shell: Shell): Route[] {
+export function answerRemoval(shell: Shell, endApp: () => void): Route[] {
   return routes(removal, {
     prepareTarrowindUninstall: {
       from: 'manager',
@@ -27,7 +25,12 @@ export function answerRemoval(shell: Shell): Route[] {
     applyTarrowindUninstall: {
       from: 'manager',
       takes: 1,
-      run: ([planId]) => uninstall(shell, requirePlanner(shell), requireUninstallPlanId(planId)),
+      async run([planId]) {
+        const result = await uninstall(shell, requirePlanner(shell), requireUninstallPlanId(planId));
+        // After this turn of the event loop, in which the answer leaves for the window.
+        if (result.appRemovalStarted) setImmediate(endApp);
+        return result;
+      },
     },
     discardTarrowindUninstall: {
       from: 'manager',
@@ -91,8 +94,6 @@ async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string
       return result;
     }
     await removeAppItself(shell, app, result.mode);
-    // After this turn of the event loop, in which the answer leaves for the window.
-    setImmediate(() => void endApp(shell));
     return { ...result, appRemovalStarted: true };
   } catch (error) {
     resume(shell);
@@ -117,11 +118,4 @@ async function removeAppItself(shell: Shell, app: ReadyCheck, mode: UninstallMod
 function resume(shell: Shell): void {
   shell.uninstalling = false;
   void shell.tray?.refreshIntegrations();
-}
-
-async function endApp(shell: Shell): Promise<void> {
-  const { log, desktop } = shell;
-  await shutdownApp(shell).catch((error) => log.error(`Tarrowind uninstall shutdown failed: ${failureText(error)}`));
-  await log.settled();
-  desktop.application.exit(0);
 }

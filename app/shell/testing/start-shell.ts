@@ -9,7 +9,7 @@ import { onTestFinished } from 'vitest';
 import { fixturePages } from '../../testing/fixture-pages.ts';
 import { engineOptions } from '../life/engine-options.ts';
 import { thisInstallation } from '../life/installation.ts';
-import { shutdownApp } from '../life/shutdown.ts';
+import { endApp, shutdownApp } from '../life/shutdown.ts';
 import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
 import { createShell } from '../shell.ts';
@@ -39,7 +39,7 @@ export async function startShell({ signedIn = true, silent = [] as WindowKind[] 
   if (started.kind !== 'running') throw new Error('Another engine runs in the home folder of this test.');
   shell.engine = started.engine;
   shell.removalPlanner = new UninstallPlanner(removalsOf(started.engine));
-  registerIpcHandlers(shell);
+  registerIpcHandlers(shell, () => endApp(shell, 'uninstall shutdown'));
   onTestFinished(async () => {
     await desktop.dispose();
     await shutdownApp(shell);

@@ -75,7 +75,12 @@ test('Escape during a preview closes the dialog, and the late preview is given u
 test('a blocked preview names the agent and allows nothing', async () => {
   const { answers, press, buttons, lines, alerts } = await openDialog();
   const integrations = [{ ...READY.integrations[0]!, version: null, status: 'blocked' } as const];
-  answers.prepareTarrowindUninstall = () => ({ ...READY, status: 'blocked', integrations, blockedReason: '/a/path' });
+  answers.prepareTarrowindUninstall = () => ({
+    ...READY,
+    status: 'blocked',
+    integrations,
+    blockedReason: 'Codex: Removal is blocked.',
+  });
   await press('Preview');
   await expect.poll(alerts).toEqual(['Tarrowind couldn’t prepare this removal. Try again.']);
   expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);

@@ -123,7 +123,7 @@ const families: Family[] = [
     advice: (hostId) => `Couldn’t get the Vextal files for ${agentName(hostId)}. Try again.`,
   },
   {
-    signs: [/\block\b/, 'locked', 'busy', 'ebusy', 'eagain'],
+    signs: [/\block\b/, /(?<!b)locked/, 'busy', 'ebusy', 'eagain'],
     advice: (hostId) =>
       `${isHostId(hostId) ? agentName(hostId) : 'Another operation'} is busy. Wait a moment, then try again.`,
   },

@@ -1,6 +1,16 @@
+import { execFile } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { BINDING, type PageRequest } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
-import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import {
+  CURSOR_PATHS,
+  OWN_CURSOR_HOOK,
+  writeCleanCursor,
+  writeLegacyCursor,
+} from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { Page } from 'playwright-core';
@@ -96,6 +106,42 @@ test('a plan whose dialog was closed while it was being prepared can never be ap
   // Left open, the same plan would have been ready.
   await install.click();
   await manager.getByRole('button', { name: 'Install Vextal' }).waitFor();
+});
+
+test("Cursor's old extension gives way to the plugin, which is then removed into an archive", JOURNEY, async () => {
+  const home = homedir();
+  writeCleanCursor(home);
+  writeLegacyCursor(home);
+  const { cursor } = standInAgents();
+  const { manager } = await openConnections();
+  const card = agentRow(manager, 'Cursor');
+  const legacy = readFiles(home, /^(?!\.cursor|\.local)|extensions\.json$|house-style|stand-in/);
+  await card.getByRole('button', { name: 'Update', exact: true }).click();
+  await press(manager, 'Update Vextal');
+  await card.getByText('Vextal 1.0.0').waitFor();
+
+  const backups = () => Object.values(readFiles(join(home, '.cursor', 'vextal-tarrowind-backups')));
+  const settings = (name: string) => JSON.parse(readFileSync(join(home, '.cursor', name), 'utf8'));
+  const launcher = join(home, CURSOR_PATHS.launcher);
+  expect(settings('hooks.json').hooks).toEqual({ afterFileEdit: [OWN_CURSOR_HOOK] });
+  expect(Object.keys(settings('mcp.json').mcpServers)).toEqual(['orders', 'docs']);
+  expect((await promisify(execFile)(launcher)).stdout).toBe('vextal 1.0.0 (cursor)\n');
+  expect(cursor.calls('effect')).toContain('--uninstall-extension vextal.vextal-cursor');
+  expect(backups()).toEqual(expect.arrayContaining(Object.values(legacy)));
+
+  const plugin = join(home, CURSOR_PATHS.plugin);
+  const installed = [...Object.values(readFiles(plugin)), readFileSync(launcher, 'utf8')];
+  await press(manager, 'Cursor settings');
+  await press(manager, 'Remove Vextal from Cursor');
+  await press(manager, 'Remove Vextal');
+  await card.getByText('Not installed', { exact: true }).waitFor();
+  expect([existsSync(plugin), existsSync(launcher)]).toEqual([false, false]);
+  expect(backups()).toEqual(expect.arrayContaining(installed));
+
+  const journal = '.cursor/vextal-tarrowind-backups/.cursor-tarrowind-transaction.json';
+  writeFiles(home, { [journal]: '{' });
+  await press(manager, 'Refresh');
+  await card.getByText(`Needs attention: ${join(home, journal)}`).waitFor();
 });
 
 async function openConnections() {

@@ -65,6 +65,11 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
           {card.reason}
         </p>
       )}
+      {agent.attentionPath && (
+        <p class="agent-reason" data-tone="muted">
+          Needs attention: <span class="agent-path">{agent.attentionPath}</span>
+        </p>
+      )}
       {inline && <InlineSettings agent={agent} auto={auto} />}
     </Row>
   );

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
   CURSOR_PATHS,
@@ -65,7 +66,9 @@ test.each([
   const before = cursor.picture();
   const found = await cursor.inspect();
   expect(found).toMatchObject({ detected: true, vextalInstalled, inspectionError: expect.stringMatching(error) });
-  if (path.includes('/.')) expect(found.inspectionError).toContain(path);
+  // A journal is named itself; of anything else, at least its folder.
+  expect(join(cursor.home, path)).toContain(found.attentionPath);
+  if (path.includes('/.')) expect(found.attentionPath).toBe(join(cursor.home, path));
   for (const action of ['update', 'uninstall'] as const) expect((await cursor.plan(action)).status).toBe('blocked');
   expect(cursor.picture()).toEqual(before);
 });

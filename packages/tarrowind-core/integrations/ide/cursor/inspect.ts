@@ -1,6 +1,7 @@
 /** What the card of Cursor says. Cursor cannot be asked about its plugins, so all of it is read from its files. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { findAgent } from '../../hosts/find-agent.ts';
 import type { HostSession } from '../../hosts/host-session.ts';
 import {
@@ -11,10 +12,11 @@ import {
   unprovenLeftovers,
 } from '../../hosts/inspection.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
-import { captureCursorLegacyWiring } from './legacy/snapshot.ts';
+import { attentionPathOf } from '../attention-path.ts';
+import { CURSOR_BACKUPS, captureCursorLegacyWiring } from './legacy/snapshot.ts';
 import { readCursorBackendOwnership } from './owners/backend-owner.ts';
 import { readCursorInstalledPlugin } from './owners/installed-plugin.ts';
-import { queryCursorLegacyVsixIdentity } from './owners/legacy-extension.ts';
+import { CURSOR_EXTENSIONS, queryCursorLegacyVsixIdentity } from './owners/legacy-extension.ts';
 import { cursorOverlayFilesMatch } from './owners/overlay-marker.ts';
 import { captureCursorLegacyCompatibilityCacheDirectories } from './owners/retired-imports.ts';
 import { type CursorOwnership, ownershipFields } from './ownership-fields.ts';
@@ -32,22 +34,31 @@ export async function inspectCursorHost(session: HostSession): Promise<CursorFin
   if (!commandLine) {
     return { inspection: undetectedInspection(found, await inspectLeftovers(session).catch(unprovenLeftovers)) };
   }
-  const failing = (what: string, error: unknown) => ({
-    inspection: commandLineInspection(found, commandLine, [`${what}: ${errorMessage(error)}`]),
-  });
+  const troubled = async (problem: string, folder: string): Promise<IntegrationInspection> => {
+    session.log?.debug(`Cursor inspection: ${redactForLog(problem)}`);
+    return {
+      ...commandLineInspection(found, commandLine, [problem]),
+      attentionPath: await attentionPathOf(problem, session.home, folder),
+    };
+  };
   try {
     await settleCursor(session);
   } catch (error) {
-    return failing('Interrupted Cursor migration needs attention', error);
+    const problem = `Interrupted Cursor migration needs attention: ${errorMessage(error)}`;
+    return { inspection: await troubled(problem, CURSOR_BACKUPS) };
   }
   const extension = await lookForExtension(session);
+  let ownership: CursorOwnership;
   try {
-    const ownership = await readOwnership(session, extension.identity);
-    const inspection = commandLineInspection(found, commandLine, [extension.error]);
-    return { inspection: { ...inspection, ...ownershipFields(ownership) }, ownership };
+    ownership = await readOwnership(session, extension.identity);
   } catch (error) {
-    return failing('Native Cursor plugin inventory is unsafe', error);
+    const problem = `Native Cursor plugin inventory is unsafe: ${errorMessage(error)}`;
+    return { inspection: await troubled(problem, '.cursor/plugins') };
   }
+  const inspection = extension.error
+    ? await troubled(extension.error, CURSOR_EXTENSIONS)
+    : commandLineInspection(found, commandLine);
+  return { inspection: { ...inspection, ...ownershipFields(ownership) }, ownership };
 }
 
 async function lookForExtension(session: HostSession): Promise<{ identity: string | null; error?: string }> {

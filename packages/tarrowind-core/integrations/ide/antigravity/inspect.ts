@@ -13,6 +13,7 @@ import {
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
+import { attentionPathOf } from '../attention-path.ts';
 import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
 import { recoverAntigravityOuterTransaction } from './settle-all.ts';
 import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
@@ -21,6 +22,10 @@ const REMAINS =
   'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.';
 
 const unsafeMetadata = (error: unknown) => `Vextal installation metadata is unsafe: ${errorMessage(error)}`;
+
+async function pathNamedBy(error: unknown, home: string) {
+  return { attentionPath: await attentionPathOf(errorMessage(error), home, '.gemini') };
+}
 
 export async function inspectWithAgy(
   session: HostSession,
@@ -31,7 +36,8 @@ export async function inspectWithAgy(
   try {
     await recoverAntigravityOuterTransaction(session.home);
   } catch (error) {
-    return record(`Vextal transaction recovery failed: ${errorMessage(error)}`);
+    const problem = `Vextal transaction recovery failed: ${errorMessage(error)}`;
+    return { ...record(problem), ...(await pathNamedBy(error, session.home)) };
   }
   const answer = await session.runHostExecutable('antigravity', found.host.inventoryArgs);
   if (!succeeded(answer)) {
@@ -49,7 +55,7 @@ export async function inspectWithAgy(
       vextalEnabled: copy && !listed.installed ? null : listed.enabled,
     };
   } catch (error) {
-    return record(unsafeMetadata(error));
+    return { ...record(unsafeMetadata(error)), ...(await pathNamedBy(error, session.home)) };
   }
 }
 
@@ -66,7 +72,7 @@ export async function inspectAntigravityIde(
       ? { ...record, vextalInstalled: true, vextalVersion: copy.version }
       : { ...record, vextalInstalled: false, vextalEnabled: false };
   } catch (error) {
-    return { ...record, inspectionError: unsafeMetadata(error) };
+    return { ...record, inspectionError: unsafeMetadata(error), ...(await pathNamedBy(error, home)) };
   }
 }
 

@@ -31,6 +31,7 @@ async function cursorScene({ legacy = false } = {}) {
   writeCleanCursor(home);
   writeInstalledCursorPlugin(home, { launcher: !legacy });
   if (legacy) writeLegacyCursor(home);
+  await scene.manager.inspectAll();
   const plugin = join(home, CURSOR_PATHS.plugin);
   const cursorsOwn = ([path]: [string, string]) => /^\.(cursor|local)\b/.test(path) && !path.includes('stand-in');
   return {

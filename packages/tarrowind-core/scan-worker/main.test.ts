@@ -76,6 +76,40 @@ test('the service gets the shape of a folder and none of its text; the app gets 
   expect([job.payloadFile, job.resultFile].map((file) => statSync(file).mode & 0o777)).toEqual([0o600, 0o600]);
 });
 
+test('strings that are no names, and all that lies outside the folder, stay on this computer', async () => {
+  const outside = folderWith({ 'MARKER/lib.ts': 'export function MARKER() {}' });
+  const root = folderWith({
+    'web/package.json': '{}',
+    'web/tsconfig.json': JSON.stringify({ compilerOptions: { paths: { lib: [join(outside, 'MARKER/lib.ts')] } } }),
+    'web/a.ts': `import { MARKER as a } from 'lib'; import { MARKER as b } from './linked/lib';
+      import '/home/MARKER/a.js'; import 'C:/MARKER/a.js'; import 'file:///MARKER.js'; import 'data:,MARKER';
+      import 'https://ann:MARKER@host/a.js?token=MARKER';
+      function work(db, mail) {
+        a(); b(); globalThis.Buffer.from('MARKER'); SecretKey.from('MARKER'); mail.from('MARKER@host');
+        db.rpc('https://host/MARKER'); db.from('order lines'); Client.from('orders').select();
+      }
+      const keyed = { [/* MARKER */ hash('MARKER')]() { work(); } };`,
+    'api/Api.csproj': '',
+    'api/A.cs': `using System./* MARKER */IO;
+      class A { void Run() { bus.CreateSender(name, "Endpoint=sb://host;Key=MARKER"); bus.CreateSender("shop/paid"); } }`,
+    'jobs/requirements.txt': '',
+    'jobs/run.py': 'def run():\n  """Update the prices from MARKER."""',
+  });
+  symlinkSync(join(outside, 'MARKER'), join(root, 'web/linked'));
+
+  const job = jobFor(root);
+  expect(await runWorker(job, { POLYGLOT_GRAPH_ENABLED: 'true' })).toMatchObject({ code: 0, stderr: '' });
+  expect(payloadText(job)).not.toContain('MARKER');
+  expect(payloadOf(job).componentFacts.map(({ facts }) => facts)).toMatchObject([
+    { busRefs: [{ topic: 'shop/paid' }] },
+    { tableRefs: [] },
+    {
+      imports: ['lib', './linked/lib', 'https://host/a.js'].map((specifier) => ({ specifier, resolvedFile: null })),
+      tableRefs: [{ table: 'order lines' }, { table: 'orders' }],
+    },
+  ]);
+});
+
 test('pipes, huge files and links out of the folder are passed over', async () => {
   const outside = folderWith({
     'secret.ts': 'export function leaked() { leaked2(); }\nfunction leaked2() {}',

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { ScanPayload } from './records.ts';
 import { safePayloadText } from './strip-source.ts';
 
-const payloadWith = (entry: object) => ({ manifest: { functions: [entry] } }) as ScanPayload;
+const payloadWith = (entry: object) =>
+  ({ manifest: { functions: [entry] }, componentFacts: [] }) as unknown as ScanPayload;
 
 test.each([
   ['/app', { file_path: 'web/app/page.tsx' }, true],

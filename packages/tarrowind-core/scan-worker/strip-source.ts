@@ -1,4 +1,5 @@
 /** What keeps the person's text and the place of their folder on this computer. */
+import { withNamesOnly } from './names-only.ts';
 import type { ScanManifest, ScanPayload } from './records.ts';
 
 /** The manifest with names and shapes only. */
@@ -14,12 +15,11 @@ export function stripSource({ components, functions, signals }: ScanManifest): S
 
 /** The payload's text. Fails when it spells out one of the paths under which the scanned folder is known. */
 export function safePayloadText(payload: ScanPayload, roots: readonly string[]): string {
-  const text = JSON.stringify(payload);
   const spelled = absolutePathPattern(roots);
-  if (spelled.test(text) && spelled.test(JSON.stringify(withoutWebAddresses(payload)))) {
+  if (spelled.test(JSON.stringify(withoutWebAddresses(payload)))) {
     throw new Error('safe scan payload contained an absolute source path');
   }
-  return text;
+  return JSON.stringify({ ...payload, componentFacts: payload.componentFacts.map(withNamesOnly) });
 }
 
 /** A root counts only as a path of its own: a folder at `/app` must be able to hold `web/app/page.tsx`. */

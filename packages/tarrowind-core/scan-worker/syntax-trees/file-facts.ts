@@ -51,6 +51,8 @@ export function lineOf(node: Node): number {
 export function addSqlOfLiteral(facts: FileFacts, literal: Node, callerName: string): void {
   const { text } = literal;
   if (text.length < SHORTEST_SQL || !looksLikeSql(text)) return;
+  // A string that stands by itself is documentation, and "Update it from Anna's list" names no table.
+  if (literal.parent?.type === 'expression_statement') return;
   for (const use of findTableRefs(text)) {
     facts.tableRefs.push({ callerName, ...use, accessKnown: true, via: 'from', line: lineOf(literal) });
   }

@@ -17,7 +17,6 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
     compiler?.close();
     compiler = undefined;
   };
-  const relativePath = (file: string) => relative(tree.root, file).replaceAll(sep, '/');
 
   async function analyzeComponent(folder: string): Promise<Analysis> {
     const listed = tree
@@ -36,12 +35,12 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
       listed.map((path) => tree.absolute(path)),
     );
     const kept = project.sourceFiles.filter((file) => {
-      const path = relativePath(file);
+      const path = relativePath(tree, file);
       return liesIn(path, folder) && !isExcludedPath(path) && tree.isFile(path);
     });
     if (kept.length === 0) return { status: 'empty', facts: null };
     if (project.buildMs > MAX_BUILD_MS) return { status: 'partial', facts: null };
-    return { status: 'analyzed', facts: relativizeFacts(extractTsFacts(project, kept), relativePath) };
+    return { status: 'analyzed', facts: relativizeFacts(extractTsFacts(project, kept), tree) };
   }
 
   return {
@@ -64,20 +63,28 @@ function findTsconfig(tree: FolderTree, folder: string): string | undefined {
     .find((path) => tree.isFile(path));
 }
 
-function relativizeFacts({ calls, imports, tableRefs }: CodeFacts, relativePath: (file: string) => string): CodeFacts {
+function relativePath(tree: FolderTree, file: string): string {
+  return relative(tree.root, file).replaceAll(sep, '/');
+}
+
+/** The compiler follows imports and links out of the scanned folder. Nothing that it finds there is told. */
+function relativizeFacts({ calls, imports, tableRefs }: CodeFacts, tree: FolderTree): CodeFacts {
   // A few hundred files are named a hundred thousand times.
   const known = new Map<string, string>();
   const pathOf = (file: string): string => {
-    const path = known.get(file) ?? relativePath(file);
+    const path = known.get(file) ?? relativePath(tree, file);
     known.set(file, path);
     return path;
   };
+  const isOwn = (file: string) => tree.isFile(pathOf(file));
   return {
-    calls: calls.map((call) => ({ ...call, callerFile: pathOf(call.callerFile), calleeFile: pathOf(call.calleeFile) })),
+    calls: calls
+      .filter(({ calleeFile }) => isOwn(calleeFile))
+      .map((call) => ({ ...call, callerFile: pathOf(call.callerFile), calleeFile: pathOf(call.calleeFile) })),
     imports: imports.map((entry) => ({
       ...entry,
       importerFile: pathOf(entry.importerFile),
-      resolvedFile: entry.resolvedFile && pathOf(entry.resolvedFile),
+      resolvedFile: entry.resolvedFile && isOwn(entry.resolvedFile) ? pathOf(entry.resolvedFile) : null,
     })),
     tableRefs: tableRefs.map((ref) => ({ ...ref, callerFile: pathOf(ref.callerFile) })),
     busRefs: [],

@@ -60,7 +60,7 @@ function callsInNamedFunctions(file: SourceFile): Call[] {
   const waiting: [Node, string | undefined][] = [[file, undefined]];
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const [node, enclosingFunctionName] = next;
-    const callerName = functionName(node, file) || enclosingFunctionName;
+    const callerName = functionName(node) || enclosingFunctionName;
     if (callerName && is.isCallExpression(node)) {
       calls.push({ node, callerName, line: file.getLineAndCharacterOfPosition(node.getStart(file)).line + 1 });
     }
@@ -71,12 +71,17 @@ function callsInNamedFunctions(file: SourceFile): Call[] {
   return calls;
 }
 
-function functionName(node: Node, file: SourceFile): string | undefined {
+function functionName(node: Node): string | undefined {
   if (is.isFunctionDeclaration(node)) return node.name?.text;
-  if (is.isMethodDeclaration(node)) return node.name.getText(file);
+  if (is.isMethodDeclaration(node)) return plainName(node.name);
   if (!is.isVariableDeclaration(node) || !node.initializer) return undefined;
   const holdsFunction = is.isArrowFunction(node.initializer) || is.isFunctionExpression(node.initializer);
-  return holdsFunction ? node.name.getText(file) : undefined;
+  return holdsFunction ? plainName(node.name) : undefined;
+}
+
+/** A computed name or a pattern is code, with its strings and comments, and no name. */
+function plainName(name: Node): string | undefined {
+  return is.isIdentifier(name) || is.isPrivateIdentifier(name) || is.isStringLiteral(name) ? name.text : undefined;
 }
 
 /** The symbol that each call means, behind any import. */

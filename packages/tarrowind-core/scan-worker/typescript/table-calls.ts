@@ -3,6 +3,8 @@ import { isCallExpression, isIdentifier, isPropertyAccessExpression, isStringLit
 import type { TableRef } from '../records.ts';
 
 const WRITES = new Set(['insert', 'update', 'upsert', 'delete']);
+const QUERIES = new Set(['select', ...WRITES]);
+const CLASS_NAME = /^[A-Z].*[a-z]/;
 const LONGEST_CHAIN = 12;
 
 /** The table in a query builder's `client.from('orders')` or `client.rpc('total')`. */
@@ -14,16 +16,18 @@ export function tableRefOfCall(call: CallExpression): Omit<TableRef, 'callerFile
   const first = call.arguments[0];
   if (!first || !isStringLiteral(first) || !first.text) return undefined;
   if (via === 'rpc') return { table: first.text, access: 'read', accessKnown: false, via };
-  // There `from` names a bucket of files; on these classes it makes a value of any text, a key included.
-  if (isPropertyAccessExpression(callee.expression) && callee.expression.name.text === 'storage') return undefined;
-  if (isIdentifier(callee.expression) && /^(Buffer|\w*Array)$/.test(callee.expression.text)) return undefined;
-  return { table: first.text, access: leadsToWrite(call) ? 'write' : 'read', accessKnown: true, via };
+  const owner = isPropertyAccessExpression(callee.expression) ? callee.expression.name : callee.expression;
+  // There `from` names a bucket of files.
+  if (owner !== callee.expression && isIdentifier(owner) && owner.text === 'storage') return undefined;
+  // On a class such as `Buffer` it makes a value of any text, a key included.
+  if (isIdentifier(owner) && CLASS_NAME.test(owner.text) && !leadsTo(call, QUERIES)) return undefined;
+  return { table: first.text, access: leadsTo(call, WRITES) ? 'write' : 'read', accessKnown: true, via };
 }
 
-function leadsToWrite(call: CallExpression): boolean {
+function leadsTo(call: CallExpression, methods: ReadonlySet<string>): boolean {
   let above: Node = call.parent;
   for (let steps = 0; steps < LONGEST_CHAIN; steps++, above = above.parent) {
-    if (isPropertyAccessExpression(above) && WRITES.has(above.name.text)) return true;
+    if (isPropertyAccessExpression(above) && methods.has(above.name.text)) return true;
     if (!isPropertyAccessExpression(above) && !isCallExpression(above)) break;
   }
   return false;

@@ -12,6 +12,9 @@ const PROVIDERS: [host: RegExp, provider: string][] = [
   [/\.(azure|visualstudio)\.com$/, 'azure-devops'],
 ];
 
+/** Folders of this computer ("C:\work", "/work/a:b"), and what is handed to a helper program ("ext::ssh -i key"). */
+const NO_HOST = /^(?:[a-z]:[\\/]|[^:]*[\\/]|[^:]*::)/i;
+
 export function normalizeGitRemote(remote: string | null): GitRemoteIdentity | null {
   const [host, fullPath] = hostAndPath(remote?.trim() ?? '') ?? [];
   const path = fullPath
@@ -24,8 +27,7 @@ export function normalizeGitRemote(remote: string | null): GitRemoteIdentity | n
 
 function hostAndPath(remote: string): (string | undefined)[] | undefined {
   if (!remote.includes('://')) {
-    // "C:\work\shop" is a folder of this computer, not a host named C.
-    return /^[a-z]:[\\/]/i.test(remote) ? undefined : /^(?:[^@\s]+@)?([^:\s]+):(.+)$/.exec(remote)?.slice(1);
+    return NO_HOST.test(remote) ? undefined : /^(?:[^@\s]+@)?([^:\s]+):(.+)$/.exec(remote)?.slice(1);
   }
   const url = URL.parse(remote);
   return url && /^(https?|ssh|git):$/.test(url.protocol) ? [url.hostname, url.pathname] : undefined;

@@ -21,6 +21,8 @@ test.each([
   ['git@ssh.dev.azure.com:v3/a/b', 'ssh.dev.azure.com/v3/a/b', 'azure-devops'],
   ['file:///home/ann/shop', undefined, undefined],
   ['C:\\Users\\ann\\shop', undefined, undefined],
+  ['/home/ann/backup:old/shop', undefined, undefined],
+  ['ext::ssh -i /home/ann/key host', undefined, undefined],
   ['https://host/', undefined, undefined],
 ])('the remote %s is %s', (remote, identity, provider) => {
   expect(normalizeGitRemote(remote)).toEqual(identity ? { identity, provider } : null);

@@ -37,7 +37,11 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     const common = { log, store, statuses: this.#statuses };
     this.#log = log;
     this.#store = store;
-    this.#linker = new SourceLinker(store, (source) => this.#watched.watch(source));
+    this.#linker = new SourceLinker(store, (source, isNew) => {
+      // What became of it before it was disconnected is not its state now.
+      if (isNew) this.#statuses.delete(source.sourceId);
+      this.#watched.watch(source);
+    });
     this.#scans = new RunningScans({
       ...common,
       workerPath: options?.workerPath,
@@ -118,6 +122,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     this.#automatic.forget(sourceId);
     await Promise.all([
       this.#scans.isScanning(sourceId) && this.#scans.cancel(sourceId),
+      this.#uploads.forget(sourceId),
       this.#watched.forget(sourceId),
       this.#store.persist(),
     ]);

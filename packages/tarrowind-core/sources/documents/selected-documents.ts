@@ -76,6 +76,8 @@ export class SelectedDocuments {
       if (content_hash === consent.content_hash) return 'unchanged';
     }
 
+    // It may have been disconnected while we read and asked.
+    this.#store.requireSource(source.sourceId);
     const written = serviceDocument(source, path, document?.title ?? path, content);
     const { document_id, version_number } = await api.writeDocument(written, account);
     if (!document_id || !version_number) throw new Error('Vextal did not confirm the document.');

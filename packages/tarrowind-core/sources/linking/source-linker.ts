@@ -18,10 +18,10 @@ const LINK_PLAN_TTL_MS = 300_000;
 /** Shows what linking a folder would do, and then does just that: registers its sources and binds their folders. */
 export class SourceLinker {
   readonly #store: SourceStore;
-  readonly #onLinked: (source: LocalSource) => void;
+  readonly #onLinked: (source: LocalSource, isNew: boolean) => void;
   readonly #plans = new Map<string, LocalSourcePlan>();
 
-  constructor(store: SourceStore, onLinked: (source: LocalSource) => void) {
+  constructor(store: SourceStore, onLinked: (source: LocalSource, isNew: boolean) => void) {
     this.#store = store;
     this.#onLinked = onLinked;
   }
@@ -88,7 +88,7 @@ export class SourceLinker {
       consent: kept?.consent ?? {},
     };
     this.#store.state.sources[source.sourceId] = source;
-    this.#onLinked(source);
+    this.#onLinked(source, !earlier);
     return source;
   }
 

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -91,6 +91,25 @@ test.each([
   await expect.poll(queueFiles).toEqual([]);
 });
 
+test.each(['cancelled', 'failed'])('a busy compiler ends with the worker of a %s scan', async (phase) => {
+  // Like the real one, it shares the worker's standard error and does not heed SIGTERM while it works.
+  const compiler = "process.on('SIGTERM', () => {}); console.log(process.pid); setTimeout(() => {}, 60_000)";
+  const worker = workerThat(`require('node:child_process')
+    .spawn(process.execPath, ['-e', ${JSON.stringify(compiler)}], { stdio: ['pipe', 'pipe', 'inherit'] })
+    .stdout.on('data', (pid) => console.log(JSON.stringify({ message: process.pid + ' ' + pid })));`);
+  const { coordinator, sourceId } = await linkedSource({}, worker);
+  await coordinator.scan(sourceId);
+  const message = () => coordinator.status(sourceId)[0]!.message;
+  await expect.poll(message, { timeout: 25_000 }).toMatch(/^\d/);
+  const [workerPid, compilerPid] = message().split(' ').map(Number);
+
+  if (phase === 'cancelled') await coordinator.cancel(sourceId);
+  else process.kill(workerPid!, 'SIGKILL');
+  expect((await statusAtRest(coordinator, sourceId)).phase).toBe(phase);
+  const stateOfCompiler = () => spawnSync('ps', ['-o', 'stat=', '-p', `${compilerPid}`], { encoding: 'utf8' }).stdout;
+  await expect.poll(stateOfCompiler, { timeout: 10_000 }).toMatch(/^(Z|$)/);
+});
+
 test('a scan that a kill interrupted is made again at the next start', async () => {
   const { standIn, sourceId, root } = await linkedSource(HELD);
   const app = spawn(process.execPath, [join(import.meta.dirname, '../testing/scanning-program.ts'), sourceId]);
@@ -148,4 +167,20 @@ test('a source that is disconnected during its upload stays gone', async () => {
     [],
   ]);
   expect(process.report.getReport()).toMatchObject({ workers: [] });
+});
+
+test.each([
+  ['waits', { status: 502 }],
+  ['is on its way', { delayMs: 20_000 }],
+])('a payload that %s goes with its source, and linking again starts afresh', async (_state, fault) => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource();
+  await standIn.fault({ path: SCANNER, ...fault });
+  await coordinator.scan(sourceId);
+  await expect.poll(() => standIn.requests({ path: SCANNER }), { timeout: 25_000 }).toHaveLength(1);
+  await coordinator.disconnect(sourceId);
+  expect([coordinator.status(sourceId)[0]?.phase, queueFiles()]).toEqual(['cancelled', []]);
+
+  expect(await link(coordinator, root)).toMatchObject([{ sourceId, autoRefresh: false, lastScanAt: null }]);
+  expect(coordinator.status(sourceId)).toEqual([]);
+  expect((await coordinator.scan(sourceId)).phase).toBe('discovering');
 });

@@ -33,7 +33,8 @@ export function startWorker(
       // It has ended already.
     }
   };
-  const send = (signal: NodeJS.Signals) => whileItRuns((pid) => process.kill(detached ? -pid : pid, signal));
+  // Not SIGTERM: the compiler takes that only between two questions, and one question can last for ever.
+  const stop = () => whileItRuns((pid) => process.kill(detached ? -pid : pid, 'SIGKILL'));
   whileItRuns((pid) => setPriority(pid, constants.priority.PRIORITY_LOW));
 
   let errorText = '';
@@ -50,12 +51,14 @@ export function startWorker(
   const { promise: failure, resolve } = Promise.withResolvers<string | undefined>();
   const timeLimit = setTimeout(() => {
     errorText = `The scan took longer than ${TIME_LIMIT_MINUTES} minutes and was stopped.`;
-    send('SIGKILL');
+    stop();
   }, TIME_LIMIT_MINUTES * 60_000).unref();
   child.on('error', (error) => resolve(error.message));
+  // A compiler that outlives its worker would hold the pipes open, and with them the scan.
+  if (detached) child.on('exit', stop);
   // Not "exit", at which its last lines may still be on their way.
   child.on('close', (code, signal) =>
     resolve(code === 0 ? undefined : errorText.trim() || `worker exited with ${signal ?? code}`),
   );
-  return { failure: failure.finally(() => clearTimeout(timeLimit)), stop: () => send('SIGTERM') };
+  return { failure: failure.finally(() => clearTimeout(timeLimit)), stop };
 }

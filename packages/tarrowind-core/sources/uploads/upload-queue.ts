@@ -21,7 +21,8 @@ type Ending = Pick<LocalSourceScanStatus, 'phase' | 'message' | 'error'>;
 /** Brings each payload to the service, through outages and restarts. */
 export class UploadQueue {
   readonly #around: Surroundings;
-  readonly #underWay = new Set<string>();
+  /** By job: what breaks off its upload. */
+  readonly #underWay = new Map<string, AbortController>();
   readonly #stopping = new AbortController();
   #timer: NodeJS.Timeout | undefined;
 
@@ -40,12 +41,25 @@ export class UploadQueue {
     this.#stopping.abort();
   }
 
+  /** Nothing more of a disconnected source is sent, even if it is linked again before the next try. */
+  async forget(sourceId: string): Promise<void> {
+    const { store, statuses } = this.#around;
+    const entry = Object.values(store.state.queue).find((waiting) => waiting.sourceId === sourceId);
+    if (!entry) return;
+    this.#underWay.get(entry.id)?.abort();
+    const ending = { phase: 'cancelled', message: 'Scan cancelled', finishedAt: new Date().toISOString() } as const;
+    // A new record, since the upload may still write to the old one.
+    statuses.set(sourceId, { ...(statuses.get(sourceId) ?? retryStatus(entry)), ...ending });
+    await this.#drop(entry);
+  }
+
   /** Never fails: the status tells how it went. */
   async uploadQueued(jobId: string, liveStatus?: LocalSourceScanStatus): Promise<void> {
     const entry = this.#around.store.state.queue[jobId];
     if (!entry || this.#underWay.has(jobId) || this.#stopping.signal.aborted) return;
-    this.#underWay.add(jobId);
-    await this.#upload(entry, liveStatus ?? retryStatus(entry));
+    const forgetting = new AbortController();
+    this.#underWay.set(jobId, forgetting);
+    await this.#upload(entry, liveStatus ?? retryStatus(entry), forgetting.signal);
     this.#underWay.delete(jobId);
   }
 
@@ -53,15 +67,16 @@ export class UploadQueue {
     for (const jobId of Object.keys(this.#around.store.state.queue)) await this.uploadQueued(jobId);
   }
 
-  async #upload(entry: ScanQueueEntry, status: LocalSourceScanStatus): Promise<void> {
+  async #upload(entry: ScanQueueEntry, status: LocalSourceScanStatus, forgotten: AbortSignal): Promise<void> {
     const { store, statuses, log } = this.#around;
     const source = store.find(entry.sourceId);
     if (!source) return this.#drop(entry);
     statuses.set(entry.sourceId, status);
     Object.assign(status, { phase: 'uploading', message: 'Uploading source-stripped structural graph' });
     try {
-      await sendPayload(source, entry.payloadFile, this.#stopping.signal);
+      await sendPayload(source, entry.payloadFile, AbortSignal.any([this.#stopping.signal, forgotten]));
     } catch (failure) {
+      if (forgotten.aborted) return;
       const error = scrubLocalPathError(failure, source.root);
       log.warn(`local scan not uploaded: ${error}`);
       if (failure instanceof HopelessUpload) {
@@ -73,7 +88,7 @@ export class UploadQueue {
       }
       return;
     }
-    await this.#complete(entry, status);
+    if (!forgotten.aborted) await this.#complete(entry, status);
   }
 
   /** The status ends only after the documents: a screen stops asking at "completed", and would miss their news. */

@@ -1,5 +1,5 @@
 /** What a source's card does, and the following of its scan. */
-import { effect, signal } from '@preact/signals';
+import { computed, effect, signal } from '@preact/signals';
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
@@ -15,8 +15,12 @@ const SOURCE_FAILURE = 'Tarrowind couldn’t update this folder. Try again.';
 const localSourcePollers = new Set<string>();
 
 export const sourceStateOf = keptFor((sourceId) => {
-  /** Stands in the status line until the card's next action: a failure, or what a sync did. */
+  /** Stands in the status line until the card's next action or news of a scan: a failure, or what a sync did. */
   const note = errorPlace();
+  computed(() => {
+    const status = localScanStatuses.value[sourceId];
+    return `${status?.startedAt} ${status?.phase}`;
+  }).subscribe(note.clear);
   /** What was asked for and is not reloaded yet. */
   const autoRefresh = signal<boolean | undefined>();
   /** The boxes that were changed since the last sync, by path. */

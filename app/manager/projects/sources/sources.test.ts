@@ -73,3 +73,15 @@ test('what a sync did stays in sight after the reload; a refused switch goes bac
   await page.getByText(OFFLINE_TEXT).waitFor();
   await page.getByRole('checkbox', { name: 'Refresh when idle', checked: true }).waitFor();
 });
+
+test('a cancel that came too late does not hide how the scan ended', async () => {
+  const { page, answers, button, unfold } = await openProjects(catalogWithSource(SCANNED), {
+    getLocalSourceStatus: () => [scanStatus('uploading')],
+    cancelLocalSourceScan: () => Promise.reject(new Error('This local source is not currently scanning.')),
+  });
+  await unfold('Harbor');
+  await button('Cancel').click();
+  await page.getByText('Tarrowind couldn’t update this folder. Try again.').waitFor();
+  answers.getLocalSourceStatus = () => [scanStatus('completed')];
+  await page.getByText('Scan complete.').waitFor();
+});

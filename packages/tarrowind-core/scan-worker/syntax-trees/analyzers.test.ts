@@ -77,3 +77,11 @@ test.each([
 ])('the most common language chooses the analyser (%#)', async (files, analyzerName, status) => {
   expect((await scanFiles(files, polyglot)).componentFacts).toMatchObject([{ analyzerName, status }]);
 });
+
+test('a broken file that uses up the parser costs only itself', { timeout: 120_000 }, async () => {
+  const files = {
+    'A.cs': `class A { void Lost() { x = ${'a < '.repeat(60_000)} } }`,
+    'B.cs': 'class B { void Pay() { Count(); } void Count() {} }',
+  };
+  expect(factLines(await scanFiles(files, polyglot)).calls).toEqual(['B.cs:1 Pay → B.cs Count']);
+});

@@ -6,31 +6,52 @@ import type { Node, Parser } from 'web-tree-sitter';
 
 const installed = createRequire(import.meta.url).resolve;
 
-const runtime = once(async () => {
-  const treeSitter = await import('web-tree-sitter');
-  await treeSitter.Parser.init({ locateFile: locateTreeSitterRuntime });
-  return treeSitter;
-});
+/** In pages of 64 KiB, so 512 MiB at most: room for some 4 MB of dense code. */
+const MEMORY = { initial: 512, maximum: 8192 };
 
-export const csharpParser = once(() => createParser(locateGrammar('tree-sitter-c-sharp', 'tree-sitter-c_sharp.wasm')));
-export const pythonParser = once(() =>
-  createParser(locateGrammar('tree-sitter-python', 'tree-sitter-python.wasm', '../cli/tree-sitter-python.js')),
-);
+let parsers = newParsers();
+
+export const csharpParser = () => parsers.csharp();
+export const pythonParser = () => parsers.python();
 
 /** Takes what is wanted from a text's tree, which is then freed: the garbage collector does not see its memory. */
 export function readTree<T>(parser: Parser, text: string, take: (root: Node) => T): T | undefined {
-  const tree = parser.parse(text);
-  if (!tree) return undefined;
   try {
-    return take(tree.rootNode);
-  } finally {
-    tree.delete();
+    const tree = parser.parse(text);
+    const taken = tree ? take(tree.rootNode) : undefined;
+    tree?.delete();
+    return taken;
+  } catch (error) {
+    if (!(error instanceof WebAssembly.RuntimeError || error instanceof RangeError)) throw error;
+    // Even a small broken file can use up the runtime's memory, and then it parses nothing ever again.
+    parsers = newParsers();
+    return undefined;
   }
 }
 
-async function createParser(grammarFile: string): Promise<Parser> {
-  const { Language, Parser } = await runtime();
-  return new Parser().setLanguage(await Language.load(grammarFile));
+function newParsers() {
+  const runtime = once(loadRuntime);
+  const parserOf = (grammarFile: () => string) =>
+    once(async () => {
+      const { Language, Parser } = await runtime();
+      return new Parser().setLanguage(await Language.load(grammarFile()));
+    });
+  return {
+    csharp: parserOf(() => locateGrammar('tree-sitter-c-sharp', 'tree-sitter-c_sharp.wasm')),
+    python: parserOf(() =>
+      locateGrammar('tree-sitter-python', 'tree-sitter-python.wasm', '../cli/tree-sitter-python.js'),
+    ),
+  };
+}
+
+/** Not by `import`: the module holds one runtime for good, so a new runtime takes a new copy of it. */
+async function loadRuntime() {
+  const require = createRequire(import.meta.url);
+  const treeSitter: typeof import('web-tree-sitter') = require('web-tree-sitter');
+  delete require.cache[installed('web-tree-sitter')];
+  const options = { locateFile: locateTreeSitterRuntime, wasmMemory: new WebAssembly.Memory(MEMORY) };
+  await treeSitter.Parser.init(options);
+  return treeSitter;
 }
 
 function locateTreeSitterRuntime(): string {

@@ -41,9 +41,11 @@ async function setPhoneAccess(root: string, on: boolean): Promise<void> {
 async function addSource(root: string, { id, accountId }: ProjectRef): Promise<void> {
   const { planId, candidates, bindingFiles } = await bridge.discoverLocalSources(root);
   const names = candidates.map(({ displayName }) => displayName).join(', ');
+  const moved = candidates.filter(({ existingBinding }) => existingBinding && existingBinding.projectId !== id);
+  const warning = moved.map(({ displayName }) => ` This replaces the link of ${displayName} to another project.`);
   const agreed = await askToConfirm({
     title: `Add ${names} to this project as ${candidates.length === 1 ? 'a local source' : 'local sources'}?`,
-    detail: `Vextal learns the folder’s name and its Git remote, and the link is saved in ${bindingFiles.join(', ')}. Nothing is scanned until you choose “Scan now”.`,
+    detail: `Vextal learns the folder’s name and its Git remote, and the link is saved in ${bindingFiles.join(', ')}.${warning.join('')} Nothing is scanned until you choose “Scan now”.`,
     confirmLabel: 'Add source',
   });
   if (!agreed) return;

@@ -107,6 +107,11 @@ async function verifyListedFiles(root: string, found: string[], entries: readonl
   if (found.length !== expected.length || found.some((path, index) => path !== expected[index])) {
     throw new Error(`${label} tree changed`);
   }
+  await verifyFiles(root, entries, label);
+}
+
+/** Passes if each of these files has its bytes, whatever else the folder holds. */
+export async function verifyFiles(root: string, entries: readonly ManifestFileEntry[], label: string): Promise<void> {
   for (let first = 0; first < entries.length; first += READS_AT_ONCE) {
     const some = entries.slice(first, first + READS_AT_ONCE);
     await Promise.all(some.map((entry) => verifyFileDescriptor(join(root, entry.relativePath), entry, label)));

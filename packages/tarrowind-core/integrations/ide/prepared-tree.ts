@@ -3,8 +3,8 @@ import { lstat, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { isSha256, verifyFileDescriptor } from '../files/file-contents.ts';
-import { listManagedTreeFiles, type ManifestFileEntry } from '../files/file-trees.ts';
+import { isSha256 } from '../files/file-contents.ts';
+import { listManagedTreeFiles, type ManifestFileEntry, verifyFiles } from '../files/file-trees.ts';
 import { isSafeRelativePath } from '../files/home-paths.ts';
 import type { IdeHostId } from '../releases/artifact-allowlist.ts';
 import { IDE_NAMES } from '../releases/bundles/preparation-errors.ts';
@@ -67,14 +67,14 @@ async function assertPreparedTree(host: IdeHostId, artifact: PreparedArtifact): 
     if (!isSameOrInside(await realpath(file.absolutePath), root)) {
       throw new Error(`Prepared ${name} file escaped its private directory`);
     }
-    await verifyFileDescriptor(file.absolutePath, file, name);
   }
+  await verifyFiles(pluginDirectory, files, name);
 }
 
 async function verifyTree(host: IdeHostId, root: string, files: Files): Promise<void> {
   const name = IDE_NAMES[host];
   if (!(await listsExactly(root, files))) throw new Error(`${name} plugin tree contains missing or unexpected files`);
-  for (const file of files) await verifyFileDescriptor(join(root, file.relativePath), file, name);
+  await verifyFiles(root, files, name);
 }
 
 async function listsExactly(root: string, files: Files): Promise<boolean> {

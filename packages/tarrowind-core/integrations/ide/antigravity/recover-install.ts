@@ -8,6 +8,7 @@ import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';
+import { namePath } from '../name-path.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
 import { STAGE_PREFIX } from '../stage-copy.ts';
 import type { PlainSwapJournal } from '../swap-journal.ts';
@@ -56,9 +57,7 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
 async function pinTarget(directory: string, journal: PlainSwapJournal, label: string): Promise<PinnedPlugin> {
   const target = { identity: await readDirectoryIdentity(directory, label), version: journal.targetVersion };
   await assertOwnedVersion(directory, target, label);
-  await verifyAntigravityTree(directory, journal.files).catch((cause) => {
-    throw new Error(`${errorMessage(cause)}: ${directory}`, { cause });
-  });
+  await verifyAntigravityTree(directory, journal.files).catch(namePath(directory));
   return target;
 }
 

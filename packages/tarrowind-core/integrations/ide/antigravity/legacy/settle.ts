@@ -1,6 +1,7 @@
 /** Commits or undoes the migration that a journal describes. Every part of it can be cut short and run again. */
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { namePath } from '../../name-path.ts';
 import { assertTargetInstalled, commitLegacyMutation, commitNativeBackup } from './commit.ts';
 import type { AntigravityTransactionJournal } from './journal.ts';
 import { readAntigravityJournal, removeAntigravityJournal } from './journal-file.ts';
@@ -24,10 +25,7 @@ export async function recoverAntigravityTransaction(realHome: string): Promise<v
 async function settleEveryItem(realHome: string, journal: AntigravityTransactionJournal): Promise<Error[]> {
   const errors: Error[] = [];
   async function attempt(relativeHome: string, work: Promise<void>): Promise<void> {
-    await work.catch((cause) => {
-      const text = errorMessage(cause);
-      errors.push(new Error(text.includes(realHome) ? text : `${text}: ${join(realHome, relativeHome)}`, { cause }));
-    });
+    await work.catch(namePath(join(realHome, relativeHome))).catch((error) => errors.push(error));
   }
 
   if (journal.phase === 'committed') {

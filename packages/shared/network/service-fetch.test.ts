@@ -134,3 +134,9 @@ test('a request leaves the built-in fetch unloaded, which would stay in memory',
   expect(stdout).toContain('_http_client');
   expect(stdout).not.toMatch(/undici|webstreams/);
 });
+
+test('a long text keeps the characters that fall between two of its pieces', async () => {
+  const long = '€😀'.repeat(100_000);
+  const { base } = await serve((_, response) => response.end(long));
+  expect((await (await serviceFetch(base)).text()) === long).toBe(true);
+});

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { StringDecoder } from 'node:string_decoder';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 
@@ -103,7 +104,7 @@ function responseOf(reply: IncomingMessage, { url, method }: Outgoing, signal?: 
   }
   const body = method === 'HEAD' || WITHOUT_BODY.has(status) ? null : new ReplyBody(reply, signal);
   if (!body) reply.resume();
-  const text = async () => new TextDecoder().decode(Buffer.concat(await Array.fromAsync(body ?? [])));
+  const text = () => textOf(body ?? []);
   return {
     status,
     ok: status < 300,
@@ -113,6 +114,15 @@ function responseOf(reply: IncomingMessage, { url, method }: Outgoing, signal?: 
     text,
     json: async () => JSON.parse(await text()),
   };
+}
+
+/** Piece by piece as it comes: a listing of some megabytes, decoded in one go, would hold the event loop. */
+async function textOf(body: AsyncIterable<Uint8Array> | never[]): Promise<string> {
+  const decoder = new StringDecoder();
+  let text = '';
+  for await (const chunk of body) text += decoder.write(chunk);
+  text += decoder.end();
+  return text.startsWith('\uFEFF') ? text.slice(1) : text;
 }
 
 function fetchFailed(cause: unknown): TypeError {

@@ -4,7 +4,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
 import type { HostItem } from '../host-files/host-items.ts';
-import { readMemorySyncState } from '../store/state-file.ts';
+import { readProjectChoices } from '../store/project-choices.ts';
 import { FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { FolderWatch } from './folder-watch.ts';
 import { Schedule } from './schedule.ts';
@@ -146,7 +146,9 @@ export class Passes {
   async #refreshWatcher(context: FerylContext | undefined): Promise<void> {
     try {
       const workspace = context && !this.#schedule.stopped && { ...context, home: this.#options.home };
-      await this.#watch.follow(workspace ? watchedFolders(workspace, await readMemorySyncState(workspace)) : []);
+      // Not from the state, which may be megabytes to parse.
+      const choices = workspace && (await readProjectChoices(workspace.home, workspace.projectId));
+      await this.#watch.follow(workspace && choices ? watchedFolders(workspace, choices) : []);
     } catch (failure) {
       this.#options.log.debug(`feryl watcher not renewed: ${errorMessage(failure)}`);
     }

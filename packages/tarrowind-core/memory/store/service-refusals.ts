@@ -1,6 +1,6 @@
 /** The service names its refusals only in their text. */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { apiErrorStatus } from '../../engine/api/errors.ts';
+import { apiErrorStatus, VextalApiError } from '../../engine/api/errors.ts';
 
 /** Of two in one text, the earlier here counts. */
 const CODES = [
@@ -32,6 +32,11 @@ export function memorySyncErrorCode(error: unknown): RefusalCode | null {
 /** What a row says about a failed request. */
 export function refusalReason(error: unknown): string {
   return memorySyncErrorCode(error) ?? errorMessage(error);
+}
+
+/** Whether the service refused because private or read-only mode is on. */
+export function isModeRefusal(error: unknown): boolean {
+  return error instanceof VextalApiError && (error.code === 'private_mode' || error.code === 'read_only_mode');
 }
 
 /** Whether the service does not offer the call at all. */

@@ -77,7 +77,7 @@ async function pass(run: Run): Promise<void> {
   await exchangeSuggestions(run);
   if (!lock) return;
 
-  await sendStatusReport(run);
+  if (report.blocked !== 'private_mode') await sendStatusReport(run);
   state.cadence.lastRunAt = isoNow(run);
   state.lastReport = report;
   state.suggestions = report.suggestions;

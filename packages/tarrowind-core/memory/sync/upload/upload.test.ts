@@ -126,6 +126,17 @@ test('room is made only for the notes that the day still allows', async () => {
   expect(await scene.documents({ status: 'archived' })).toHaveLength(2);
 });
 
+test('private mode that is switched on during a pass ends its uploads', async () => {
+  const { standIn, computer } = await setUp(3);
+  duringNextWrite(computer, async () => {
+    await computer.api.setPrivateMode('infinity', { level: 'private' });
+    await standIn.clearRequests();
+  });
+  const report = await computer.sync();
+  expect([report.errors, outcomes(report.notes)]).toEqual([[], Array(3).fill('waiting private_mode')]);
+  expect((await standIn.requests()).filter(({ method }) => method === 'POST')).toHaveLength(1);
+});
+
 test('while one computer writes, the other says so and tries no write; afterwards it has its turn', async () => {
   const { scene, computer } = await setUp(2);
   const other = scene.computer();

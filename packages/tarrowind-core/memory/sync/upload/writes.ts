@@ -1,6 +1,6 @@
 /** Sends the planned writes one by one, and keeps what came of each. */
 import type { FerylWrite } from '../../../engine/api/operations/feryl.ts';
-import { memorySyncErrorCode, refusalReason } from '../../store/service-refusals.ts';
+import { isModeRefusal, memorySyncErrorCode, refusalReason } from '../../store/service-refusals.ts';
 import { provenanceText } from '../document-metadata.ts';
 import { pendingKey } from '../matching/planned-writes.ts';
 import { markRow } from '../report.ts';
@@ -94,6 +94,12 @@ function recordWrite(run: Run, write: PlannedWrite, reply: FerylWrite): void {
 
 function noteFailure(run: Run, allowance: Allowance, write: PlannedWrite, error: unknown): void {
   const { row } = write;
+  if (isModeRefusal(error)) {
+    // It was switched on during the pass. The service would refuse the other texts too, but only after they were sent.
+    run.report.blocked = 'private_mode';
+    markRow(row, 'waiting', 'private_mode');
+    return;
+  }
   run.report.writes.failed += 1;
   row.reason = refusalReason(error);
   switch (memorySyncErrorCode(error)) {

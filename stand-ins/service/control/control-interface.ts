@@ -27,7 +27,11 @@ const channelDrop = z.strictObject({
   error: z.string().optional(),
 });
 const pluginOrder = tables.pluginReleases.omit({ id: true }).extend({ host: z.enum(PLUGIN_HOSTS).optional() });
+const releaseOrder = tables.appReleases
+  .omit({ id: true })
+  .extend({ channel: z.enum(['stable', 'beta-test']).default('stable') });
 
+export type AppReleaseOrder = z.input<typeof releaseOrder>;
 export type PluginOrder = z.input<typeof pluginOrder>;
 
 const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost):\d+$/;
@@ -89,6 +93,10 @@ function publisherRoutes({ store, releaseKey }: Controlled): Route[] {
     route('POST', '/plugins', ({ body }) => {
       const { host, ...release } = pluginOrder.parse(body);
       return (host ? [host] : PLUGIN_HOSTS).map((id) => store.put('pluginReleases', { id, ...release }));
+    }),
+    route('POST', '/releases', ({ body }) => {
+      const { channel, ...release } = releaseOrder.parse(body);
+      return store.put('appReleases', { id: channel, ...release });
     }),
     route('POST', '/signatures', ({ body }) => ({
       signature: releaseKey.sign(z.object({ text: z.string() }).parse(body).text),

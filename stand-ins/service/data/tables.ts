@@ -178,6 +178,14 @@ export const tables = {
     /** Texts that are added to the bundle or replace its own, by path; null takes a file out. */
     files: z.record(z.string(), z.string().nullable()).default({}),
   }),
+  /** The id is the channel. A fault spoils the files; the manifest and the feed stay sound. */
+  appReleases: z.strictObject({
+    id,
+    version: z.string().default('1.0.0'),
+    size: z.int().positive().default(300_000),
+    publishedAt: z.string().default(() => new Date().toISOString()),
+    fault: z.enum(['wrong-byte', 'extra-byte', 'missing-byte']).nullable().default(null),
+  }),
   /** The id is the file's path on the site and on the update host. */
   downloads: z.strictObject({ id, content_type: z.string().default('application/octet-stream'), base64: z.base64() }),
 };

@@ -4,7 +4,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { closeIdleConnections, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ChannelDrop, JoinedChannel } from '../change-feed.ts';
-import type { PluginOrder } from '../control/control-interface.ts';
+import type { AppReleaseOrder, PluginOrder } from '../control/control-interface.ts';
 import type { Switches } from '../control/switches.ts';
 import type { Fault, LoggedRequest, RequestFilter } from '../control/traffic.ts';
 import { demo } from '../data/demo-ids.ts';
@@ -155,6 +155,15 @@ export class StandInControl {
    */
   publishPlugin(order: PluginOrder): Promise<void> {
     return this.#order('POST', '/plugins', order);
+  }
+
+  /**
+   * Publishes a release of the app with its manifest and feed. A file that `publish` has put at a path comes first.
+   *
+   * @example standIn.publishApp({ channel: 'beta-test', version: '2.0.0-beta.1', fault: 'extra-byte' })
+   */
+  publishApp(order: AppReleaseOrder): Promise<void> {
+    return this.#order('POST', '/releases', order);
   }
 
   /** The signature of a text, in base64, by the key in `address.keys`. */

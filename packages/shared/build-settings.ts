@@ -15,6 +15,9 @@ export const serviceHosts = {
 
 export const appVersion = '0.3.110';
 
+/** A Beta build looks for other Betas, and never installs one by itself. */
+export const releaseChannel: 'stable' | 'beta-test' = 'stable';
+
 export const buildSettings = {
   apiBaseUrl: `https://${serviceHosts.api}/api/v1`,
   apiAudience: `https://${serviceHosts.api}`,

@@ -1,5 +1,6 @@
 import { serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
+import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type TrustedKeys, type UpdateManifest, verifyUpdateManifest } from './manifest.ts';
 import { AppUpdateManifestError, invalidManifest } from './manifest-error.ts';
@@ -18,7 +19,11 @@ export async function fetchUpdateManifest(trustedKeys: TrustedKeys, signal?: Abo
     await response.body?.cancel().catch(() => {});
     throw refusal;
   }
-  const body = await readUpToLimit(response);
+  const body = await readBodyUpTo(response, MAX_BYTES).catch((cause) => {
+    throw new AppUpdateManifestError('NETWORK_ERROR', 'Could not read the Tarrowind update manifest response', {
+      cause,
+    });
+  });
   if (body.length > MAX_BYTES) throw tooLarge();
   if (body.length === 0) throw tooLarge('Tarrowind update manifest is empty or exceeds the size limit');
   const manifest = parseJson(new TextDecoder().decode(body));
@@ -52,24 +57,6 @@ function refusalByHead({ ok, status, headers }: ServiceResponse): AppUpdateManif
   }
   if (!ok) return new AppUpdateManifestError('NETWORK_ERROR', `Tarrowind update server returned HTTP ${status}`);
   return Number(headers.get('content-length')) > MAX_BYTES ? tooLarge() : undefined;
-}
-
-/** Stops reading at the first piece that passes the limit. */
-async function readUpToLimit(response: ServiceResponse): Promise<Buffer> {
-  const pieces: Uint8Array[] = [];
-  let total = 0;
-  try {
-    for await (const piece of response.body ?? []) {
-      pieces.push(piece);
-      total += piece.length;
-      if (total > MAX_BYTES) break;
-    }
-  } catch (cause) {
-    throw new AppUpdateManifestError('NETWORK_ERROR', 'Could not read the Tarrowind update manifest response', {
-      cause,
-    });
-  }
-  return Buffer.concat(pieces);
 }
 
 function tooLarge(message = 'Tarrowind update manifest exceeds the size limit'): AppUpdateManifestError {

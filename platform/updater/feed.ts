@@ -1,0 +1,52 @@
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+
+const FEED_FILE = 'tarrowind-feed.json';
+const MAX_BYTES = 64 * 1024;
+const TIMEOUT_MS = 15_000;
+
+export interface FeedFile {
+  /** May be relative to the feed's folder. */
+  url: string;
+  /** In base64. */
+  sha512: string;
+  size: number;
+}
+
+/** What the feed says of the latest release. Nobody has signed it. */
+export interface UpdaterFeed {
+  version: string;
+  releaseDate: string;
+  files: FeedFile[];
+}
+
+export async function readFeed(folder: URL): Promise<UpdaterFeed> {
+  const response = await serviceFetch(new URL(FEED_FILE, folder), {
+    headers: { accept: 'application/json', 'cache-control': 'no-cache' },
+    redirect: 'error',
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  const body = await readBodyUpTo(response, MAX_BYTES);
+  if (!response.ok) throw new Error(`The update feed answered HTTP ${response.status}`);
+  if (body.length > MAX_BYTES) throw new Error('The update feed exceeds the size limit');
+  const feed = parseJson(body.toString());
+  if (!isFeed(feed)) throw new Error('The update feed is malformed');
+  return feed;
+}
+
+function isFeed(value: unknown): value is UpdaterFeed {
+  return (
+    isRecord(value) &&
+    typeof value.version === 'string' &&
+    typeof value.releaseDate === 'string' &&
+    Array.isArray(value.files) &&
+    value.files.every(isFeedFile)
+  );
+}
+
+function isFeedFile(value: unknown): value is FeedFile {
+  return (
+    isRecord(value) && typeof value.url === 'string' && typeof value.sha512 === 'string' && Number.isInteger(value.size)
+  );
+}

@@ -1,0 +1,41 @@
+/** A running app cannot replace itself, so it leaves that to a program that outlives it. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Command } from '../desktop/system/system-programs.ts';
+
+/** Resolves once the command runs. */
+export type Launcher = (command: Command) => Promise<void>;
+
+/**
+ * Unpacks beside the bundle, so that the swap is two renames on one volume. Whichever step fails, the bundle that is
+ * opened at the end is a whole one, and the old one is removed only when another stands in its place.
+ */
+const SWAP_BUNDLE = `
+pid=$1 archive=$2 bundle=$3
+while kill -0 "$pid" 2>/dev/null; do sleep 0.2; done
+if stage=$(mktemp -d "$bundle.update.XXXXXX"); then
+  if ditto -x -k "$archive" "$stage/new" && set -- "$stage"/new/*.app && [ $# = 1 ] && [ -d "$1" ] &&
+    mv "$bundle" "$stage/old"; then
+    mv "$1" "$bundle" || mv "$stage/old" "$bundle"
+  fi
+  [ -d "$bundle" ] && rm -rf "$stage"
+fi
+open "$bundle"`;
+
+/** The command that installs a downloaded update over the app with this executable, and starts the app again. */
+export function handOverCommand(platform: 'darwin' | 'win32', update: string, executable: string): Command {
+  if (platform === 'win32') return { program: update, args: [`--wait-for=${process.pid}`, '--start-app'] };
+  const [, bundle] = /^(\/.+?\.app)\/Contents\//.exec(executable) ?? [];
+  if (!bundle) throw new Error('Tarrowind does not run from an application bundle, so it cannot replace itself');
+  return {
+    program: '/bin/sh',
+    args: ['-c', SWAP_BUNDLE, 'tarrowind-update', String(process.pid), update, bundle],
+    env: { PATH: '/usr/bin:/bin' },
+  };
+}
+
+export const launchDetached: Launcher = async ({ program, args, env }) => {
+  const child = spawn(program, args, { env: { ...process.env, ...env }, detached: true, stdio: 'ignore' });
+  await once(child, 'spawn');
+  child.unref();
+};

@@ -1,0 +1,63 @@
+import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, existsSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { downloadToCache } from './download.ts';
+import { handOverCommand, launchDetached } from './hand-over.ts';
+
+async function serve(listener: RequestListener): Promise<URL> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  return new URL(`http://127.0.0.1:${(server.address() as AddressInfo).port}/update.zip`);
+}
+
+test('a body that never ends is cut off at its size', async () => {
+  function* endless() {
+    for (;;) yield Buffer.alloc(10_000);
+  }
+  const address = await serve((_, response) => pipeline(endless, response, () => {}));
+  const cache = join(homedir(), 'cache');
+  await expect(downloadToCache(address, 3_000_001, cache, () => {})).rejects.toThrow('3000001 bytes');
+  expect(existsSync(cache)).toBe(false);
+});
+
+test('a download that falls silent is given up', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const address = await serve((_, response) => response.write('all, but no end'));
+  const download = downloadToCache(address, 15, join(homedir(), 'cache'), () => vi.advanceTimersByTime(60_000));
+  await expect(download).rejects.toThrow('stalled');
+});
+
+test('an installer that cannot start is a failure of the hand-over', async () => {
+  const command = handOverCommand('win32', join(homedir(), 'missing.exe'), 'tarrowind');
+  await expect(launchDetached(command)).rejects.toThrow('ENOENT');
+  expect(() => handOverCommand('darwin', '/update.zip', '/usr/local/bin/tarrowind')).toThrow('application bundle');
+});
+
+test.each([
+  ['a sound archive', 'mkdir -p "$4/New.app/Contents" && printf new > "$4/New.app/Contents/version"', 'new'],
+  ['an archive without an app', 'mkdir -p "$4"', 'old'],
+  ['an archive that breaks off', 'mkdir -p "$4/New.app"; exit 1', 'old'],
+])("macOS's helper leaves one whole bundle after %s, and opens it", (_, unpack, version) => {
+  const tools = join(homedir(), 'bin');
+  const applications = join(homedir(), 'My $Applications');
+  const bundle = join(applications, 'Vextal Tarrowind.app');
+  writeFiles(tools, { ditto: `#!/bin/sh\n${unpack}`, open: '#!/bin/sh\nprintf %s "$1"' });
+  for (const tool of ['ditto', 'open']) chmodSync(join(tools, tool), 0o700);
+  writeFiles(bundle, { 'Contents/version': 'old' });
+
+  const { program, args, env } = handOverCommand('darwin', '/update.zip', join(bundle, 'Contents/MacOS/tarrowind'));
+  const ended = String(spawnSync('true').pid);
+  const afterOurEnd = args.with(args.indexOf(String(process.pid)), ended);
+  const { stdout } = spawnSync(program, afterOurEnd, { env: { PATH: `${tools}:${env?.PATH}` }, encoding: 'utf8' });
+  expect(stdout).toBe(bundle);
+  expect(readFiles(applications)).toEqual({ 'Vextal Tarrowind.app/Contents/version': version });
+});

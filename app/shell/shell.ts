@@ -17,6 +17,7 @@ import { PendingReadiness } from './surfaces/readiness.ts';
 import { WindowSlots } from './surfaces/slots.ts';
 import { WindowTransitionQueue } from './surfaces/transition-queue.ts';
 import type { TrayController } from './tray/controller.ts';
+import type { AppUpdateController } from './updates/controller.ts';
 
 /** All that the main process holds. Start-up, the windows and their requests meet here and nowhere else. */
 export interface Shell {
@@ -28,10 +29,14 @@ export interface Shell {
   engineStart?: Promise<EngineStartResult>;
   removalPlanner?: UninstallPlanner | undefined;
   tray?: TrayController | undefined;
+  appUpdater?: AppUpdateController;
   /** There once shutdown has begun. */
   shutdown?: Promise<void>;
   /** While the app removes itself, requests that would change something are refused. */
   uninstalling: boolean;
+  /** Stays up once an install has succeeded, since the process is about to end. */
+  installingUpdate: boolean;
+  downloadingBeta: boolean;
 
   /** The only host whose sign-in page the app opens. */
   readonly tenantHost: string;
@@ -59,6 +64,8 @@ export function createShell(desktop: DesktopPlatform, log: Logger, runtimeBundle
     desktop,
     log,
     uninstalling: false,
+    installingUpdate: false,
+    downloadingBeta: false,
     tenantHost: signInTenantHost(process.env),
     runtime: new ManagedRuntimeInstaller(runtimeBundle),
     startAtLogin: new StartAtLogin(desktop),

@@ -3,6 +3,11 @@ export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** The stack of whatever was thrown, else its message. */
+export function failureText(failure: unknown): string {
+  return (failure instanceof Error && failure.stack) || errorMessage(failure);
+}
+
 /** The machine code of whatever was thrown, such as "ENOENT", when it has one. */
 export function errorCode(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined;

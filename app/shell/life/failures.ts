@@ -1,11 +1,6 @@
 import type { DesktopPlatform } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { failureText } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-
-/** The stack of whatever was thrown, else its message. */
-export function failureText(failure: unknown): string {
-  return (failure instanceof Error && failure.stack) || errorMessage(failure);
-}
 
 /** Tells the log and the user, and ends the process. An engine is not stopped: the next start recovers its lease. */
 export async function reportStartupFailure(

@@ -1,14 +1,16 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApplicationFacts } from '@tarrowind/platform/desktop/application.ts';
-import { appVersion } from '@tarrowind/shared/build-settings.ts';
+import { appVersion, releaseChannel } from '@tarrowind/shared/build-settings.ts';
 import { runtimeBundleFolder } from '../runtime/bundle.ts';
+import type { UpdateFacts } from '../updates/create-controller.ts';
 
 /** What this copy of the app is, and where its files lie. */
 export interface Installation extends ApplicationFacts {
   /** The folder of the windows' built pages. */
   pages: string;
   runtimeBundle: string;
+  updates: UpdateFacts;
 }
 
 export function thisInstallation(): Installation {
@@ -23,5 +25,6 @@ export function thisInstallation(): Installation {
     executable: join(root, 'app', 'bin', 'tarrowind'),
     pages: join(resources, 'pages'),
     runtimeBundle: runtimeBundleFolder({ packaged, resources }),
+    updates: { enabled: packaged, channel: releaseChannel, platform: process.platform, arch: process.arch },
   };
 }

@@ -1,8 +1,9 @@
 import { createDesktop, type TrialWays } from '@tarrowind/platform/desktop/create-desktop.ts';
+import { failureText } from '@tarrowind/shared/errors.ts';
 import { createLogger, type Logger } from '@tarrowind/shared/logging/logger.ts';
 import { refuseStandIn } from '@tarrowind/shared/network/address-map.ts';
 import { createShell, type Shell } from '../shell.ts';
-import { failureText, reportStartupFailure } from './failures.ts';
+import { reportStartupFailure } from './failures.ts';
 import { type Installation, thisInstallation } from './installation.ts';
 import { registerQuitHooks } from './shutdown.ts';
 import { startApp } from './start.ts';
@@ -22,7 +23,7 @@ export async function runApp(installation: Installation = thisInstallation(), tr
     shell = createShell(desktop, openLog(), installation.runtimeBundle);
     logStrayFailures(shell.log);
     registerQuitHooks(shell);
-    await startApp(shell);
+    await startApp(shell, installation.updates);
   } catch (error) {
     if (!shell?.shutdown) await reportStartupFailure(error, openLog, desktop);
   }

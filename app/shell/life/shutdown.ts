@@ -1,5 +1,5 @@
+import { failureText } from '@tarrowind/shared/errors.ts';
 import type { Shell } from '../shell.ts';
-import { failureText } from './failures.ts';
 
 /** Closing the last window is no quit: the app lives in the tray. */
 export function registerQuitHooks(shell: Shell): void {
@@ -29,6 +29,7 @@ async function stopEverything(shell: Shell): Promise<void> {
   shell.tray = undefined;
   shell.removalPlanner = undefined;
   shell.engine = undefined;
+  shell.appUpdater?.stop();
   tray?.stop();
   await removalPlanner?.stop();
   // Before the engine lets the next instance in, which would read where the windows stood.

@@ -1,6 +1,6 @@
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
 import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
 import type { Shell } from '../shell.ts';
@@ -9,14 +9,14 @@ import { openManagerWindow, openOnboardingWindow, reportWindowFailure } from '..
 import { openPrimaryWindow } from '../surfaces/primary-window.ts';
 import { TrayController } from '../tray/controller.ts';
 import type { TrayActions } from '../tray/menu.ts';
+import { createAppUpdateController, type UpdateFacts } from '../updates/create-controller.ts';
 import { engineOptions } from './engine-options.ts';
-import { failureText } from './failures.ts';
 import { launchedByUser } from './launched-by-user.ts';
 import { PrimaryWindowGate } from './primary-window-gate.ts';
-import { endApp } from './shutdown.ts';
+import { endApp, shutdownApp } from './shutdown.ts';
 
-/** Starts the engine, the windows' requests and the tray. Stops early for a quit, or when the app runs already. */
-export async function startApp(shell: Shell): Promise<void> {
+/** Starts engine, requests, tray and updater. Stops early for a quit, or when the app runs already. */
+export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void> {
   const { desktop, log } = shell;
   const primaryWindow = new PrimaryWindowGate(() => {
     openPrimaryWindow(shell).catch((error) => log.error(`primary window request failed: ${failureText(error)}`));
@@ -38,6 +38,7 @@ export async function startApp(shell: Shell): Promise<void> {
   registerIpcHandlers(shell, () => endApp(shell, 'uninstall shutdown'));
 
   await applyStartAtLoginDefault(shell);
+  shell.appUpdater = await createAppUpdateController(shell, updates, () => shutdownApp(shell));
   const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);
   if (shell.shutdown) return;
 
@@ -52,6 +53,7 @@ export async function startApp(shell: Shell): Promise<void> {
   // The tray's first status asks the service, and one that is out of reach must not keep the window from the user.
   const trayStarted = shell.tray.start();
   primaryWindow.markReady(opensWindow);
+  shell.appUpdater.start();
   await trayStarted;
 }
 

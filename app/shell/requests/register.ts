@@ -1,6 +1,7 @@
 import { createGates } from '../gate/window-gate.ts';
 import type { Shell } from '../shell.ts';
 import { answerAccount } from './account.ts';
+import { answerAppUpdates } from './app-updates.ts';
 import { answerCapture } from './capture.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
@@ -23,6 +24,7 @@ const AREAS = [
   answerAccount,
   answerIntegrations,
   answerPluginAutoUpdates,
+  answerAppUpdates,
   answerProjects,
   answerLocalSources,
   answerSettings,

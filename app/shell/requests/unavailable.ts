@@ -3,7 +3,6 @@
  * with a sentence that says so. A feature that arrives takes its line out of `answerUnavailable`, and its function too.
  */
 import { agent, agentPreview } from '../../windows/bridge/areas/agent.ts';
-import { appUpdates } from '../../windows/bridge/areas/app.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import { integrations } from '../../windows/bridge/areas/integrations.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
@@ -18,7 +17,6 @@ const MANAGER_CHANGE: Door = { from: 'manager', changes: true };
 
 export function answerUnavailable(): Route[] {
   return [
-    ...withoutAppUpdates(refusal('Tarrowind updates are not initialized.')),
     ...withoutPhoneAccess(notYet('Phone access settings')),
     ...withoutTaskCliLocation(notYet('Local agents')),
     ...withoutPanel(agentPreview, notYet('Local agents')),
@@ -47,18 +45,6 @@ function notYet(things: string): Refuse {
 function withoutTaskCliLocation(refuse: Refuse): Route[] {
   const { chooseTaskCliLocation } = integrations;
   return routes({ chooseTaskCliLocation }, { chooseTaskCliLocation: refuse(MANAGER_CHANGE, 1, requireCodingCli) });
-}
-
-function withoutAppUpdates(refuse: Refuse): Route[] {
-  return routes(appUpdates, {
-    getAppUpdateState: refuse(MANAGER),
-    checkForAppUpdate: refuse(MANAGER_CHANGE),
-    setAppAutoDownload: refuse(MANAGER_CHANGE, 1, (enabled) => requireOnOff(enabled, 'Invalid app update setting.')),
-    downloadAppUpdate: refuse(MANAGER_CHANGE),
-    restartAndInstallAppUpdate: refuse(MANAGER_CHANGE),
-    openTarrowindDownloadPage: refuse(MANAGER),
-    upgradeBeta: refuse(MANAGER_CHANGE),
-  });
 }
 
 function withoutPhoneAccess(refuse: Refuse): Route[] {

@@ -109,6 +109,8 @@ async function putInService(shell: Shell, next: SurfaceWindow, placement: Window
   const { surface, window } = next;
   if (surface === 'onboarding') slots.invalidateNativeSession();
   slots.occupy(next);
+  if (surface !== 'onboarding' && shell.appUpdater)
+    sendToWindow(window, 'onAppUpdateState', shell.appUpdater.getState());
   if (destination) sendToWindow(window, 'onNavigate', ...destination);
   const tracker = new GeometryTracker(next, desktop.screens, placement, (state) => windowStates.write(surface, state));
   geometryTrackers.set(window, tracker);

@@ -30,8 +30,7 @@ export class QuitApproval {
     if (this.#pending) return;
     this.#pending = true;
     try {
-      const answers = await Promise.all(this.#listGuards().map((guard) => guard.prepareClose()));
-      if (answers.includes(false)) return;
+      if (!(await this.windowsAgree())) return;
       beforeQuit?.();
       this.quitWithoutAsking();
     } catch {
@@ -39,6 +38,12 @@ export class QuitApproval {
     } finally {
       this.#pending = false;
     }
+  }
+
+  /** Has every window save its draft or ask the user, and closes none. */
+  async windowsAgree(): Promise<boolean> {
+    const answers = await Promise.all(this.#listGuards().map((guard) => guard.prepareClose()));
+    return !answers.includes(false);
   }
 
   /** Also for when the engine has stopped: no draft can be saved then, and a kept window would belong to a dead app. */

@@ -44,3 +44,6 @@ export interface BetaUpgradeProgress {
   received: number;
   total: number;
 }
+
+/** How an install is refused when the user chose to keep a window open. The update stays ready. */
+export const RESTART_CALLED_OFF = 'Tarrowind didn’t restart. Save your draft, then try again.';

@@ -1,0 +1,83 @@
+import { appUpdates } from '../../windows/bridge/areas/app.ts';
+import type { Done } from '../../windows/bridge/define.ts';
+import type { BetaUpgradeResult } from '../../windows/bridge/records/app-updates.ts';
+import { requireOnOff } from '../gate/argument-checks.ts';
+import { DONE, type Route, routes } from '../gate/handler.ts';
+import type { Shell } from '../shell.ts';
+import { sendToWindow } from '../surfaces/slots.ts';
+import type { AppUpdateController } from '../updates/controller.ts';
+import { openLink } from './links.ts';
+
+const PREFERRED_FORMATS = ['dmg', 'exe', 'AppImage', 'deb'];
+
+export function answerAppUpdates(shell: Shell): Route[] {
+  return routes(appUpdates, {
+    getAppUpdateState: { from: 'manager', run: () => requireUpdater(shell).getState() },
+    checkForAppUpdate: { from: 'manager', changes: true, run: () => requireUpdater(shell).checkForUpdates() },
+    setAppAutoDownload: {
+      from: 'manager',
+      changes: true,
+      takes: 1,
+      run([value]) {
+        const enabled = requireOnOff(value, 'Invalid app update setting.');
+        return requireUpdater(shell).setAutomaticDownload(enabled);
+      },
+    },
+    downloadAppUpdate: { from: 'manager', changes: true, run: () => requireUpdater(shell).downloadUpdate() },
+    restartAndInstallAppUpdate: { from: 'manager', changes: true, run: () => restartAndInstall(shell) },
+    openTarrowindDownloadPage: {
+      from: 'manager',
+      run: () => openLink(shell, requireUpdater(shell).getState().downloadPage),
+    },
+    upgradeBeta: { from: 'manager', changes: true, run: (_, { windowId }) => upgradeBeta(shell, windowId) },
+  });
+}
+
+function requireUpdater({ appUpdater }: Shell): AppUpdateController {
+  if (!appUpdater) throw new Error('Tarrowind updates are not initialized.');
+  return appUpdater;
+}
+
+async function restartAndInstall(shell: Shell): Promise<Done> {
+  const updater = requireUpdater(shell);
+  if (shell.installingUpdate) throw new Error('Tarrowind update installation is already running.');
+  shell.installingUpdate = true;
+  try {
+    await updater.restartAndInstall();
+    return DONE;
+  } catch (error) {
+    shell.installingUpdate = false;
+    throw error;
+  }
+}
+
+async function upgradeBeta(shell: Shell, windowId: string): Promise<BetaUpgradeResult> {
+  const updater = requireUpdater(shell);
+  if (shell.downloadingBeta) return { status: 'failed', reason: 'A Tarrowind Beta download is already running.' };
+  const candidate = updater.getBetaCandidate();
+  if (!candidate) {
+    return { status: 'failed', reason: 'No published Tarrowind Beta is available. Check for updates and try again.' };
+  }
+  const { platform, arch } = updater.getState();
+  const [artifact] = candidate.artifacts
+    .filter((offered) => offered.platform === platform && offered.arch === arch)
+    .sort((a, b) => PREFERRED_FORMATS.indexOf(a.format) - PREFERRED_FORMATS.indexOf(b.format));
+  if (!artifact) return { status: 'failed', reason: `The published Beta has no ${platform} ${arch} installer.` };
+
+  const { desktop, slots, log } = shell;
+  shell.downloadingBeta = true;
+  try {
+    const { downloadBetaInstaller } = await import('../updates/beta/installer.ts');
+    return await downloadBetaInstaller(candidate, artifact, {
+      downloads: desktop.application.paths.downloads,
+      openFile: (path) => desktop.opener.openFile(path),
+      onProgress(progress) {
+        const window = slots.surfaceWindow('manager');
+        if (window?.id === windowId) sendToWindow(window, 'onAppUpgradeProgress', progress);
+      },
+      log,
+    });
+  } finally {
+    shell.downloadingBeta = false;
+  }
+}

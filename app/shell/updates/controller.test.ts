@@ -1,0 +1,164 @@
+import { existsSync, readdirSync } from 'node:fs';
+import type { UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
+import { updatesFolder } from './stable/feed-check.ts';
+import { type UpdateTarget, withinBounds } from './state.ts';
+import { updaterFor } from './testing/updater-for.ts';
+
+const FEED = `${updatesFolder.pathname}tarrowind-feed.json`;
+const INSTALLER = `${updatesFolder.pathname}vextal-tarrowind-2.0.0-win-x64.exe`;
+const AUTOMATIC = { automaticDownloadEnabled: true };
+const ELSEWHERE = { status: 302, headers: { location: '/elsewhere' } };
+const UNVERIFIED = { phase: 'verification-failed', errorCode: 'UPDATE_VERIFICATION_FAILED' } as const;
+const FAILED = { phase: 'error', errorCode: 'UPDATE_CHECK_FAILED' } as const;
+
+async function withRelease(): Promise<StandIn> {
+  const standIn = await startStandIn();
+  await standIn.publishApp({ version: '2.0.0' });
+  return standIn;
+}
+
+/** Publishes a feed that differs from the sound one, of which the change gets the entry for Windows. */
+async function changeFeed(standIn: StandIn, change: (file: UpdaterFeed['files'][number]) => object): Promise<void> {
+  const feed = (await (await serviceFetch(new URL(FEED, updatesFolder))).json()) as UpdaterFeed;
+  await standIn.publish(FEED, JSON.stringify({ ...feed, ...change(feed.files.at(-1)!) }));
+}
+
+test.each<[Partial<UpdateTarget>, Partial<AppUpdateState>, string[]]>([
+  [{ currentVersion: '2.0.0' }, { phase: 'current' }, []],
+  [{ currentVersion: '2.0.1-rc.1' }, { phase: 'ahead', availableVersion: '2.0.0' }, []],
+  [{}, { phase: 'available', installMode: 'restart' }, ['Version 2.0.0 is verified. Click to review the update.']],
+  [
+    { platform: 'linux' },
+    { phase: 'available', installMode: 'manual-download', automaticDownloadSupported: false },
+    ['Version 2.0.0 is available. Click for the verified Linux download.'],
+  ],
+  [{ platform: 'linux', arch: 'arm64' }, UNVERIFIED, []],
+  [{ arch: 'arm64' }, UNVERIFIED, []],
+  [{ channel: 'beta-test' }, { phase: 'unpublished', detail: expect.stringMatching(/^No Tarrowind beta/) }, []],
+])('%j against a stable 2.0.0, checked twice', async (target, state, told) => {
+  await withRelease();
+  const { updater, notices } = updaterFor(target);
+  await updater.checkForUpdates();
+  expect(await updater.checkForUpdates()).toMatchObject(state);
+  expect(notices).toEqual(told);
+});
+
+test('a failed check withdraws the offer and keeps the time of the last good one', async () => {
+  const standIn = await withRelease();
+  const { updater } = updaterFor();
+  const { checkedAt } = await updater.checkForUpdates();
+  await standIn.fault({ status: 503, times: 1 });
+  const failed = await updater.checkForUpdates();
+  expect(failed).toMatchObject({ phase: 'error', errorCode: 'NETWORK_ERROR', checkedAt });
+  expect(failed).not.toHaveProperty('availableVersion');
+  await expect(updater.downloadUpdate()).rejects.toThrow('not ready to download');
+  await expect(updater.restartAndInstall()).rejects.toThrow('not ready to install');
+  expect(await updater.checkForUpdates()).not.toHaveProperty('errorCode');
+});
+
+test('checks at the start and every six hours until stopped, and never in a development build', async () => {
+  const standIn = await startStandIn();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const development = updaterFor({ platform: 'linux' }, { supported: false }).updater;
+  const { updater } = updaterFor();
+  for (const each of [development, updater, updater]) each.start();
+  expect(await development.checkForUpdates()).toMatchObject({ phase: 'unsupported' });
+  expect(await updater.checkForUpdates()).toMatchObject({ phase: 'unpublished', checkedAt: expect.any(String) });
+  expect(await standIn.requests()).toHaveLength(1);
+
+  vi.advanceTimersByTime(6 * 3_600_000);
+  expect(updater.getState().phase).toBe('checking');
+  await updater.checkForUpdates();
+  updater.stop();
+  vi.advanceTimersByTime(6 * 3_600_000);
+  expect(updater.getState().phase).toBe('unpublished');
+});
+
+test.each<[string, Parameters<typeof changeFeed>[1], object]>([
+  ['another size', (file) => ({ files: [{ ...file, size: file.size + 1 }] }), UNVERIFIED],
+  ['another digest', (file) => ({ files: [{ ...file, sha512: 'AAAA' }] }), UNVERIFIED],
+  ['another host', (file) => ({ files: [{ ...file, url: `https://vextal.example${INSTALLER}` }] }), UNVERIFIED],
+  ['a query', (file) => ({ files: [{ ...file, url: `${file.url}?mirror=1` }] }), UNVERIFIED],
+  ['the file twice', (file) => ({ files: [file, { ...file, url: INSTALLER }] }), UNVERIFIED],
+  ['another version', () => ({ version: '2.0.1' }), UNVERIFIED],
+  ['no list of files', () => ({ files: [null] }), FAILED],
+  ['too much', () => ({ notes: 'x'.repeat(70_000) }), FAILED],
+])('nothing is downloaded from a feed that names %s', async (_, change, state) => {
+  const standIn = await withRelease();
+  await changeFeed(standIn, change);
+  const { updater, notices } = updaterFor({}, AUTOMATIC);
+  expect(await updater.checkForUpdates()).toMatchObject(state);
+  expect([notices, await standIn.requests({ path: INSTALLER })]).toEqual([[], []]);
+});
+
+test('with automatic download on, only the signed file is fetched and only "ready" is announced', async () => {
+  const standIn = await withRelease();
+  await changeFeed(standIn, (file) => ({ files: [{ ...file, url: 'other-win-x64.exe' }, file] }));
+  await standIn.clearRequests();
+  const { updater, states, notices, log } = updaterFor({}, AUTOMATIC);
+  updater.subscribe(() => JSON.parse('a listener that fails'));
+  expect(await updater.checkForUpdates()).not.toHaveProperty('progress');
+  await updater.checkForUpdates();
+  const phases = new Set(states.map(({ phase }) => phase));
+  expect([...phases]).toEqual(['idle', 'checking', 'available', 'downloading', 'ready']);
+  expect(states.at(-2)?.progress).toMatchObject({ percent: 100, transferred: 300_000, total: 300_000 });
+  expect(notices).toEqual(['Version 2.0.0 is verified. Click to restart and install it.']);
+  expect((await standIn.requests()).slice(1).map(({ path }) => path)).toEqual([FEED, INSTALLER]);
+  expect(log.lines[0]).toMatch(/^error Tarrowind update state listener failed/);
+});
+
+test.each<[string, (standIn: StandIn) => Promise<void>, object]>([
+  ['one wrong byte', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'wrong-byte' }), UNVERIFIED],
+  ['one byte more', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'extra-byte' }), FAILED],
+  ['one byte less', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'missing-byte' }), FAILED],
+  ['a redirect', (standIn) => standIn.fault({ path: INSTALLER, ...ELSEWHERE }), FAILED],
+  ['a redirect of the feed', (standIn) => standIn.fault({ path: FEED, ...ELSEWHERE }), FAILED],
+])('a download with %s leaves nothing', async (_, spoil, state) => {
+  const standIn = await withRelease();
+  await spoil(standIn);
+  const { updater, cache, notices } = updaterFor({}, AUTOMATIC);
+  expect(await updater.checkForUpdates()).toMatchObject(state);
+  expect(existsSync(cache) ? readdirSync(cache) : []).toEqual([]);
+  expect([notices, await standIn.requests({ path: '/elsewhere' })]).toEqual([[], []]);
+});
+
+test('when the feed has nothing newer, the app only starts again', async () => {
+  await changeFeed(await withRelease(), () => ({ version: '1.0.0' }));
+  const { updater, steps } = updaterFor({}, AUTOMATIC);
+  expect(await updater.checkForUpdates()).toMatchObject({ phase: 'ready', installMode: 'relaunch' });
+  await updater.restartAndInstall();
+  expect(steps).toEqual(['shutdown', 'relaunch', 'quit']);
+});
+
+test('an installer that does not start after the shutdown brings the present version back', async () => {
+  await withRelease();
+  const { updater, steps, launch } = updaterFor({}, AUTOMATIC);
+  await updater.checkForUpdates();
+  launch.mockRejectedValue(new Error('spawn EACCES'));
+  await expect(updater.restartAndInstall()).rejects.toThrow('spawn EACCES');
+  expect(steps).toEqual(['shutdown', 'relaunch', 'quit']);
+});
+
+test('only the last switch of automatic download counts, and only once it is stored', async () => {
+  await withRelease();
+  const persistAutomaticDownload = vi.fn(async (_: boolean) => {});
+  const { updater } = updaterFor({}, { persistAutomaticDownload });
+  await updater.checkForUpdates();
+  await Promise.all([updater.setAutomaticDownload(true), updater.setAutomaticDownload(false)]);
+  expect(persistAutomaticDownload.mock.calls).toEqual([[true], [false]]);
+
+  persistAutomaticDownload.mockRejectedValueOnce(new Error('The disk is full.'));
+  await expect(updater.setAutomaticDownload(true)).rejects.toThrow('The disk is full.');
+  expect(updater.getState()).toMatchObject({ phase: 'available', automaticDownloadEnabled: false });
+  expect(await updater.setAutomaticDownload(true)).toMatchObject({ phase: 'ready', automaticDownloadEnabled: true });
+});
+
+test('progress is published within its bounds', () => {
+  const odd = { percent: 140, transferred: Number.NaN, total: -1, bytesPerSecond: Number.POSITIVE_INFINITY };
+  expect(withinBounds(odd)).toEqual({ percent: 100, transferred: 0, total: 0, bytesPerSecond: 0 });
+});

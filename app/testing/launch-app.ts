@@ -24,7 +24,7 @@ export interface LaunchOptions {
   /** Added to this process's environment, from which the app also has `VEXTAL_STAND_IN`. It has no display. */
   env?: NodeJS.ProcessEnv;
   /** Other pages, another version and the like. Without this it is the app as its launcher starts it, with the pages in `build`. */
-  installation?: Partial<Installation>;
+  installation?: Partial<Installation> & { asInstalled?: boolean };
 }
 
 /**

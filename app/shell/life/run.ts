@@ -8,8 +8,13 @@ import { type Installation, thisInstallation } from './installation.ts';
 import { registerQuitHooks } from './shutdown.ts';
 import { startApp } from './start.ts';
 
+interface Trial extends TrialWays {
+  /** Gets the shell before anything runs in it. */
+  alterShell?(shell: Shell): void;
+}
+
 /** Makes this process the app. Resolves when start-up is over; the process then stays until it is told to quit. */
-export async function runApp(installation: Installation = thisInstallation(), trial?: TrialWays): Promise<void> {
+export async function runApp(installation: Installation = thisInstallation(), trial?: Trial): Promise<void> {
   let log: Logger | undefined;
   // Opened at first use, since the desktop must be there to say that the log could not be opened.
   const openLog = () => {
@@ -21,6 +26,7 @@ export async function runApp(installation: Installation = thisInstallation(), tr
   try {
     if (installation.packaged && refuseStandIn()) openLog().warn('VEXTAL_STAND_IN is ignored by an installed app.');
     shell = createShell(desktop, openLog(), installation.runtimeBundle);
+    trial?.alterShell?.(shell);
     logStrayFailures(shell.log);
     registerQuitHooks(shell);
     await startApp(shell, installation.updates);

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import type { UninstallMode, UninstallPlanPreview } from '../../../windows/bridge/records/removal.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Generation } from '../../../windows/kit/generation.ts';
+import { reloadScreen } from '../../connections/inventory.ts';
 import { bridge } from '../../frame/bridge.ts';
 
 const NOT_PREPARED = { fallback: 'Tarrowind couldn’t prepare this removal. Try again.' };
@@ -64,6 +65,8 @@ export async function uninstall(): Promise<void> {
     stage.value = 'failed';
     removalErrors.show(failure, NOT_FINISHED);
   }
+  // Some plugins may be gone by now, and start at login may be off.
+  if (stage.value === 'failed') void reloadScreen();
 }
 
 /** Gives up the preview, also one that is still on its way. */

@@ -3,6 +3,7 @@ import type { UninstallPlanPreview } from '../../windows/bridge/records/removal.
 import { appImageOf } from '../removal/testing/app-image.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
+import type { AppUpdateController } from '../updates/controller.ts';
 
 const MISSING = { refused: 'Tarrowind uninstall preview is missing or expired; review it again.' };
 
@@ -11,10 +12,17 @@ async function startAsAppImage() {
   const { application } = shell.desktop;
   Object.assign(application, { packaged: true });
   Object.assign(process.env, appImageOf(application.executable));
+  const updater = { phase: 'current', running: true };
+  shell.appUpdater = {
+    getState: () => ({ phase: updater.phase }),
+    start: () => void Object.assign(updater, { running: true }),
+    stop: () => void Object.assign(updater, { running: false }),
+  } as unknown as AppUpdateController;
   const ask = pretendWindow(shell, 'manager');
   const prepare = () => ask('prepareTarrowindUninstall', 'tarrowind-only') as Promise<UninstallPlanPreview>;
   return {
     shell,
+    updater,
     ask,
     prepare,
     apply: ({ planId }: UninstallPlanPreview) => ask('applyTarrowindUninstall', planId),
@@ -66,12 +74,29 @@ test('a preview ends with its window, when it is given up, and when the app has 
 });
 
 test('the app stays and works on when start at login stays on, or the trash refuses', async () => {
-  const { shell, prepare, apply, trashed } = await startAsAppImage();
+  const { shell, updater, prepare, apply, trashed } = await startAsAppImage();
   vi.spyOn(shell.startAtLogin, 'isStartAtLoginEnabled').mockResolvedValueOnce(true);
   expect(await apply(await prepare())).toEqual({
     refused: 'Tarrowind could not disable Start at login, so the app was not removed.',
   });
   vi.spyOn(shell.desktop.opener, 'moveToTrash').mockRejectedValueOnce(new Error('No trash here.'));
   expect(await apply(await prepare())).toEqual({ refused: 'No trash here.' });
-  expect([shell.shutdown, shell.uninstalling, trashed()]).toEqual([undefined, false, []]);
+  expect([shell.shutdown, shell.uninstalling, updater.running, trashed()]).toEqual([undefined, false, true, []]);
+});
+
+test('a removal waits for an update, with the same preview, and then stops the updater', async () => {
+  const { shell, updater, prepare, apply, exit } = await startAsAppImage();
+  const preview = await prepare();
+  const busy = [{ phase: 'checking' }, { phase: 'downloading' }, { installingUpdate: true }, { downloadingBeta: true }];
+  for (const { phase = 'ready', installingUpdate = false, downloadingBeta = false } of busy) {
+    updater.phase = phase;
+    Object.assign(shell, { installingUpdate, downloadingBeta });
+    expect(await apply(preview)).toEqual({
+      refused: 'Wait for the active Tarrowind update operation to finish before uninstalling.',
+    });
+    expect([shell.uninstalling, updater.running]).toEqual([false, true]);
+  }
+  shell.downloadingBeta = false;
+  expect([await apply(preview), updater.running]).toMatchObject([{ appRemovalStarted: true }, false]);
+  await expect.poll(() => exit.mock.calls).toEqual([[0]]);
 });

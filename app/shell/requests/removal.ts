@@ -1,4 +1,5 @@
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { releaseChannel } from '@tarrowind/shared/build-settings.ts';
 import { removal } from '../../windows/bridge/areas/app.ts';
 import type { UninstallMode, UninstallPlanPreview, UninstallResult } from '../../windows/bridge/records/removal.ts';
 import { requireUninstallMode, requireUninstallPlanId } from '../gate/argument-checks.ts';
@@ -54,7 +55,7 @@ function appInstallContext({ desktop: { application } }: Shell): AppInstallConte
   return {
     platform: process.platform,
     isPackaged: application.packaged,
-    channel: 'stable',
+    channel: releaseChannel,
     execPath: application.executable,
     resourcesPath: application.resources,
     env: process.env,
@@ -85,8 +86,12 @@ async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string
   });
   // Another removal may have begun during that look, and this one's failure would lower its flag.
   requirePlanner(shell);
+  if (isUpdating(shell)) {
+    throw new Error('Wait for the active Tarrowind update operation to finish before uninstalling.');
+  }
 
   shell.uninstalling = true;
+  shell.appUpdater?.stop();
   try {
     const result = await planner.apply(planId);
     if (!result.ok) {
@@ -99,6 +104,11 @@ async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string
     resume(shell);
     throw error;
   }
+}
+
+function isUpdating({ installingUpdate, downloadingBeta, appUpdater }: Shell): boolean {
+  const phase = appUpdater?.getState().phase;
+  return installingUpdate || downloadingBeta || phase === 'checking' || phase === 'downloading';
 }
 
 async function removeAppItself(shell: Shell, app: ReadyCheck, mode: UninstallMode): Promise<void> {
@@ -117,5 +127,6 @@ async function removeAppItself(shell: Shell, app: ReadyCheck, mode: UninstallMod
 /** The app stays, perhaps with fewer plugins than before. */
 function resume(shell: Shell): void {
   shell.uninstalling = false;
+  if (!shell.shutdown) shell.appUpdater?.start();
   void shell.tray?.refreshIntegrations();
 }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { CRASH_TEST_TIMEOUT, IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -101,6 +102,17 @@ describe('a removal', () => {
 });
 
 describe('the way back', () => {
+  test('needs no right to write to files that never moved', async () => {
+    const { home, remove, recover } = await setUp();
+    const before = readFiles(home);
+    await killedBefore(/^rename /, remove);
+    watchEffects(({ path }) => {
+      if (relative(home, path) in before) throw new Error(`Read-only: ${path}`);
+    });
+    await recover().finally(watchEffects);
+    expect(readFiles(home)).toEqual(before);
+  });
+
   test('switches a plugin off that has lost a file, and on again last', async () => {
     const { home, plugin, before, recover } = await setUpInterrupted();
     await killedBefore(/^create .*tarrowind-restore-/, recover);

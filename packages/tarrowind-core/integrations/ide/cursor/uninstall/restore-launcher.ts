@@ -42,7 +42,8 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
     await releaseReservation(reservation, temporary);
     identity = temporary.identity;
   }
-  await syncFile(path);
+  // The launcher that never moved has nothing to flush, and may be read-only.
+  if (identity.inode !== launcher.identity.inode) await syncFile(path);
   await syncDirectory(dirname(path));
   if (!(await fileMatchesDescriptor(path, launcher.descriptor))) {
     throw new Error('Restored Cursor launcher changed before archive cleanup');

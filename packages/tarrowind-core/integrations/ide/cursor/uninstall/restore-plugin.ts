@@ -80,6 +80,8 @@ export async function verifyRestoredCursorPlugin(
   if ((await readCursorNativeVersion(root, label)) !== record.version) {
     throw new Error('Restored Cursor uninstall plugin has the wrong version');
   }
+  // A plugin that never moved has nothing to flush, and a read-only file in it could not be opened for that.
+  if (identity.inode === record.pluginIdentity.inode) return;
   await sealPublishedTree({ root, identity, files: record.pluginFiles });
 }
 

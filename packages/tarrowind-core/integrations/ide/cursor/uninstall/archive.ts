@@ -22,6 +22,11 @@ export function nameArchive({ realHome, journal }: CursorUninstallHandle) {
   return namePath(join(realHome, archivePaths(journal.record.id).root));
 }
 
+/** What is gone cannot be put right where it was, so the user is led to the journal that waits for it. */
+export function lostError({ journal }: CursorUninstallHandle, refusal: string): Error {
+  return new Error(`${refusal}: ${journal.place.path}`);
+}
+
 export function archivedPlugin({ realHome, journal: { record } }: CursorUninstallHandle): RecordedTree {
   const root = join(realHome, record.pluginArchiveRelativeHome);
   return { root, identity: record.pluginIdentity, files: record.pluginFiles };
@@ -49,7 +54,7 @@ export async function verifyWholeArchive(removal: CursorUninstallHandle): Promis
   const { realHome, journal } = removal;
   const { id, launcher } = journal.record;
   if (!(await resolveCursorLegacyPath(realHome, archivePaths(id).root))?.isDirectory()) {
-    throw new Error(`${ROOT} is missing or unsafe`);
+    throw lostError(removal, `${ROOT} is missing or unsafe`);
   }
   await verifyLayout(removal, 'Cursor uninstall');
   await verifyCursorUninstallPluginArchive(removal);

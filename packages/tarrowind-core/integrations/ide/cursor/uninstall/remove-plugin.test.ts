@@ -52,6 +52,16 @@ describe('a removal', () => {
     expect(readFiles(home, /cursor-native-uninstall-/)).toEqual({});
   });
 
+  test('keeps every byte in its archive when it is killed once committed', async () => {
+    const { home, archive, remove, recover } = await setUp();
+    const launcher = readFiles(home)[CURSOR_PATHS.launcher];
+    await killedBefore(/^unlink .*\/\.cursor-tarrowind-uninstall\.json$/, remove);
+    await recover();
+    expect(readFiles(join(archive, 'plugin'))).toEqual(FILES);
+    expect(readFiles(join(archive, 'launcher'))).toEqual({ vextal: launcher });
+    expect(readFiles(home, /cursor-native-uninstall-/)).toEqual({});
+  });
+
   test("leaves a launcher that is the user's own", async () => {
     const own = { [CURSOR_PATHS.launcher]: '#!/bin/sh\n' };
     const { home, archive, remove } = await setUp((home) => writeFiles(home, own));
@@ -151,6 +161,16 @@ describe('the way back', () => {
     rmSync(join(home, obstacle), { recursive: true });
     await recover();
     expect(readFiles(home)).toEqual(before);
+  });
+
+  test.each([
+    ['neither its plugin nor', CURSOR_PATHS.plugin],
+    ['neither its launcher nor', CURSOR_PATHS.launcher],
+  ])('names its journal, the only way out, when it has %s an archive', async (refusal, deleted) => {
+    const { home, remove, recover } = await setUp();
+    await killedBefore(/^rename /, remove);
+    rmSync(join(home, deleted), { recursive: true });
+    await expect(recover()).rejects.toThrow(new RegExp(`${refusal}.*: ${join(home, JOURNAL_PATH)}$`));
   });
 
   test('never deletes a file that was put into the archive', async () => {

@@ -13,7 +13,7 @@ import {
   settleReservation,
   writeReserved,
 } from '../publication/reserved-temporary.ts';
-import { verifyCursorUninstallLauncherArchive } from './archive.ts';
+import { lostError, verifyCursorUninstallLauncherArchive } from './archive.ts';
 import { type ArchivedLauncher, type CursorUninstallHandle, LAUNCHER_PATH } from './journal.ts';
 
 const RESTORED = 'restored Cursor launcher';
@@ -35,7 +35,7 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
 
   let identity = present && identityOf(present);
   if (!identity) {
-    const temporary = await writeReserved(reservation, await readArchived(removal.realHome, launcher), 0o755);
+    const temporary = await writeReserved(reservation, await readArchived(removal, launcher), 0o755);
     await verifyFileDescriptor(temporary.path, launcher.descriptor, temporary.label);
     await removal.journal.assertUnchanged();
     await linkPinned(reservation, temporary, path, APPEARED);
@@ -51,9 +51,10 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
   await assertEntryUnchanged(path, 'file', identity, RESTORED);
 }
 
-async function readArchived(realHome: string, launcher: ArchivedLauncher): Promise<Buffer> {
+async function readArchived(removal: CursorUninstallHandle, launcher: ArchivedLauncher): Promise<Buffer> {
+  const { realHome } = removal;
   if (!(await resolveCursorLegacyPath(realHome, launcher.archiveRelativeHome))?.isFile()) {
-    throw new Error('Cursor uninstall rollback has neither its launcher nor its verified archive');
+    throw lostError(removal, 'Cursor uninstall rollback has neither its launcher nor its verified archive');
   }
   await verifyCursorUninstallLauncherArchive(realHome, launcher);
   const bytes = await readFile(join(realHome, launcher.archiveRelativeHome));

@@ -28,7 +28,7 @@ import { readCursorNativeVersion, verifyHomePluginDirectory } from '../publicati
 import { type PublishJournal, publishFileExclusively, recoverPublishReservation } from '../publication/publish-file.ts';
 import { sealPublishedTree, syncPublishedDirectories } from '../publication/seal-tree.ts';
 import { rejectedPath, rejectInterruptedDestination } from '../publication/set-aside.ts';
-import { archivedPlugin, nameArchive, verifyCursorUninstallPluginArchive } from './archive.ts';
+import { archivedPlugin, lostError, nameArchive, verifyCursorUninstallPluginArchive } from './archive.ts';
 import type { CursorUninstallHandle, PluginRestore } from './journal.ts';
 
 const NOT_RESERVED: PluginRestore = { identity: null, manifestIdentity: null, publishTemp: null };
@@ -60,8 +60,8 @@ export async function restoreCursorPluginFromArchive(removal: CursorUninstallHan
     else if (await isRestored(removal, pluginRestore.identity)) return pluginRestore.identity;
   }
   if (!archived) {
-    const lost = present ? 'lost its verified plugin archive' : 'has neither its plugin nor its verified archive';
-    throw new Error(`Cursor uninstall rollback ${lost}`);
+    if (present) throw new Error('Cursor uninstall rollback lost its verified plugin archive');
+    throw lostError(removal, 'Cursor uninstall rollback has neither its plugin nor its verified archive');
   }
   await verifyCursorUninstallPluginArchive(removal).catch(nameArchive(removal));
 
@@ -108,7 +108,8 @@ async function reserve(removal: CursorUninstallHandle): Promise<RecordedTree> {
   const root = join(removal.realHome, PLUGIN);
   if (pluginRestore?.identity) {
     if (!(await linkStatus(root))?.isDirectory()) {
-      throw new Error(
+      throw lostError(
+        removal,
         'The durable Cursor uninstall restore reservation disappeared; Tarrowind preserved its verified archive',
       );
     }

@@ -19,6 +19,8 @@ type Recipe = (home: string) => void;
 const ours = (version: string) => (home: string) =>
   writeInstalledCursorPlugin(home, { files: smallCursorPlugin(version) });
 const theirs: Recipe = (home) => writeFiles(`${home}/.cursor/plugins/cache/shop/vextal/1`, smallCursorPlugin('0.5.0'));
+const olderPackage: Recipe = (home) =>
+  writeFiles(join(home, CURSOR_PATHS.plugin), { 'package.json': smallCursorPlugin('0.9.0')['package.json']! });
 const inactive: Recipe = (home) => writeRetiredImport(home);
 const active: Recipe = (home) => writeRetiredImport(home, { active: true });
 
@@ -48,6 +50,7 @@ test.each<[IntegrationAction, Recipe[], string]>([
   ['uninstall', [ours('1.0.0'), inactive], 'Cursor ownership is unresolved'],
   ['uninstall', [ours('1.0.0'), theirs, active], 'Cursor ownership is unresolved'],
   ['uninstall', [ours('latest')], 'not an exact Tarrowind-owned plugin with a safe version'],
+  ['uninstall', [ours('1.0.0'), olderPackage], 'not an exact Tarrowind-owned plugin with a safe version'],
   ['uninstall', [ours('0.9.0'), active], 'does not exactly match the signed catalog artifact'],
 ])('refuses to %s (%#)', async (action, recipes, reason) => {
   const cursor = quickCursor();

@@ -16,8 +16,8 @@ import { settledPluginFolder } from '../owners/installed-plugin.ts';
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { readCursorMarketplaceInventory } from '../owners/marketplace-cache.ts';
 import { retiredImportPaths } from '../owners/retired-import-paths.ts';
-import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
-import { type CursorUninstallPreview, captureCursorUninstallPreview } from '../uninstall/preview.ts';
+import { readCursorNativeVersion, readCursorPluginMetadata } from '../publication/plugin-identity.ts';
+import { type CursorUninstallPreview, captureCursorUninstallPreview, SELECTED_PLUGIN } from '../uninstall/preview.ts';
 import { withArtifact } from './with-artifact.ts';
 
 const blocked = (reason: string) => issueBlockedPlan('cursor', 'uninstall', reason);
@@ -51,7 +51,11 @@ async function prepare(session: HostSession, releases: ReleaseSource): Promise<I
     );
   }
   const version = (await readCursorPluginMetadata(folder, true))?.version;
-  if (!isStrictVersion(version)) {
+  // The removal also needs the package to agree with the manifest.
+  if (
+    !isStrictVersion(version) ||
+    version !== (await readCursorNativeVersion(folder, SELECTED_PLUGIN).catch(() => null))
+  ) {
     return blocked(
       'The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched.',
     );

@@ -37,7 +37,7 @@ export async function namingPath(path: string, work: () => Promise<unknown>): Pr
     await work();
   } catch (cause) {
     const message = errorMessage(cause);
-    throw message.includes(path) ? cause : new Error(`${message} (${path})`, { cause });
+    throw message.includes(path) ? cause : new Error(`${message}: ${path}`, { cause });
   }
 }
 

@@ -193,7 +193,7 @@ describe('a migration that is undone', () => {
     writeFiles(join(home, CURSOR_PATHS.plugin), { '.cursor-plugin/plugin.json': '{"name":"mine"}' });
     const changed = plugin();
     await expect(settle(home)).rejects.toThrow(
-      `no exact activation manifest Tarrowind can deactivate (${join(home, CURSOR_PATHS.plugin)})`,
+      `no exact activation manifest Tarrowind can deactivate: ${join(home, CURSOR_PATHS.plugin)}`,
     );
     expect(plugin()).toEqual(changed);
   });

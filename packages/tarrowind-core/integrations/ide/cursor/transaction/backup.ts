@@ -1,13 +1,15 @@
 /** A copy of every old byte, made before anything changes and never deleted. */
+
 import { dirname, join } from 'node:path';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory, syncDirectoryTree, writeNewPrivateFile } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
+import { namePath } from '../../name-path.ts';
 import type { CursorLegacySnapshot } from '../legacy/snapshot.ts';
 import { backupFolderOf, type CursorLegacyMutation } from './journal.ts';
-import { has, namingPath, verifyHomeTree } from './moves.ts';
+import { has, verifyHomeTree } from './moves.ts';
 
 const LABEL = 'Cursor legacy backup';
 
@@ -43,15 +45,13 @@ export async function writeCursorLegacyBackup({ id, realHome, files, directories
   await syncDirectory(dirname(root));
 }
 
-export function verifyLegacyBackupEntry(realHome: string, mutation: CursorLegacyMutation): Promise<void> {
+export async function verifyLegacyBackupEntry(realHome: string, mutation: CursorLegacyMutation): Promise<void> {
   const path = mutation.backupRelativeHome;
   const copy = join(realHome, path);
-  return namingPath(copy, async () => {
-    if (mutation.kind === 'directory') {
-      await verifyHomeTree(realHome, path, mutation.originalTree, 'Cursor legacy extension backup');
-      return;
-    }
-    if (!(await has(realHome, path, 'file', LABEL))) throw new Error(`${LABEL} is missing`);
-    await verifyFileDescriptor(copy, mutation.originalFile, LABEL);
-  });
+  if (mutation.kind === 'directory') {
+    await verifyHomeTree(realHome, path, mutation.originalTree, 'Cursor legacy extension backup').catch(namePath(copy));
+    return;
+  }
+  if (!(await has(realHome, path, 'file', LABEL))) throw new Error(`${LABEL} is missing: ${copy}`);
+  await verifyFileDescriptor(copy, mutation.originalFile, LABEL).catch(namePath(copy));
 }

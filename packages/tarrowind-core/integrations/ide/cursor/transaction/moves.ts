@@ -1,7 +1,7 @@
 /** The few changes that a transaction makes, forwards and backwards. Paths are from the real home unless absolute. */
+
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, posix } from 'node:path';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
@@ -13,6 +13,7 @@ import {
 } from '../../../files/entry-identity.ts';
 import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath, resolveHomeDirectory } from '../../../files/home-paths.ts';
+import { namePath } from '../../name-path.ts';
 import { isRetiredImportPath } from '../owners/retired-import-paths.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
 import { movePinnedFolder } from '../publication/set-aside.ts';
@@ -29,16 +30,6 @@ export async function has(realHome: string, path: string, kind: EntryKind, label
   if (!status) return false;
   if (kind === 'file' ? status.isFile() : status.isDirectory()) return true;
   throw new Error(`${label} is unsafe: ${join(realHome, path)}`);
-}
-
-/** A failure that blocks Cursor must say which path the user has to see to. */
-export async function namingPath(path: string, work: () => Promise<unknown>): Promise<void> {
-  try {
-    await work();
-  } catch (cause) {
-    const message = errorMessage(cause);
-    throw message.includes(path) ? cause : new Error(`${message}: ${path}`, { cause });
-  }
 }
 
 export function archivePathOf(id: string, { sourceRelativeHome: source }: DirectoryMutation): string {
@@ -64,9 +55,9 @@ export async function verifyHomeTree(
 }
 
 /** Passes only if Cursor's plugin is exactly the one that this transaction installs. */
-export function verifyNewPlugin({ realHome, journal }: CursorTransactionHandle, label: string): Promise<void> {
+export async function verifyNewPlugin({ realHome, journal }: CursorTransactionHandle, label: string): Promise<void> {
   const { nativeDestinationRelativeHome: path, installedNativeFiles } = journal.record;
-  return namingPath(join(realHome, path), () => verifyHomePluginDirectory(realHome, path, installedNativeFiles, label));
+  await verifyHomePluginDirectory(realHome, path, installedNativeFiles, label).catch(namePath(join(realHome, path)));
 }
 
 interface Move {

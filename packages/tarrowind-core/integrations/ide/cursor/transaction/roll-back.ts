@@ -2,6 +2,7 @@
  * Brings every legacy item and the previous plugin back. Every step first looks whether it is done already, so this can
  * be interrupted and run again; and an item that cannot come back keeps no other from it.
  */
+
 import { readFile } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -15,10 +16,11 @@ import {
   verifyFileDescriptor,
 } from '../../../files/file-contents.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
+import { namePath } from '../../name-path.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
 import type { CursorLegacyMutation, DirectoryMutation, FileMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
-import { archivePathOf, exists, has, moveTree, namingPath, publishNewFileByLink, verifyHomeTree } from './moves.ts';
+import { archivePathOf, exists, has, moveTree, publishNewFileByLink, verifyHomeTree } from './moves.ts';
 import { rollBackCursorNative } from './roll-back-plugin.ts';
 
 const RESTORED = 'restored Cursor legacy file';
@@ -28,7 +30,9 @@ export async function rollBackCursorOuterJournal(handle: CursorTransactionHandle
   const { id, mutations, nativeDestinationRelativeHome } = handle.journal.record;
   const errors: unknown[] = [];
   const attempt = (path: string, work: () => Promise<void>) =>
-    namingPath(join(realHome, path), work).catch((error) => errors.push(error));
+    work()
+      .catch(namePath(join(realHome, path)))
+      .catch((error) => errors.push(error));
   for (const mutation of mutations.toReversed()) {
     await attempt(mutation.sourceRelativeHome, () => rollBackCursorMutation(realHome, id, mutation));
   }

@@ -24,6 +24,7 @@ function killSettling(prepare: (home: string) => Promise<void>, check: (home: st
       return others;
     },
     allowed: [[]],
+    samplePairs: true,
   });
 }
 

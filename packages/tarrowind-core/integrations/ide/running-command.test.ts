@@ -28,7 +28,8 @@ describe.skipIf(process.platform === 'win32')('the note of a running command', (
     expect(existsSync(join(folder, NOTE))).toBe(false);
 
     const ofReusedId = JSON.stringify({ ...JSON.parse(note), pid: process.pid });
-    for (const leftover of [note, ofReusedId, note.slice(0, 9), '']) {
+    const withoutStart = JSON.stringify({ pid: JSON.parse(note).pid });
+    for (const leftover of [note, ofReusedId, withoutStart, note.slice(0, 9), '']) {
       writeFileSync(join(folder, NOTE), leftover);
       await assertNoCommandRunning(folder, 'Cursor');
       expect(existsSync(join(folder, NOTE))).toBe(false);

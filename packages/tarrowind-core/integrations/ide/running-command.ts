@@ -44,9 +44,9 @@ export async function assertNoCommandRunning(folder: string, agentName: string):
   if (!(await linkStatus(path))) return;
   const file = await readTextWithIdentity(path, MAX_NOTE_BYTES);
   if (!file) throw new Error(`${agentName} command note is unsafe: ${path}`);
-  // Half a note names a command that never started.
+  // Half a note, or one without a start, names a command that never began.
   const note = parseJson(file.text);
-  if (isRecord(note) && isProcessId(note.pid) && note.start === (await processStart(note.pid))) {
+  if (isRecord(note) && isProcessId(note.pid) && note.start && note.start === (await processStart(note.pid))) {
     throw new Error(
       `An earlier ${agentName} command (process ${note.pid}) is still running; Tarrowind will go on once it has ended`,
     );

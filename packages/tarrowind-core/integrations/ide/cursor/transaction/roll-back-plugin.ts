@@ -28,6 +28,10 @@ export async function rollBackCursorNative(handle: CursorTransactionHandle): Pro
   if (await exists(realHome, destination)) {
     if (previous && !isAside && (await isPlugin(realHome, destination, previous))) return;
     if (isArchived) throw new Error('Cursor rejected native archive and active replacement both exist');
+    // With nothing set aside, this may be the previous plugin, changed: once archived, it could never come back.
+    if (previous && !isAside && !(await isPlugin(realHome, destination, record.installedNativeFiles))) {
+      throw new Error(`Cursor previous native plugin tree changed: ${join(realHome, destination)}`);
+    }
     await reject(handle, archive);
   }
   if (previous && isAside) {

@@ -27,14 +27,14 @@ const RESTORED = 'restored Cursor legacy file';
 
 export async function rollBackCursorOuterJournal(handle: CursorTransactionHandle): Promise<void> {
   const { realHome } = handle;
-  const { id, mutations, nativeDestinationRelativeHome } = handle.journal.record;
+  const { mutations, nativeDestinationRelativeHome } = handle.journal.record;
   const errors: unknown[] = [];
   const attempt = (path: string, work: () => Promise<void>) =>
     work()
       .catch(namePath(join(realHome, path)))
       .catch((error) => errors.push(error));
   for (const mutation of mutations.toReversed()) {
-    await attempt(mutation.sourceRelativeHome, () => rollBackCursorMutation(realHome, id, mutation));
+    await attempt(mutation.sourceRelativeHome, () => rollBackCursorMutation(handle, mutation));
   }
   await attempt(nativeDestinationRelativeHome, () => rollBackCursorNative(handle));
   if (errors.length === 0) return;
@@ -44,7 +44,11 @@ export async function rollBackCursorOuterJournal(handle: CursorTransactionHandle
   );
 }
 
-async function rollBackCursorMutation(realHome: string, id: string, mutation: CursorLegacyMutation): Promise<void> {
+async function rollBackCursorMutation({ realHome, journal }: CursorTransactionHandle, mutation: CursorLegacyMutation) {
+  const { id, legacyVsixIdentity } = journal.record;
+  // No folder moves before the extension is gone, and from then on there is no way back. Cursor may well have updated
+  // or deleted one meanwhile, which nobody could put right.
+  if (mutation.kind === 'directory' && legacyVsixIdentity) return;
   await verifyLegacyBackupEntry(realHome, mutation);
   await (mutation.kind === 'file' ? restoreFile(realHome, mutation) : restoreDirectory(realHome, id, mutation));
 }

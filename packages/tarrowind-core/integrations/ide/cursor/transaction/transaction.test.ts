@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -21,6 +21,7 @@ import { OUTER_JOURNAL, readCursorOuterJournal } from './journal-file.ts';
 import {
   migrateWiring,
   previewMigration,
+  RELEASE,
   settle,
   standInCursor,
   writeLegacyHome,
@@ -186,6 +187,35 @@ describe('a migration that is undone', () => {
     await settle(home);
     expect(text('.cursor/mcp.json')).toBe('{"mine":1}');
     expect(pictureOfHome(home)).toEqual({ ...before, '.cursor/mcp.json': expect.any(String) });
+  });
+
+  it.each([
+    ['uninstalled', () => {}],
+    ['updated', () => installExtension('1.5.0')],
+  ])('is not blocked when the extension was %s just before its turn', async (_, meddle) => {
+    const migration = await migrateWiring(home);
+    rmSync(join(home, CURSOR_PATHS.extension), { recursive: true });
+    writeFiles(home, { '.cursor/extensions/extensions.json': '[]' });
+    meddle();
+    await expect(migration.removeExtension()).rejects.toThrow('changed before uninstall');
+    await migration.recover();
+    const apartFromExtensions = (picture: typeof before) =>
+      Object.entries(picture).filter(([path]) => !path.startsWith('.cursor/extensions/'));
+    expect(apartFromExtensions(pictureOfHome(home))).toEqual(apartFromExtensions(before));
+  });
+
+  it('never archives the previous plugin, which a repair had not yet moved, for a file that was added to it', async () => {
+    writeFiles(join(home, CURSOR_PATHS.plugin), RELEASE.files);
+    const { begin } = await previewMigration(home, undefined, RELEASE.version);
+    const { nativeBackupRelativeHome: aside } = (await begin()).journal.record;
+    renameSync(join(home, aside), join(home, CURSOR_PATHS.plugin));
+    writeFiles(join(home, CURSOR_PATHS.plugin), { 'notes.txt': 'mine' });
+    await expect(settle(home)).rejects.toThrow(join(home, CURSOR_PATHS.plugin));
+    expect(plugin()).toEqual({ ...RELEASE.files, 'notes.txt': 'mine' });
+
+    rmSync(join(home, CURSOR_PATHS.plugin, 'notes.txt'));
+    await settle(home);
+    expect(await phaseOnDisk()).toBeUndefined();
   });
 
   it('leaves a plugin in place whose manifest is not the one that it installed', async () => {

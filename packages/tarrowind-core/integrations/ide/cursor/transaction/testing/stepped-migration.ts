@@ -35,11 +35,11 @@ function cursorSession(home: string, runner: CommandRunner = standInCursor): Hos
 /** What the next start does. */
 export const settle = (home: string) => recoverCursorOuterTransaction(cursorSession(home));
 
-export async function previewMigration(home: string, runner?: CommandRunner) {
+export async function previewMigration(home: string, runner?: CommandRunner, installed = '0.9.0') {
   const session = cursorSession(home, runner);
   const artifact = await laidOutArtifact('cursor', layOutRelease(RELEASE));
   const snapshot = await captureCursorLegacySnapshot(session, 'everything');
-  const guard = await guardInstalledPlugin(home, '0.9.0');
+  const guard = await guardInstalledPlugin(home, installed);
   return { session, snapshot, begin: () => beginCursorOuterTransaction(session, artifact, snapshot, guard) };
 }
 

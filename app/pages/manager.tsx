@@ -7,5 +7,6 @@ import { memory } from '../manager/memory/section.ts';
 import { memorySync } from '../manager/memory-sync/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
+import { updates } from '../manager/updates/section.ts';
 
-openManager([home, connections, settings, account, help, projects, memory, memorySync]);
+openManager([home, connections, settings, updates, account, help, projects, memory, memorySync]);

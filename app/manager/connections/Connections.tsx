@@ -7,6 +7,7 @@ import { Heading } from '../../windows/look/layout/Heading.tsx';
 import { List } from '../../windows/look/layout/List.tsx';
 import { integrationInventoryState, latestIntegrationStatuses } from '../frame/page-state.ts';
 import { StartAtLoginNotice } from '../settings/StartAtLoginNotice.tsx';
+import { UpdateNote } from '../updates/UpdateNote.tsx';
 import { checkForUpdates } from './actions.ts';
 import { ActivityBanner } from './activity/ActivityBanner.tsx';
 import { AgentCard } from './card/AgentCard.tsx';
@@ -40,6 +41,7 @@ export function Connections() {
             </>
           )}
         </p>
+        <UpdateNote />
         <StartAtLoginNotice />
         <ActivityBanner />
         <ErrorLine place={connectionErrors} class="connections-error" />

@@ -2,13 +2,14 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { action } from '../../windows/kit/action.ts';
 import { bridge } from '../frame/bridge.ts';
-import { appUpdateSnapshot, latestIntegrationStatuses } from '../frame/page-state.ts';
+import { latestIntegrationStatuses } from '../frame/page-state.ts';
+import { renderAppUpdate } from '../updates/updates-state.ts';
 import { agentUpdateActionable } from './card/agent-status.ts';
 import { showCard } from './card/card-focus.ts';
 import { autoUpdateSnapshot, connectionErrors, enriched, reloadScreen } from './inventory.ts';
 
 export const checkForUpdates = action(async () => {
-  appUpdateSnapshot.value = await bridge.checkForAppUpdate().catch(() => appUpdateSnapshot.value);
+  await bridge.checkForAppUpdate().then(renderAppUpdate, () => {});
   await bridge.checkAutoUpdates();
   await reloadScreen();
   await enriched();

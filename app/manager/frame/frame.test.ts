@@ -17,6 +17,7 @@ describe('opening and closing', () => {
     await expect.poll(() => asked().at(-1)).toBe('ready');
     expect(asked().toSorted()).toEqual([
       'feryl.view',
+      'getAppUpdateState',
       'getAutoUpdateState',
       'getAutostart',
       'getAutostartRegression',
@@ -77,8 +78,7 @@ describe('navigation', () => {
       expect(await title(), absent).toBe('Home');
     }
     await show('updates');
-    expect(await title()).toBe('Settings');
-    expect(await buttonsOf(page.getByRole('main'))).toEqual(['Open Memory']);
+    expect(await title()).toBe('App updates');
   });
 
   test('each view marks its item, and only what the shell may name is followed', async () => {

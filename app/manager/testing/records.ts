@@ -2,6 +2,7 @@ import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mod
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
 import type { AccountStatus } from '../../windows/bridge/records/account.ts';
+import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';
 
 export const normalMode: PrivateModeState = { signedIn: true, allowed: true, until: null, level: null };
@@ -49,4 +50,21 @@ export function catalogOf(...workspaces: WorkspaceRow[]): ProjectCatalog {
     })),
   }));
   return { defaultAccountId: accounts[0]?.id ?? null, accounts, workspaces };
+}
+
+/** A stable 1.0.0 on Windows. */
+export function updateStateOf(changes: Partial<AppUpdateState> = {}): AppUpdateState {
+  return {
+    phase: 'current',
+    currentVersion: '1.0.0',
+    channel: 'stable',
+    platform: 'win32',
+    arch: 'x64',
+    installMode: 'restart',
+    automaticDownloadSupported: true,
+    automaticDownloadEnabled: true,
+    detail: '',
+    downloadPage: '',
+    ...changes,
+  };
 }

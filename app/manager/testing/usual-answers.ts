@@ -1,7 +1,7 @@
 import { inspectionOf } from '@tarrowind/shared/testing/integration-records.ts';
 import type { PageAnswers } from '../../windows/testing/show-page.ts';
 import { memoryStateOf } from '../memory/testing/memory-records.ts';
-import { catalogOf, finishedSetup, folder, normalMode, readyAccount } from './records.ts';
+import { catalogOf, finishedSetup, folder, normalMode, readyAccount, updateStateOf } from './records.ts';
 
 /** A shell whose user is signed in and set up, and whose service takes every change of the mode. */
 export function usualAnswers(): PageAnswers<'manager'> {
@@ -27,6 +27,7 @@ export function usualAnswers(): PageAnswers<'manager'> {
       workspace_roots: [],
       workspace_eligibility: [],
     }),
+    getAppUpdateState: () => updateStateOf(),
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),

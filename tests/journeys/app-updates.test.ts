@@ -1,0 +1,58 @@
+import { homedir } from 'node:os';
+import { updateManifestUrl } from '@tarrowind/core/engine/release/fetch-manifest.ts';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp } from '../../app/testing/launch-app.ts';
+import { goTo, press } from '../../app/testing/user-steps.ts';
+import { builtPages } from '../../app/windows/testing/built-pages.ts';
+import { AT_LOGIN, JOURNEY_MS, strayFailures, trayLines } from './testing/journey.ts';
+
+const NOTICE = 'Vextal Tarrowind update available';
+
+test('a new release is announced once and shown everywhere; a forged one is not', { timeout: JOURNEY_MS }, async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.publishApp({ version: '9.0.0' });
+  const updates = { enabled: true, channel: 'stable', platform: 'linux', arch: 'x64' } as const;
+  const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
+  const installation = { pages, runtimeBundle: temporaryFolder(), updates };
+  const app = launchApp({ home: homedir(), args: [AT_LOGIN], installation });
+  onTestFinished(() => app.stop());
+  const notices = () => app.desktop.asked().filter((asked) => asked.kind === 'notice' && asked.title === NOTICE);
+
+  await app.started();
+  await expect.poll(() => trayLines(app)).toContain('Tarrowind 9.0.0 available…');
+  await app.desktop.clickNotice(NOTICE);
+  const manager = await app.desktop.page('manager.html');
+  await manager.getByText('Tarrowind 9.0.0 is available').waitFor();
+  await press(manager, 'Download installer');
+  await expect
+    .poll(() => app.desktop.asked())
+    .toContainEqual({ kind: 'openAddress', target: buildSettings.downloadPageUrl });
+
+  await goTo(manager, 'Connections');
+  await manager.getByText('A Tarrowind app update is available.').waitFor();
+  await goTo(manager, 'Home');
+  await press(manager, 'View update');
+  await standIn.clearRequests();
+  await press(manager, 'Check for updates');
+  await expect.poll(() => standIn.requests({ path: '/downloads/*' })).toHaveLength(1);
+  await manager.getByRole('button', { name: 'Check for updates', disabled: false }).waitFor();
+
+  const signed = await (await serviceFetch(updateManifestUrl)).text();
+  await standIn.publishRelease(signed.replace('"size":300000', '"size":300001'));
+  await press(manager, 'Check for updates');
+  await manager.getByRole('alert').getByText('Update verification failed').waitFor();
+  await goTo(manager, 'Home');
+  await manager.getByText('App update could not be verified').waitFor();
+  await expect.poll(() => trayLines(app)).toContain('Tarrowind update needs attention…');
+  await app.desktop.clickTray('Tarrowind update needs attention…');
+  await manager.getByRole('heading', { name: 'App updates' }).waitFor();
+
+  expect(notices()).toHaveLength(1);
+  expect(await standIn.requests({ path: '/downloads/tarrowind/updates/vextal-*' })).toEqual([]);
+  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});

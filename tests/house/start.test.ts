@@ -31,6 +31,13 @@ test("the app's start loads none of the records shared with the service", () => 
   expect(waysToRecords(loaded)).toEqual([]);
 });
 
+test("the app's start loads nothing that checks for, downloads or installs an update", () => {
+  const heavy = /^(platform\/updater|app\/shell\/updates\/(stable|beta))\/(?!manifest-error)/;
+  const loaded = loadedAtStart(readProductSources());
+  expect([...loaded.keys()]).toContain('app/shell/updates/controller.ts');
+  expect([...loaded].filter(([path]) => heavy.test(path)).map(([, way]) => way)).toEqual([]);
+});
+
 test("the tray's inspections of the agents load no schemas until there is something to recover", () => {
   const sources = readProductSources();
   const loaded = loadedAtStart(sources, 'packages/tarrowind-core/integrations/drivers.ts');

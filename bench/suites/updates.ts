@@ -1,7 +1,7 @@
 /** Downloading and verifying an update of the app, beside merely streaming it into a file through the same hashes. */
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { get } from 'node:https';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -59,6 +59,8 @@ async function release(standIn: StandInControl, megabytes: number) {
   const timeAndRemove = async (download: () => Promise<string>) => {
     let path = '';
     const ms = await timed(async () => (path = await download()));
+    if ((await stat(path)).size !== artifact.size)
+      throw new Error('The download is not whole, so its time says nothing.');
     await rm(path);
     return ms;
   };
@@ -77,7 +79,7 @@ async function bareStream(address: URL): Promise<string> {
   const path = join(homedir(), 'bare-download');
   const hashes = [createHash('sha256'), createHash('sha512')];
   await new Promise((resolve, reject) => {
-    get(standInRoute(address)!, (reply) => {
+    get({ ...standInRoute(address), path: address.pathname }, (reply) => {
       pipeline(reply, createWriteStream(path)).then(resolve, reject);
       for (const hash of hashes) reply.on('data', (piece) => hash.update(piece));
     }).on('error', reject);

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 
+/** Most files are small, and a transaction digests hundreds: a large buffer for each keeps the collector busy. */
+const FIRST_PIECE_BYTES = 16 * 1024;
 const PIECE_BYTES = 1024 * 1024;
 
 /**
@@ -12,7 +14,7 @@ export async function digestFile(
   onPiece?: (piece: Uint8Array) => Promise<void>,
 ): Promise<{ size: number; sha256: string }> {
   await using file = await open(path);
-  const buffer = Buffer.allocUnsafe(PIECE_BYTES);
+  let buffer = Buffer.allocUnsafe(FIRST_PIECE_BYTES);
   const hash = createHash('sha256');
   for (let size = 0; ; ) {
     const { bytesRead } = await file.read(buffer);
@@ -21,5 +23,6 @@ export async function digestFile(
     hash.update(piece);
     await onPiece?.(piece);
     size += bytesRead;
+    if (bytesRead === buffer.length && buffer.length < PIECE_BYTES) buffer = Buffer.allocUnsafe(PIECE_BYTES);
   }
 }

@@ -42,6 +42,8 @@ export interface Transaction {
    * `CRASH_ALL_PAIRS` in the environment it does after every death all the same.
    */
   samplePairs?: boolean;
+  /** For a transaction made of others whose recoveries have their own proofs: only every so-manyth pair of the sample. */
+  pairStride?: number;
   /**
    * Node's arguments for a program that does what `work` does. Some of the deaths are repeated in it by SIGKILL, and
    * must leave the same entries and the same outcome as the pretended ones.
@@ -72,6 +74,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
   const home = process.env.HOME;
   const trial = new Trial(transaction);
   const sampled = new Set<string>();
+  const stride = ALL_PAIRS ? 1 : (transaction.pairStride ?? 1);
   const tally = { deaths: 0, pairs: 0, signals: 0 };
   using _files = transaction.samplePairs ? instantFiles() : undefined;
   watchEffects(watchMortalProcesses);
@@ -87,7 +90,11 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
       }
       if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
       sampled.add(pretended.namesAtDeath);
-      for (let recovery = 0; recovery < pretended.recoveryEffects; recovery++, tally.pairs++) {
+      for (
+        let recovery = sampled.size % stride;
+        recovery < pretended.recoveryEffects;
+        recovery += stride, tally.pairs++
+      ) {
         await trial.attempt({ work, recovery });
       }
     }

@@ -17,6 +17,7 @@ export interface CrashProof extends Pick<QuickScene, 'hostId' | 'program'> {
   prepare(home: string): unknown;
   /** Paths under which what a killed command left may stay for good. */
   keptAside?: RegExp;
+  pairStride?: number;
   /** For a change that may come to rest halfway: whether this is such a place. */
   alsoAllowed?(picture: FolderPicture, ends: { before: FolderPicture; after: FolderPicture }): boolean;
 }
@@ -49,6 +50,7 @@ export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]
     ...(alsoAllowed && { alsoAllowed }),
     retry: work,
     samplePairs: true,
+    pairStride: proof.pairStride ?? 1,
     program: [join(import.meta.dirname, 'quick-manager.ts'), JSON.stringify({ scene, action })],
   });
   expect(pictures.length).toBeGreaterThan(1);

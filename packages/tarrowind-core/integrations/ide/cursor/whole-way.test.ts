@@ -1,6 +1,6 @@
 /** With the stand-in of Cursor as a process, the published plugin from the stand-in service, and real kills. */
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, watch } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -15,12 +15,13 @@ import {
   writeLegacyCursor,
   writeRetiredImport,
 } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { expect, test } from 'vitest';
 import { agentsScene } from '../../testing/agents-scene.ts';
 import { pictureOfHome } from '../../testing/home-picture.ts';
 import { spawnManager } from '../../testing/spawn-manager.ts';
-import { carryOut, inspect, preview } from '../../testing/test-manager.ts';
+import { carryOut, inspect, preview, testManager } from '../../testing/test-manager.ts';
 
 const OLD = smallCursorPlugin('0.9.0');
 
@@ -31,12 +32,19 @@ async function cursorScene({ legacy = false } = {}) {
   writeCleanCursor(home);
   writeInstalledCursorPlugin(home, { launcher: !legacy });
   if (legacy) writeLegacyCursor(home);
-  await scene.manager.inspectAll();
+  // Each inspection would otherwise start the three other agents as well.
+  const { cursor } = standInAgents();
+  mkdirSync(join(home, 'bin'));
+  symlinkSync(cursor.program, join(home, 'bin', 'cursor'));
+  process.env.PATH = process.env.PATH?.replaceAll(AGENTS_FOLDER, join(home, 'bin'));
+  const manager = testManager();
+  await manager.inspectAll();
   const plugin = join(home, CURSOR_PATHS.plugin);
   const cursorsOwn = ([path]: [string, string]) => /^\.(cursor|local)\b/.test(path) && !path.includes('stand-in');
   return {
     ...scene,
-    cursor: standInAgents().cursor,
+    manager,
+    cursor,
     plugin,
     local: join(plugin, '..'),
     picture: () => Object.fromEntries(Object.entries(pictureOfHome(home)).filter(cursorsOwn)),
@@ -98,7 +106,7 @@ test('killed twenty times at random, an update leaves the old plugin or the new'
 
 test("a migration keeps what is the user's, and every old byte in its backup", async () => {
   const { home, manager, cursor, backups, read, temporaryFiles } = await cursorScene({ legacy: true });
-  const old = readFiles(home, /^(?!\.cursor|\.local)|extensions\.json$|house-style/);
+  const old = readFiles(home, /^(?!\.cursor|\.local)|extensions\.json$|house-style|stand-in/);
   expect((await carryOut(manager, 'update', 'cursor')).error).toBeUndefined();
 
   const inOrder = (path: string) => JSON.stringify(JSON.parse(read(path)));

@@ -23,6 +23,7 @@ test(
         writeRetiredImport(home, { active: true });
         writeInstalledCursorPlugin(home, { files, launcher: false });
       },
+      pairStride: 16,
       alsoAllowed(picture, { before, after }) {
         const plugin = Object.entries(before).filter(([path]) => path.startsWith(CURSOR_PATHS.plugin));
         return isDeepStrictEqual(picture, { ...after, ...Object.fromEntries(plugin) });

@@ -49,6 +49,7 @@ test.each(Object.entries(HOMES))(
       release: { version: '1.0.0', files: overlayablePlugin('1.0.0') },
       prepare,
       alsoAllowed: isHalfway,
+      pairStride: 16,
     });
     expect(pictures.length).toBeGreaterThan(5);
   },

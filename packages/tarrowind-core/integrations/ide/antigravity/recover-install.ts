@@ -24,7 +24,7 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
   const paths = await managedAntigravityPaths(home, create);
   const journal =
     (await linkStatus(paths.journal)) &&
-    (await (await import('../swap-journal-file.ts')).readSwapJournal(paths.journal));
+    (await (await import('../swap-journal-file.ts')).readSwapJournal(paths.journal).catch(namePath(paths.journal)));
   const backup =
     (await isThere(paths.backup, 'Antigravity backup')) && (await pinAntigravityPlugin(paths.backup, BACKUP));
   const hasDestination = await isThere(paths.destination, 'Antigravity Vextal plugin');

@@ -32,7 +32,8 @@ export async function writeAntigravityJournal(realHome: string, journal: Antigra
   const path = journalPath(realHome);
   const seen = await journalStatus(realHome);
   if (seen && !seen.isFile()) throw unsafe(path);
-  const text = jsonLine(journal);
+  // It lists files as they were found. A name that no reader accepts would leave a journal that nothing can settle.
+  const text = jsonLine(parseAntigravityTransactionJournal(journal));
   if (Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw new Error('Antigravity transaction journal is too large');
   await replaceFile(path, text, {
     temporary: join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`),

@@ -77,6 +77,15 @@ test('never writes over a file that Antigravity has made anew meanwhile', async 
   expect(readFileSync(at(HOOKS), 'utf8')).toBe('{"new":true}');
 });
 
+test('does not begin with a plugin whose file names no journal can hold', async () => {
+  const { at, carryOut, picture, inspect } = legacyScene();
+  writeFileSync(at(PLUGIN, 'my\\notes.md'), 'mine');
+  const before = picture();
+  await expect(carryOut('update')).rejects.toThrow('unsafe previous native files');
+  expect(picture()).toEqual(before);
+  expect(await inspect()).not.toHaveProperty('inspectionError');
+});
+
 test('a first install that dies in the migration leaves no plugin', async () => {
   const { dieBefore, picture, inspect } = antigravityScene({ legacy: true });
   const before = picture();

@@ -73,6 +73,11 @@ describe('an inspection', () => {
       `${ROOT}/.vextal.tarrowind-swap.json`,
     ],
     [
+      'a journal of another shape',
+      ({ at }) => writeFiles(at(ROOT), { '.vextal.tarrowind-swap.json': '{}' }),
+      `${ROOT}/.vextal.tarrowind-swap.json`,
+    ],
+    [
       'a foreign folder under the name of the backup',
       ({ at }) => writeFiles(at(ROOT), { '.vextal.tarrowind-backup/notes.md': 'mine' }),
       `${ROOT}/.vextal.tarrowind-backup`,
@@ -160,6 +165,29 @@ describe('a preview', () => {
     const install = await plan('install');
     await manager.setExecutableOverride('antigravity', at(APPLICATION));
     await expect(manager.applyPlan(install)).rejects.toThrow('no longer matches the native command allowlist');
+  });
+});
+
+describe('in the root of agy', () => {
+  test.each([false, true])('the new plugin is on the disk before the old one goes (legacy: %s)', async (legacy) => {
+    const { at, carryOut } = antigravityScene({ installed: 'agy', program: 'agy', legacy });
+    const flushed: string[] = [];
+    let isOldWhole = true;
+    watchEffects(({ kind, path }) => {
+      if (kind === 'unlink' && path.includes('native-rollback')) isOldWhole = false;
+      if (kind === 'flush' && isOldWhole) flushed.push(path);
+    });
+    expect((await carryOut('update')).error).toBeUndefined();
+    const paths = [...Object.keys(RELEASE.files), 'dist/hooks', 'dist', '.'].map((way) => at(OF_AGY, way));
+    expect(flushed).toEqual(expect.arrayContaining(paths));
+  });
+
+  test('an update keeps a file that agy adds of its own accord', async () => {
+    const { at, disturb } = antigravityScene({ installed: 'agy', program: 'agy' });
+    const add = () => writeFiles(at(OF_AGY), { receipt: 'of agy' });
+    expect((await disturb('update', /^create .*mcp-server/, add)).error).toBeUndefined();
+    expect(readFiles(at(OF_AGY))).toEqual({ ...RELEASE.files, receipt: 'of agy' });
+    expect(readdirSync(at(dirname(OF_AGY)))).toEqual(['vextal']);
   });
 });
 

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { ANTIGRAVITY_PATHS } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
+import { ANTIGRAVITY_PATHS, smallAntigravityPlugin } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
 import type { AgySettings } from '@tarrowind/stand-ins/agents/plugins/agy-plugins.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { expect, test } from 'vitest';
@@ -67,7 +67,8 @@ test('an install that leaves out a file brings back the wiring and the old plugi
 test('does not take the word of agy for what it has done', async () => {
   const { agy, carryOut, plugin } = await agyScene({ installed: 'agy' });
   agy.fault('plugin install', { effect: false });
-  expect((await carryOut('update')).error).toMatch(/verification failed: Vextal 0\.9\.0 is still installed/);
+  expect((await carryOut('update')).error).toContain('Native Antigravity plugin verification failed');
+  expect(readFiles(plugin)).toEqual(smallAntigravityPlugin('0.9.0'));
 
   agy.fault('plugin list', { stdout: '[{"name":"vextal","installed":true}]' });
   expect((await carryOut('uninstall')).stepResults).toMatchObject([

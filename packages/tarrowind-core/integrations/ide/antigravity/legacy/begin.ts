@@ -11,7 +11,6 @@ import { type AntigravityInstalledGuard, assertAntigravityInstalledGuard } from 
 import { assertPluginAsSnapshotted, snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import { antigravityPluginDestination } from '../plugin-roots.ts';
 import { recoverAntigravityOuterTransaction } from '../settle-all.ts';
-import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
 import { type AntigravityTransactionJournal, nativeBackupPath } from './journal.ts';
 import { removeAntigravityJournal, writeAntigravityJournal } from './journal-file.ts';
 import { journalPath, transactionFolder } from './journal-place.ts';
@@ -22,7 +21,7 @@ const PLUGIN = 'Antigravity native plugin';
 export async function beginAntigravityNativeRollback(
   home: string,
   artifact: PreparedArtifact,
-  { id, realHome }: AntigravityLegacySnapshot,
+  { id, realHome }: { id: string; realHome: string },
   guard: AntigravityInstalledGuard,
 ): Promise<AntigravityTransactionJournal> {
   await assertAntigravityInstalledGuard(home, guard);

@@ -1,10 +1,15 @@
 /** Carries out an install or an update. With legacy wiring, the plugin and the wiring change together or not at all. */
+import { randomUUID } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type {
   IntegrationApplyResult,
   IntegrationPlan,
   IntegrationPlanStep,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { syncDirectory, syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
+import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
 import type { AgentProgram, HostSession } from '../../../hosts/host-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
@@ -14,10 +19,13 @@ import { runAgy } from '../agy-command.ts';
 import { installAntigravityIdePlugin } from '../install-plugin.ts';
 import { type AntigravityInstalledGuard, assertAntigravityInstalledGuard } from '../installed-guard.ts';
 import { beginAntigravityNativeRollback } from '../legacy/begin.ts';
+import { writeAntigravityJournal } from '../legacy/journal-file.ts';
 import { applyAntigravityLegacyMigration } from '../legacy/migrate.ts';
-import { readAntigravityPluginVersion } from '../owned-plugin.ts';
+import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import { recoverAntigravityOuterTransaction } from '../settle-all.ts';
 import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
+
+const INSTALLED = 'installed Antigravity Vextal plugin';
 
 /** All that the preview rested on. */
 export interface PreparedInstall {
@@ -37,37 +45,38 @@ export async function applyAntigravityInstall(
 ): Promise<IntegrationApplyResult> {
   await assertPreparedAntigravityTree(install.artifact);
   await assertAntigravityInstalledGuard(session.home, install.alternate);
-  if (install.legacy) return installAndMigrate(session, plan, install, install.legacy);
-  return runSteps(plan, (step) => installAlone(session, step, install));
+  if (install.legacy || install.agy) return installWithRollback(session, plan, install);
+  return runSteps(plan, () => installAntigravityIdePlugin(session.home, install.artifact, install.target));
 }
 
-async function installAlone(
-  session: HostSession,
-  step: IntegrationPlanStep,
-  { artifact, target, agy }: PreparedInstall,
-): Promise<CommandResult> {
-  if (!agy) return installAntigravityIdePlugin(session.home, artifact, target);
-  await assertAntigravityInstalledGuard(session.home, target);
-  // The folder is the business of agy, so all that is asked of it is the version.
-  return verified(await runAgy(session, agy, step.args), async () => {
-    const version = await readAntigravityPluginVersion(target.destination, 'installed Antigravity Vextal plugin');
-    if (version !== artifact.version) throw new Error(`Vextal ${version} is still installed`);
-  });
-}
-
-async function installAndMigrate(
+/** Also for `agy` alone: a copy that it leaves half done could never be proven to be ours, and would block every plan. */
+async function installWithRollback(
   session: HostSession,
   plan: IntegrationPlan,
-  { artifact, target, agy }: PreparedInstall,
-  legacy: AntigravityLegacySnapshot,
+  { artifact, target, legacy, agy }: PreparedInstall,
 ): Promise<IntegrationApplyResult> {
   const { home } = session;
-  const journal = await beginAntigravityNativeRollback(home, artifact, legacy, target);
+  const transaction = legacy ?? { id: randomUUID(), realHome: await realpath(home) };
+  const journal = await beginAntigravityNativeRollback(home, artifact, transaction, target);
 
   async function perform(step: IntegrationPlanStep): Promise<CommandResult> {
-    if (step.kind === 'managed-legacy-cleanup') return applyAntigravityLegacyMigration(legacy, journal);
+    if (legacy && step.kind === 'managed-legacy-cleanup') return applyAntigravityLegacyMigration(legacy, journal);
     const result = await (agy ? runAgy(session, agy, step.args) : installAntigravityIdePlugin(home, artifact));
-    return verified(result, () => verifyAntigravityTree(target.destination, artifact.files));
+    return verified(result, legacy ? assertExactCopy : commitCopyOfAgy);
+  }
+
+  async function assertExactCopy(): Promise<void> {
+    await verifyAntigravityTree(target.destination, artifact.files);
+    if (agy) await flushCopy(target.destination, artifact.files);
+  }
+
+  /** The folder is the business of agy, so all that is asked of it is the version. */
+  async function commitCopyOfAgy(): Promise<void> {
+    const { version, files } = await snapshotAntigravityPlugin(target.destination, INSTALLED);
+    if (version !== artifact.version) throw new Error(`Vextal ${version} is still installed`);
+    const installedNativeFiles = manifestEntries(files);
+    await flushCopy(target.destination, installedNativeFiles);
+    await writeAntigravityJournal(transaction.realHome, { ...journal, phase: 'committed', installedNativeFiles });
   }
 
   const outcome = await runSteps(plan, async (step) => {
@@ -81,6 +90,13 @@ async function installAndMigrate(
   });
   if (outcome.ok) await recoverAntigravityOuterTransaction(home);
   return outcome;
+}
+
+/** Nothing says that agy flushes what it writes, and the commit deletes the only other plugin. */
+async function flushCopy(root: string, files: readonly ManifestFileEntry[]): Promise<void> {
+  for (const { relativePath } of files) await syncFile(join(root, relativePath));
+  await syncDirectoryTree(root, INSTALLED);
+  await syncDirectory(dirname(root));
 }
 
 async function verified(result: CommandResult, verify: () => Promise<void>): Promise<CommandResult> {

@@ -1,7 +1,7 @@
 /** Paths built from stored data stay below the user's real home: they are walked name by name, and no link is followed. */
 import type { BigIntStats } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { isAbsolute, join, posix, relative, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -115,7 +115,7 @@ export async function readOptionalHomeDirectoryIdentity(
   return status && identityOf(status);
 }
 
-/** The name under which a migration holds an entry that it has moved aside. */
+/** The name under which a migration holds an entry that it has moved aside. Paths as journals keep them. */
 export function holdingSiblingPath(path: string, id: string, index: number): string {
-  return join(dirname(path), `.${basename(path)}.vextal-tarrowind-hold-${id}-${index}`);
+  return `${posix.dirname(path)}/.${posix.basename(path)}.vextal-tarrowind-hold-${id}-${index}`;
 }

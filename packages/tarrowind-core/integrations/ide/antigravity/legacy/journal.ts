@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { ContentDescriptor } from '../../../files/file-contents.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
-import { isSafeRelativePath } from '../../../files/home-paths.ts';
+import { holdingSiblingPath, isSafeRelativePath } from '../../../files/home-paths.ts';
 import { StoredDescriptor, TransactionId } from '../../../files/journal/stored-records.ts';
 import { isStrictVersion } from '../../../versions.ts';
 import { PLUGIN_RELATIVE_HOME } from '../plugin-roots.ts';
@@ -76,10 +76,6 @@ export function nativeBackupPath(destination: string, id: string): string {
   return `${posix.dirname(destination)}/.vextal.tarrowind-native-rollback-${id}`;
 }
 
-export function holdingPath(source: string, id: string, index: number): string {
-  return `${posix.dirname(source)}/.${posix.basename(source)}.vextal-tarrowind-hold-${id}-${index}`;
-}
-
 const refusal = (what: string) => new Error(`Antigravity transaction journal has ${what}`);
 
 export function parseAntigravityTransactionJournal(value: unknown): AntigravityTransactionJournal {
@@ -119,7 +115,7 @@ function parseMutations(list: unknown, id: string): AntigravityLegacyMutation[] 
     const { kind, sourceRelativeHome } = value;
     const isKnown = typeof sourceRelativeHome === 'string' && unmoved.delete(sourceRelativeHome);
     if ((kind !== 'file' && kind !== 'directory') || !isKnown) throw refusal('an invalid mutation');
-    const paths = { sourceRelativeHome, holdingRelativeHome: holdingPath(sourceRelativeHome, id, index) };
+    const paths = { sourceRelativeHome, holdingRelativeHome: holdingSiblingPath(sourceRelativeHome, id, index) };
     if (value.holdingRelativeHome !== paths.holdingRelativeHome) throw refusal('an unsafe holding path');
     const originalFile = value.originalFile === null ? null : parseDescriptor(value.originalFile, 'legacy file');
     const originalTree = value.originalTree === null ? null : parseFiles(value.originalTree, 'legacy tree');

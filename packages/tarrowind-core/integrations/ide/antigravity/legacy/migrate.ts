@@ -16,13 +16,13 @@ import {
 } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { assertTreeMatches, manifestEntries } from '../../../files/file-trees.ts';
-import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
+import { holdingSiblingPath, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
 import type { LegacyConfigFile } from '../wiring/config-files.ts';
 import type { LegacyDirectory } from '../wiring/owned-folders.ts';
 import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
 import { writeAntigravityLegacyBackup } from './backup.ts';
-import { type AntigravityLegacyMutation, type AntigravityTransactionJournal, holdingPath } from './journal.ts';
+import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
 import { writeAntigravityJournal } from './journal-file.ts';
 
 type LegacyItem = LegacyConfigFile | LegacyDirectory;
@@ -36,7 +36,7 @@ export async function applyAntigravityLegacyMigration(
 ): Promise<CommandResult> {
   const { id, realHome } = snapshot;
   const moves = [...snapshot.files, ...snapshot.directories].map((item, index) => {
-    const mutation = mutationOf(item, holdingPath(item.relativeHomePath, id, index));
+    const mutation = mutationOf(item, holdingSiblingPath(item.relativeHomePath, id, index));
     return { item, mutation, holding: join(realHome, mutation.holdingRelativeHome) };
   });
   const record = (phase: AntigravityTransactionJournal['phase'], count: number) =>

@@ -2,12 +2,14 @@
  * The record that makes one unit of a new plugin and the clearing away of the old integration. It can name only our own
  * paths, so that an edited journal cannot lead a recovery to other files.
  */
+
 import { posix } from 'node:path';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import type { FileIdentity } from '../../../files/entry-identity.ts';
 import type { ContentDescriptor } from '../../../files/file-contents.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
+import { holdingSiblingPath } from '../../../files/home-paths.ts';
 import {
   StoredDescriptor,
   StoredIdentity,
@@ -94,7 +96,7 @@ export function mutationPaths(id: string, source: string, index: number): Mutati
   return {
     sourceRelativeHome: source,
     backupRelativeHome: `${backupFolderOf(id)}/home/${source}`,
-    holdingRelativeHome: `${posix.dirname(source)}/.${posix.basename(source)}.vextal-tarrowind-hold-${id}-${index}`,
+    holdingRelativeHome: holdingSiblingPath(source, id, index),
   };
 }
 

@@ -46,7 +46,7 @@ export interface IntegrationInspection {
   cursorBackendImportRevision?: string;
   inspectionWarning?: string;
   inspectionError?: string;
-  /** The file or folder that the error is about, where the app itself writes into the agent's folders. */
+  /** The file or folder that keeps the agent blocked, where the app itself writes into the agent's folders. */
   attentionPath?: string;
   /** The location that the user saved for the agent's program. */
   configuredExecutable?: string;

@@ -50,6 +50,7 @@ describe('an inspection', () => {
     const inspection = await inspect();
     expect(inspection).toMatchObject({ detected: true, ...expected });
     expect(inspection).not.toHaveProperty('inspectionError');
+    expect(inspection).not.toHaveProperty('attentionPath');
   });
 
   test.each<[Recipe, boolean]>([
@@ -101,6 +102,16 @@ describe('an inspection', () => {
       'blocked',
     ]);
     expect(scene.picture()).toEqual(before);
+  });
+
+  test.each<[Recipe, string]>([
+    [{}, MANAGED],
+    [{ program: 'agy' }, OF_AGY],
+  ])("of %j names a foreign folder in the plugin's place, which counts as no plugin", async (recipe, path) => {
+    const { at, inspect, plan } = antigravityScene(recipe);
+    writeFiles(at(path), { 'notes.md': 'mine' });
+    expect(await inspect()).toMatchObject({ vextalInstalled: false, attentionPath: at(path) });
+    expect((await plan('install')).status).toBe('blocked');
   });
 
   test('keeps both plugins when the new one was edited before its swap could be finished', async () => {

@@ -14,6 +14,7 @@ import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 import { attentionPathOf } from '../attention-path.ts';
+import { pinAntigravityInstalledGuards } from './installed-guard.ts';
 import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
 import { recoverAntigravityOuterTransaction } from './settle-all.ts';
 import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
@@ -25,6 +26,14 @@ const unsafeMetadata = (error: unknown) => `Vextal installation metadata is unsa
 
 async function pathNamedBy(error: unknown, home: string) {
   return { attentionPath: await attentionPathOf(errorMessage(error), home, '.gemini') };
+}
+
+/** A folder in the plugin's place that is not ours is no error of the inspection, yet every plan will refuse it. */
+function pathThatStopsPlans(home: string): Promise<{ attentionPath?: string }> {
+  return pinAntigravityInstalledGuards(home).then(
+    () => ({}),
+    (error) => pathNamedBy(error, home),
+  );
 }
 
 export async function inspectWithAgy(
@@ -50,6 +59,7 @@ export async function inspectWithAgy(
     const copy = await readAntigravityInstalledPlugin(session.home);
     return {
       ...record(),
+      ...(await pathThatStopsPlans(session.home)),
       vextalInstalled: copy ? true : listed.installed,
       vextalVersion: copy?.version ?? listed.version,
       vextalEnabled: copy && !listed.installed ? null : listed.enabled,
@@ -68,9 +78,10 @@ export async function inspectAntigravityIde(
   try {
     await recoverAntigravityOuterTransaction(home);
     const copy = await readAntigravityInstalledPlugin(home);
-    return copy
-      ? { ...record, vextalInstalled: true, vextalVersion: copy.version }
-      : { ...record, vextalInstalled: false, vextalEnabled: false };
+    const plugin = copy
+      ? { vextalInstalled: true, vextalVersion: copy.version }
+      : { vextalInstalled: false, vextalEnabled: false };
+    return { ...record, ...plugin, ...(await pathThatStopsPlans(home)) };
   } catch (error) {
     return { ...record, inspectionError: unsafeMetadata(error), ...(await pathNamedBy(error, home)) };
   }

@@ -13,11 +13,15 @@ export interface AntigravityInstalledGuard {
   readonly plugin: PinnedPlugin | undefined;
 }
 
+type Guards = Record<InstallMode, AntigravityInstalledGuard>;
+
 /** The guards of both roots, once all that was unfinished in them is settled. */
-export async function captureAntigravityInstalledGuards(
-  home: string,
-): Promise<Record<InstallMode, AntigravityInstalledGuard>> {
+export async function captureAntigravityInstalledGuards(home: string): Promise<Guards> {
   await recoverAntigravityOuterTransaction(home);
+  return pinAntigravityInstalledGuards(home);
+}
+
+export async function pinAntigravityInstalledGuards(home: string): Promise<Guards> {
   return { 'managed-ide': await pinGuard(home, 'managed-ide'), agy: await pinGuard(home, 'agy') };
 }
 

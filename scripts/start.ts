@@ -14,6 +14,7 @@ import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInAddress } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { buildPages } from './build-pages.ts';
@@ -45,6 +46,7 @@ async function start({ home: chosen, feryl }: Choices): Promise<number> {
     buildPages(),
     packRuntime(),
   ]);
+  if (home === trialPath('home')) writeCleanCursor(home);
   if (checkouts[0]) ensureDemoMemories(home, checkouts[0]);
   const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
   // A trial never runs the person's own agents.

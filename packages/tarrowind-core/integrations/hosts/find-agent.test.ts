@@ -19,7 +19,17 @@ function computer(answers: Record<string, string>, options: IntegrationManagerOp
     return answer.startsWith('Error') ? failureResult(answer) : successResult(line.includes('--json') ? '[]' : answer);
   });
   const started = () => runner.mock.calls.map(([executable]) => executable);
-  return { manager: new IntegrationManager({ platform: 'linux', env: {}, runner, ...options }), runner, started };
+  return {
+    manager: new IntegrationManager({
+      platform: 'linux',
+      env: {},
+      runner,
+      antigravityApplicationCandidates: [],
+      ...options,
+    }),
+    runner,
+    started,
+  };
 }
 
 const passedOver = (reason: string) =>

@@ -34,6 +34,9 @@ export function testManager(options: IntegrationManagerOptions = {}): Integratio
     runner: confinedRunner,
     managedRuntime: laidOutRuntime,
     cursorLegacyInventoryMode: 'filesystem',
+    // Applications are found by their files, which no runner can hide.
+    antigravityApplicationCandidates: [],
+    applicationCandidates: { 'claude-code': [], codex: [], cursor: [] },
     ...options,
   });
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -91,9 +92,13 @@ test('a program that cannot be started fails the removal', async () => {
   await expect(removeApp(await inspectAppRemoval(context), context, vi.fn())).rejects.toThrow('ENOENT');
 });
 
-test('a package is removed with the user’s permission', () => {
-  expect(removalCommand({ kind: 'linux-deb', targetLabel: 'vextal-tarrowind' }, {})).toEqual({
-    program: '/usr/bin/pkexec',
-    args: ['/usr/bin/apt-get', 'remove', '--yes', 'vextal-tarrowind'],
-  });
-});
+test.each(['/bin/sh', '/bin/bash'])(
+  'with %s as the shell, the program that asks for permission is not our child',
+  (sh) => {
+    const standIn = writeProgram(inHome('ask permission'), `printf '%s\\n' "$PPID" "$@"`);
+    const { program, args } = removalCommand({ kind: 'linux-deb', targetLabel: 'a $(name)' }, {})!;
+    expect([program, args.filter((word) => word.includes('pkexec'))]).toEqual(['/bin/sh', ['/usr/bin/pkexec']]);
+    const { pid, stdout } = spawnSync(sh, args.with(args.indexOf('/usr/bin/pkexec'), standIn), { encoding: 'utf8' });
+    expect(stdout.trim().split('\n')).toEqual([String(pid), '/usr/bin/apt-get', 'remove', '--yes', 'a $(name)']);
+  },
+);

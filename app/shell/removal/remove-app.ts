@@ -19,6 +19,12 @@ const WINDOWS_SCRIPT = [
   "Start-Process -FilePath $env:VEXTAL_TARROWIND_UNINSTALLER -ArgumentList @('/S') -Wait",
 ].join('; ');
 
+/**
+ * `pkexec` ends with its parent, and the app is gone before the user has typed a password: this shell stays in its
+ * place. Without the second statement a shell may become the program instead of starting it.
+ */
+const STAY_AS_PARENT = '"$@"; exit $?';
+
 /** Hands the app to the system's own way of removing it. Resolves once that has begun; the caller then ends the app. */
 export async function removeApp(
   check: AppRemovalCheck,
@@ -41,7 +47,10 @@ export function removalCommand(
   { kind, targetLabel }: Pick<ReadyCheck, 'kind' | 'targetLabel'>,
   env: NodeJS.ProcessEnv,
 ): Command | undefined {
-  if (kind === 'linux-deb') return { program: PKEXEC, args: [APT_GET, 'remove', '--yes', targetLabel] };
+  if (kind === 'linux-deb') {
+    const removal = [PKEXEC, APT_GET, 'remove', '--yes', targetLabel];
+    return { program: '/bin/sh', args: ['-c', STAY_AS_PARENT, 'tarrowind-uninstall', ...removal] };
+  }
   if (kind !== 'windows-nsis') return undefined;
   return {
     program: powerShellPath(env),

@@ -4,11 +4,12 @@ import { appImageOf } from '../removal/testing/app-image.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
 import type { AppUpdateController } from '../updates/controller.ts';
+import { updaterFor } from '../updates/testing/updater-for.ts';
 
 const MISSING = { refused: 'Tarrowind uninstall preview is missing or expired; review it again.' };
 
 async function startAsAppImage() {
-  const { shell, driver } = await startShell();
+  const { shell, driver, standIn } = await startShell();
   const { application } = shell.desktop;
   Object.assign(application, { packaged: true });
   Object.assign(process.env, appImageOf(application.executable));
@@ -22,6 +23,7 @@ async function startAsAppImage() {
   const prepare = () => ask('prepareTarrowindUninstall', 'tarrowind-only') as Promise<UninstallPlanPreview>;
   return {
     shell,
+    standIn,
     updater,
     ask,
     prepare,
@@ -98,5 +100,39 @@ test('a removal waits for an update, with the same preview, and then stops the u
   }
   shell.downloadingBeta = false;
   expect([await apply(preview), updater.running]).toMatchObject([{ appRemovalStarted: true }, false]);
+  await expect.poll(() => exit.mock.calls).toEqual([[0]]);
+});
+
+test('nothing is removed while the user keeps a window open for its draft', async () => {
+  const { shell, prepare, apply, trashed } = await startAsAppImage();
+  // Saving a draft is a change, and those are refused during a removal.
+  const asked = vi.spyOn(shell.quitApproval, 'windowsAgree').mockImplementation(async () => shell.uninstalling);
+  expect(await apply(await prepare())).toEqual({
+    refused: 'Tarrowind stayed installed. Save your draft, then try again.',
+  });
+  expect([asked.mock.calls.length, shell.uninstalling, trashed()]).toEqual([1, false, []]);
+});
+
+test('the real updater and a removal never work at once', async () => {
+  const { shell, standIn, ask, prepare, apply, exit } = await startAsAppImage();
+  await standIn.publishApp({ version: '2.0.0' });
+  const question = Promise.withResolvers<boolean>();
+  const { updater, steps } = updaterFor({}, { automaticDownloadEnabled: true, mayQuit: () => question.promise });
+  shell.appUpdater = updater;
+  const preview = await prepare();
+  expect(await ask('checkForAppUpdate')).toMatchObject({ phase: 'ready' });
+  const install = ask('restartAndInstallAppUpdate');
+  expect(await apply(preview)).toEqual({ refused: expect.stringMatching(/^Wait for the active Tarrowind update/) });
+  question.resolve(false);
+  await install;
+
+  let meanwhile: unknown[] = [];
+  vi.spyOn(shell.desktop.opener, 'moveToTrash').mockImplementation(async () => {
+    const requests = ['checkForAppUpdate', 'downloadAppUpdate', 'restartAndInstallAppUpdate', 'upgradeBeta'];
+    meanwhile = await Promise.all([...requests.map((name) => ask(name)), ask('setAppAutoDownload', true)]);
+  });
+  expect(await apply(preview)).toMatchObject({ appRemovalStarted: true });
+  const refused = 'Wait for Tarrowind uninstall to finish before changing the app.';
+  expect([meanwhile, steps]).toEqual([Array(5).fill({ refused }), []]);
   await expect.poll(() => exit.mock.calls).toEqual([[0]]);
 });

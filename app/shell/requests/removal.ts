@@ -80,6 +80,9 @@ async function preview(
 
 async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string): Promise<UninstallResult> {
   const app = planner.approvedApp(planId);
+  // The app will end without asking, and a draft can be saved only until the removal begins.
+  if (!(await shell.quitApproval.windowsAgree()))
+    throw new Error('Tarrowind stayed installed. Save your draft, then try again.');
   await requireUnchanged(app, appInstallContext(shell)).catch(async (error) => {
     await planner.discard(planId);
     throw error;

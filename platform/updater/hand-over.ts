@@ -22,10 +22,13 @@ if stage=$(mktemp -d "$bundle.update.XXXXXX"); then
 fi
 open "$bundle"`;
 
+/** By its name, which a copy may have added to: the bundle is deleted, and ours may lie inside another app's. */
+const OWN_BUNDLE = /^(.*\/Vextal Tarrowind[^/]*\.app)\/Contents\//;
+
 /** The command that installs a downloaded update over the app with this executable, and starts the app again. */
 export function handOverCommand(platform: 'darwin' | 'win32', update: string, executable: string): Command {
   if (platform === 'win32') return { program: update, args: [`--wait-for=${process.pid}`, '--start-app'] };
-  const [, bundle] = /^(\/.+?\.app)\/Contents\//.exec(executable) ?? [];
+  const [, bundle] = OWN_BUNDLE.exec(executable) ?? [];
   if (!bundle) throw new Error('Tarrowind does not run from an application bundle, so it cannot replace itself');
   return {
     program: '/bin/sh',

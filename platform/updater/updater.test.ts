@@ -42,6 +42,14 @@ test('an installer that cannot start is a failure of the hand-over', async () =>
   expect(() => handOverCommand('darwin', '/update.zip', '/usr/local/bin/tarrowind')).toThrow('application bundle');
 });
 
+test('the bundle that is replaced is never that of another app', () => {
+  const replaced = (folder: string) =>
+    handOverCommand('darwin', '/update.zip', `${folder}/Contents/tarrowind`).args.at(-1);
+  const carried = '/Applications/Editor.app/Contents/Helpers/Vextal Tarrowind 2.app';
+  expect(replaced(carried)).toBe(carried);
+  expect(() => replaced('/Applications/Editor.app')).toThrow('application bundle');
+});
+
 test.each([
   ['a sound archive', 'mkdir -p "$4/New.app/Contents" && printf new > "$4/New.app/Contents/version"', 'new'],
   ['an archive without an app', 'mkdir -p "$4"', 'old'],

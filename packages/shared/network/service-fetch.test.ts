@@ -71,6 +71,12 @@ test('redirects are followed without carrying the token to another origin', asyn
   await expect(serviceFetch(`${first.base}/302?to=%23again`)).rejects.toThrow('fetch failed');
 });
 
+test('a redirect whose body never ends is hung up on', async () => {
+  const { base, sockets } = await serve((_, response) => response.writeHead(302, { location: '/end' }).write('and on'));
+  await expect(serviceFetch(base, { redirect: 'error' })).rejects.toThrow('fetch failed');
+  await expect.poll(() => sockets[0]?.closed).toBe(true);
+});
+
 test('a signal ends the wait for the reply and the reading of its body with its reason', async () => {
   const { base } = await serve((request, response) => request.url === '/begun' && response.write('a'));
   await expect(serviceFetch(base, { signal: AbortSignal.timeout(20) })).rejects.toMatchObject({ name: 'TimeoutError' });

@@ -54,8 +54,11 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
       return responseOf(reply, outgoing, signal);
     }
+    if (request.redirect === 'error') {
+      reply.destroy();
+      throw fetchFailed(new Error('unexpected redirect'));
+    }
     reply.resume();
-    if (request.redirect === 'error') throw fetchFailed(new Error('unexpected redirect'));
     if (redirects === MAX_REDIRECTS) throw fetchFailed(new Error('redirect count exceeded'));
     outgoing = redirected(outgoing, status, new URL(location, outgoing.url));
   }

@@ -48,7 +48,13 @@ export class FeedSocket {
     const route = standInRoute(url);
     const headers = { host: url.host, [KEY_HEADER]: key };
     if (route) url.host = `${route.host}:${route.port}`;
-    const socket = new WebSocket(url, { ...route, headers, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES });
+    const socket = new WebSocket(url, {
+      ...route,
+      headers,
+      perMessageDeflate: false,
+      maxPayload: MAX_MESSAGE_BYTES,
+      rejectUnauthorized: true,
+    });
     this.#socket = socket;
     socket.on('upgrade', (reply: { socket: Socket }) => reply.socket.unref());
     socket.on('open', () => {

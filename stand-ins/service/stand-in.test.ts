@@ -6,7 +6,7 @@ import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts
 import { browserAddress, refuseStandIn } from '@tarrowind/shared/network/address-map.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { apiCaller } from './testing/api-caller.ts';
 import { spawnStandIn } from './testing/spawn-stand-in.ts';
 import { connectStandIn } from './testing/stand-in-control.ts';
@@ -53,6 +53,10 @@ describe('reaching it', () => {
     await expect(serviceFetch(`https://127.0.0.1:${standIn.address.port}/`)).rejects.toMatchObject(untrusted);
 
     await connectStandIn({ ...standIn.address, ca: other.address.ca }, temporaryFolder());
+    await expect(serviceFetch(me)).rejects.toMatchObject(untrusted);
+
+    vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
+    onTestFinished(() => void vi.unstubAllEnvs());
     await expect(serviceFetch(me)).rejects.toMatchObject(untrusted);
   });
 

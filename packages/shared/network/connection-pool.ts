@@ -19,6 +19,8 @@ export function openRequest(url: URL, method: string, headers: Record<string, st
   return transport.request(url, {
     method,
     agent,
+    // Left unsaid, an inherited NODE_TLS_REJECT_UNAUTHORIZED=0 would let anybody pass for the service.
+    rejectUnauthorized: true,
     headers: { ...headers, host: url.host },
     ...(route && { ...route, hostname: route.host }),
   });

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
   CURSOR_PATHS,
@@ -58,6 +58,9 @@ test.each([
   ['.cursor/vextal-tarrowind-backups/.cursor-tarrowind-uninstall.json', null, /^Interrupted Cursor migration needs/],
   ['.cursor/plugins/local/.vextal.tarrowind-swap.json', null, /^Native Cursor plugin inventory is unsafe/],
   [`${CURSOR_PATHS.plugin}/package.json`, null, /^Native Cursor plugin inventory is unsafe/],
+  ['.cursor/plugins/cache/shop/vextal/.DS_Store', null, /marketplace revision is unsafe/],
+  [`${CURSOR_PATHS.cachedImport}/notes.md`, null, /marketplace ownership is incomplete or unrecognized/],
+  [`${CURSOR_PATHS.registeredImport}/notes.md`, null, /registration ownership is incomplete or unrecognized/],
   ['.cursor/extensions/extensions.json', true, /^Legacy Cursor extension inventory is unsafe/],
 ])('a damaged %s is told, blocks every plan and is left as it is', async (path, vextalInstalled, error) => {
   const cursor = quickCursor();
@@ -67,8 +70,8 @@ test.each([
   const found = await cursor.inspect();
   expect(found).toMatchObject({ detected: true, vextalInstalled, inspectionError: expect.stringMatching(error) });
   // A journal is named itself; of anything else, at least its folder.
-  expect(join(cursor.home, path)).toContain(found.attentionPath);
-  if (path.includes('/.')) expect(found.attentionPath).toBe(join(cursor.home, path));
+  const damaged = join(cursor.home, path);
+  expect(path.includes('/.') ? [damaged] : [damaged, dirname(damaged)]).toContain(found.attentionPath);
   for (const action of ['update', 'uninstall'] as const) expect((await cursor.plan(action)).status).toBe('blocked');
   expect(cursor.picture()).toEqual(before);
 });

@@ -5,14 +5,14 @@ import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
 
 const MAX_ENTRIES = 256;
 
-/** The entries of one of Cursor's cache folders, by name; null when it is missing. The texts are those of its refusals. */
+/** The entries of one of Cursor's cache folders, by name; null when it is missing. Its refusals begin with the texts. */
 export async function listCacheFolder(path: string, unsafe: string, tooLarge: string): Promise<Dirent[] | null> {
   const status = await linkStatus(path);
   if (!status) return null;
-  if (!status.isDirectory()) throw new Error(unsafe);
+  if (!status.isDirectory()) throw new Error(`${unsafe}: ${path}`);
   const entries: Dirent[] = [];
   for await (const entry of await opendir(path)) {
-    if (entries.push(entry) > MAX_ENTRIES) throw new Error(tooLarge);
+    if (entries.push(entry) > MAX_ENTRIES) throw new Error(`${tooLarge}: ${path}`);
   }
   return entries.sort((a, b) => compareCodeUnits(a.name, b.name));
 }

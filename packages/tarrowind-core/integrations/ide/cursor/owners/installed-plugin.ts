@@ -1,6 +1,7 @@
 /** Who makes Cursor load the plugin: we, its marketplace, or both. An install that was cut short is settled first. */
 import { type FileIdentity, readDirectoryState } from '../../../files/entry-identity.ts';
 import { managedCursorPaths, managedCursorPluginPath } from '../../managed-roots.ts';
+import { namePath } from '../../name-path.ts';
 import { mayHoldUnfinishedWork } from '../../unfinished-work.ts';
 import {
   assertPinnedPluginDirectory,
@@ -26,8 +27,8 @@ const INSTALLED = 'installed Cursor Vextal plugin';
 
 export async function readCursorInstalledPlugin(home: string): Promise<CursorInstalledPlugin> {
   const folder = await settledPluginFolder(home);
-  const local = folder && (await readCursorPluginMetadata(folder, true));
-  if (folder && !local) throw new Error('Cursor local Vextal plugin manifest is invalid');
+  const local = folder && (await readCursorPluginMetadata(folder, true).catch(namePath(folder)));
+  if (folder && !local) throw new Error(`Cursor local Vextal plugin manifest is invalid: ${folder}`);
   const { native, legacyCompatibilityState } = await readCursorMarketplaceInventory(home);
   const owned = (plugin: PluginPresence, mode: CursorInstalledPlugin['mode']) => ({
     plugin,

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { posixRelative } from '../../../files/home-paths.ts';
 import { compareVersions } from '../../../versions.ts';
+import { namePath } from '../../name-path.ts';
 import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
 import { listCacheFolder } from './cache-listing.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';
@@ -35,10 +36,11 @@ export async function readCursorMarketplaceInventory(
   let cached: CompatibilityState = 'absent';
   for (const revision of await cachedRevisions(home)) {
     if (holdings.includes(posixRelative(home, revision))) continue;
-    const copy = await readCursorPluginMetadata(revision, false);
+    const copy = await readCursorPluginMetadata(revision, false).catch(namePath(revision));
     if (copy) native = native && compareVersions(native.version, copy.version) > 0 ? native : copy;
-    else if (await readLegacyCursorCompatibilityPlugin(revision)) cached = 'registration-unknown';
-    else throw new Error('Cursor Vextal marketplace ownership is incomplete or unrecognized');
+    else if (await readLegacyCursorCompatibilityPlugin(revision).catch(namePath(revision)))
+      cached = 'registration-unknown';
+    else throw new Error(`Cursor Vextal marketplace ownership is incomplete or unrecognized: ${revision}`);
   }
   const isRegistered = await readCursorLegacyCompatibilityRegistration(home);
   return { native, legacyCompatibilityState: isRegistered ? 'registered' : cached };
@@ -81,17 +83,19 @@ async function cachedRevisions(home: string): Promise<string[]> {
   );
   const revisions: string[] = [];
   for (const marketplace of marketplaces ?? []) {
-    if (marketplace.isSymbolicLink()) throw new Error('Cursor marketplace cache entry is unsafe');
+    const folder = join(root, marketplace.name);
+    if (marketplace.isSymbolicLink()) throw new Error(`Cursor marketplace cache entry is unsafe: ${folder}`);
     if (!marketplace.isDirectory()) continue;
-    const plugin = join(root, marketplace.name, 'vextal');
+    const plugin = join(folder, 'vextal');
     const entries = await listCacheFolder(
       plugin,
-      `Cursor Vextal marketplace cache is unsafe: ${plugin}`,
+      'Cursor Vextal marketplace cache is unsafe',
       'Cursor Vextal cache is unexpectedly large',
     );
     for (const entry of entries ?? []) {
-      if (!entry.isDirectory()) throw new Error('Cursor Vextal marketplace revision is unsafe');
-      revisions.push(join(plugin, entry.name));
+      const revision = join(plugin, entry.name);
+      if (!entry.isDirectory()) throw new Error(`Cursor Vextal marketplace revision is unsafe: ${revision}`);
+      revisions.push(revision);
     }
   }
   return revisions;

@@ -7,6 +7,7 @@ import { assertSameIdentity, identityOf, readDirectoryIdentity } from '../../../
 import { snapshotTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
+import { namePath } from '../../name-path.ts';
 import { listCacheFolder } from './cache-listing.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';
 import type { LegacyDirectoryEntry } from './legacy-entries.ts';
@@ -60,7 +61,7 @@ async function cachedRevisions(home: string, holdings: readonly string[]): Promi
   const root = join(home, RETIRED_CACHE_ROOT);
   const entries = await listCacheFolder(
     root,
-    `${IMPORT} cache root is unsafe: ${RETIRED_CACHE_ROOT}`,
+    `${IMPORT} cache root is unsafe`,
     `${IMPORT} cache root is unexpectedly large`,
   );
   const revisions: string[] = [];
@@ -83,12 +84,14 @@ async function registeredRevisions(home: string): Promise<string[]> {
   const entries = await listCacheFolder(root, `${label} root is unsafe`, `${label} is unexpectedly large`);
   const revisions: string[] = [];
   for (const entry of entries ?? []) {
-    if (!entry.isDirectory() || !isRevisionName(entry.name)) throw new Error(`${label} revision is unsafe`);
-    const plugin = join(root, entry.name, 'vextal');
+    const revision = join(root, entry.name);
+    if (!entry.isDirectory() || !isRevisionName(entry.name))
+      throw new Error(`${label} revision is unsafe: ${revision}`);
+    const plugin = join(revision, 'vextal');
     const status = await linkStatus(plugin);
     if (!status) continue;
-    if (!status.isDirectory() || !(await readLegacyCursorCompatibilityPlugin(plugin))) {
-      throw new Error(`${label} ownership is incomplete or unrecognized`);
+    if (!status.isDirectory() || !(await readLegacyCursorCompatibilityPlugin(plugin).catch(namePath(plugin)))) {
+      throw new Error(`${label} ownership is incomplete or unrecognized: ${plugin}`);
     }
     revisions.push(entry.name);
   }

@@ -15,7 +15,11 @@ import { captureCursorLegacySnapshot } from '../legacy/current-state.ts';
 import { assertOverlayFits, cursorBackendCacheOverlayMatches, overlayTargets } from '../overlay/cache-files.ts';
 import { buildOverlay } from '../overlay/contents.ts';
 import { readCursorBackendOwnership } from '../owners/backend-owner.ts';
-import { guardInstalledPlugin, readCursorInstalledPlugin } from '../owners/installed-plugin.ts';
+import {
+  assertCursorInstalledGuard,
+  guardInstalledPlugin,
+  readCursorInstalledPlugin,
+} from '../owners/installed-plugin.ts';
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { refuseAsCurrent, refuseDowngrade, targetOf, withArtifact } from './with-artifact.ts';
 
@@ -54,7 +58,9 @@ async function captureState(session: HostSession): Promise<Omit<PreparedChange, 
   if (!isStrictVersion(plugin.version)) {
     return 'Cursor already has a native Vextal plugin, but its version could not be verified.';
   }
-  return { snapshot, guard: await guardInstalledPlugin(session.home, plugin.version) };
+  const guard = await guardInstalledPlugin(session.home, plugin.version);
+  await assertCursorInstalledGuard(session.home, guard);
+  return { snapshot, guard };
 }
 
 async function decide(session: HostSession, change: PreparedChange): Promise<IssuedPlan> {

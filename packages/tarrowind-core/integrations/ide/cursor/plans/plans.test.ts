@@ -40,6 +40,7 @@ test.each<[IntegrationAction, Recipe[], string]>([
   ['update', [ours('1.1.0')], 'Update refused to downgrade it'],
   ['update', [ours('1.1.0'), active], 'Update refused to downgrade it'],
   ['update', [writeLegacyCursor, active], 'Uninstall that extension in Cursor'],
+  ['update', [ours('1.0.0'), olderPackage, active], 'inconsistent native Cursor version metadata'],
   ['update', [active], 'The signed Cursor artifact is missing handoff components'],
   ['repair', [writeLegacyCursor], 'Repair is available only for an existing'],
   ['repair', [ours('0.9.0')], 'Use Update rather than Repair'],
@@ -91,6 +92,17 @@ test('the extension is migrated only by a plan that somebody previews, after all
     'quarantine-owned-cursor-extensions',
   ]);
   expect((await cursor.manager.prepareMaintenanceUpdatePlan('cursor')).blockedReason).toMatch(/^Periodic maintenance/);
+});
+
+test('an automatic update leaves legacy wiring to the user, also where the extension is no longer registered', async () => {
+  const cursor = quickCursor();
+  const unattended = () => cursor.manager.prepareMaintenanceUpdatePlan('cursor');
+  writeLegacyCursor(cursor.home, { registered: false });
+  ours('0.9.0')(cursor.home);
+  expect((await cursor.plan('update')).status).toBe('ready');
+  expect((await unattended()).blockedReason).toBe('Review the legacy integration migration in Tarrowind first.');
+  writeFiles(join(cursor.home, CURSOR_PATHS.plugin), smallCursorPlugin('1.0.0'));
+  expect(await unattended()).toMatchObject({ status: 'blocked', installedArtifactMatchesTarget: true });
 });
 
 test('a plan that runs Cursor is void once Cursor is no longer the program that was previewed', async () => {

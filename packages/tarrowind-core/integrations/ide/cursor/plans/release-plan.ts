@@ -39,6 +39,7 @@ const REFUSALS = {
   appeared: 'Cursor ownership evidence appeared while Tarrowind prepared the plan. Existing files were left unchanged.',
   unattended:
     'Periodic maintenance will not migrate the exact legacy Cursor VSIX. Open Tarrowind to review and approve the migration.',
+  unapproved: 'Review the legacy integration migration in Tarrowind first.',
   unversioned:
     'The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically.',
   install:
@@ -65,7 +66,7 @@ export async function prepareCursorReleasePlan(
   try {
     const state = await captureState(session, request);
     if (typeof state === 'string') return issueBlockedPlan('cursor', action, state);
-    return await withArtifact(releases, (artifact) => decide(session, action, { ...state, artifact }));
+    return await withArtifact(releases, (artifact) => decide(session, request, { ...state, artifact }));
   } catch (error) {
     const reason = `Tarrowind could not safely prepare the Cursor migration: ${errorMessage(error)}`;
     return issueBlockedPlan('cursor', action, reason, null);
@@ -106,29 +107,33 @@ async function chooseGuard(
   return isStrictVersion(version) ? guardInstalledPlugin(home, version) : REFUSALS.unversioned;
 }
 
-async function decide(session: HostSession, action: ReleaseRequest['action'], change: PreparedChange) {
+async function decide(session: HostSession, request: ReleaseRequest, change: PreparedChange) {
+  const { action, maintenance } = request;
   const { artifact, guard, snapshot } = change;
-  if (guard.state === 'missing') return issueReady(session, action, change);
+  if (guard.state === 'missing') return offer(session, request, change);
   const order = compareVersions(artifact.version, guard.version);
   if (order < 0) return refuseDowngrade(action, guard.version, artifact.version);
   if (order > 0 && action === 'repair') {
     const reason = `The signed catalog has Vextal ${artifact.version}, while Cursor has ${guard.version}. Use Update rather than Repair.`;
     return issueBlockedPlan('cursor', action, reason);
   }
-  if (order > 0 || action === 'repair') return issueReady(session, action, change);
+  if (order > 0 || action === 'repair') return offer(session, request, change);
   if (!(await cursorTreeMatches(managedCursorPluginPath(session.home), artifact.files))) {
-    return issueReady(session, action, change, { installedArtifactMatchesTarget: false });
+    return offer(session, request, change, { installedArtifactMatchesTarget: false });
   }
-  return legacySteps(snapshot).length > 0 ? issueReady(session, action, change) : refuseAsCurrent(artifact);
+  return !maintenance && legacySteps(snapshot).length > 0 ? offer(session, request, change) : refuseAsCurrent(artifact);
 }
 
-function issueReady(
+function offer(
   session: HostSession,
-  action: ReleaseRequest['action'],
+  { action, maintenance }: ReleaseRequest,
   change: PreparedChange,
   findings?: Pick<IntegrationPlan, 'installedArtifactMatchesTarget'>,
 ): IssuedPlan {
   const { artifact, snapshot } = change;
+  // The user's own files and folders in Cursor are only ever changed by a plan that they have seen.
+  const migratesWiring = snapshot.directories.length > 0 || snapshot.files.some(({ role }) => role === 'global');
+  if (maintenance && migratesWiring) return issueBlockedPlan('cursor', action, REFUSALS.unapproved);
   const program = session.programs.get('cursor');
   const description = `${VERBS[action]} verified native Vextal ${artifact.version} in Cursor's local plugin directory`;
   const steps = [copyStep(session.home, description), ...legacySteps(snapshot, program?.executable)];

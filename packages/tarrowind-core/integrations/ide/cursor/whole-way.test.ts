@@ -3,7 +3,7 @@ import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { promisify } from 'node:util';
+import { isDeepStrictEqual, promisify } from 'node:util';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
   CURSOR_PATHS,
@@ -94,6 +94,7 @@ test('killed twenty times at random, an update leaves the old plugin or the new'
   const after = picture();
   expect(after).not.toEqual(before);
 
+  let undone = 0;
   for (let round = 0; round < 20; round++) {
     const killAt = 1 + Math.floor(((round + Math.random()) / 20) * changes);
     await update(killAt);
@@ -101,7 +102,9 @@ test('killed twenty times at random, an update leaves the old plugin or the new'
     expect((await inspect(manager, 'cursor')).inspectionError, story).toBeUndefined();
     expect([before, after], story).toContainEqual(picture());
     expect(Object.keys(backups()).filter((path) => path.startsWith('.'))).toEqual([]);
+    if (isDeepStrictEqual(picture(), before)) undone++;
   }
+  expect(undone, 'every kill came too late to prove anything').toBeGreaterThan(0);
 });
 
 test("a migration keeps what is the user's, and every old byte in its backup", async () => {

@@ -258,3 +258,14 @@ describe("in the app's own root", () => {
     );
   });
 });
+
+test.each([
+  [true, 'blocked'],
+  [false, 'ready'],
+])('an update that nobody previews never migrates (legacy wiring: %s)', async (legacy, status) => {
+  const { manager } = antigravityScene({ installed: 'managed-ide', legacy });
+  await manager.inspectAll();
+  const plan = await manager.prepareMaintenanceUpdatePlan('antigravity');
+  await manager.discardPlan(plan);
+  expect(plan.status).toBe(status);
+});

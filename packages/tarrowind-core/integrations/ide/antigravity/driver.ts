@@ -34,13 +34,13 @@ export class AntigravityDriver implements HostDriver {
       : inspectUndetectedAntigravity(session.home, found);
   }
 
-  async prepare(action: IntegrationAction): Promise<IssuedPlan> {
+  async prepare(action: IntegrationAction, maintenance: boolean): Promise<IssuedPlan> {
     if (action === 'repair') return refuseRepair('antigravity');
     if (action === 'uninstall') {
       const { prepareAntigravityUninstallPlan } = await import('./plans/removal-plan.ts');
       return prepareAntigravityUninstallPlan(this.#session, this.#installMode !== undefined);
     }
     const { prepareAntigravityInstallPlan } = await import('./plans/install-plan.ts');
-    return prepareAntigravityInstallPlan(this.#session, this.#releases, action, this.#installMode);
+    return prepareAntigravityInstallPlan(this.#session, this.#releases, { action, maintenance }, this.#installMode);
   }
 }

@@ -27,7 +27,7 @@ const LEGACY_CLEANUP = managedStep(
 export async function prepareAntigravityInstallPlan(
   session: HostSession,
   releases: ReleaseSource,
-  action: Action,
+  { action, maintenance }: { action: Action; maintenance: boolean },
   installMode: InstallMode | undefined,
 ): Promise<IssuedPlan> {
   const blocked = (reason: string) => issueBlockedPlan('antigravity', action, reason);
@@ -57,6 +57,7 @@ export async function prepareAntigravityInstallPlan(
     }
     const [target, alternate] = throughAgy ? [ofAgy, managed] : [managed, ofAgy];
     const legacy = await prepareAntigravityLegacyWiring(session.home);
+    if (legacy && maintenance) return blocked('Review the legacy integration migration in Tarrowind first.');
     artifact = await releases.ideArtifact('antigravity');
     validateAntigravityArtifact(artifact);
     const needless = action === 'update' && target.plugin && whyNoUpdate(target.plugin.version, artifact.version);

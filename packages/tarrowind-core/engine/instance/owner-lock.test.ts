@@ -10,7 +10,8 @@ import { deadPid } from './testing/dead-pid.ts';
 import { lockText } from './testing/lock-text.ts';
 
 // The lock counts its pauses rather than reading a clock, so shorter ones change nothing but the tests' length.
-vi.mock('node:timers/promises', () => ({
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<object>()),
   setTimeout: (ms: number) => new Promise((resolve) => (ms > 20 ? setTimeout(resolve, ms) : setImmediate(resolve))),
 }));
 

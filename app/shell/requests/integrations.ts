@@ -19,7 +19,14 @@ export function answerIntegrations(shell: Shell): Route[] {
   const plans = () => requireEngine(shell).plans;
   const { chooseTaskCliLocation, ...answered } = integrations;
   return routes(answered, {
-    getIntegrations: { from: 'setupOrManager', run: () => agents().inspectIntegrationsLocal() },
+    getIntegrations: {
+      from: 'setupOrManager',
+      async run() {
+        // Starting the agents' programs would hold up the manager, which opens without waiting for this answer.
+        if (shell.slots.opening?.surface === 'manager') await shell.transitions.settled();
+        return agents().inspectIntegrationsLocal();
+      },
+    },
     enrichIntegrations: { from: 'manager', run: () => agents().enrichLastIntegrationInspection() },
     getIntegrationRuntime: { from: 'setupOrManager', run: () => agents().getIntegrationRuntime() },
     chooseIntegrationLocation: {

@@ -28,4 +28,9 @@ export class WindowTransitionQueue {
     this.#pending = { key, result };
     return result;
   }
+
+  /** Resolves when the transition under way, if any, has ended. */
+  async settled(): Promise<void> {
+    await this.#pending?.result;
+  }
 }

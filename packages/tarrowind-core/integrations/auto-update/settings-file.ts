@@ -11,7 +11,7 @@ import {
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isComparableVersion } from '../../engine/release/plugin-versions.ts';
 import { isSha256 } from '../files/file-contents.ts';
@@ -46,7 +46,7 @@ export async function readAutoUpdateSettings(path: string): Promise<HostStates> 
 }
 
 export async function writeAutoUpdateSettings(path: string, hosts: HostStates): Promise<void> {
-  await replaceFile(path, `${JSON.stringify({ schemaVersion: 1, hosts }, null, 2)}\n`, { flush: true });
+  await writeJsonFileAtomically(path, { schemaVersion: 1, hosts });
   await flushFolder(dirname(path)).catch(() => {});
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
@@ -51,5 +51,5 @@ export async function writeIntegrationLocations(
 ): Promise<void> {
   const settings = { schemaVersion: 1, locations };
   parseIntegrationLocations(settings);
-  await replaceFile(path, `${JSON.stringify(settings, null, 2)}\n`, { flush: true });
+  await writeJsonFileAtomically(path, settings);
 }

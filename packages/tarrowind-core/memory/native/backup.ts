@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flush, write } from '@tarrowind/shared/files/disk.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { makeFreshFolder, readMemoryFile } from './memory-files.ts';
@@ -42,7 +42,7 @@ export async function createVerifiedBackup(memoryDir: string, names: string[]): 
     files,
     restore: HOW_TO_RESTORE,
   };
-  await replaceFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`, { flush: true });
+  await writeJsonFileAtomically(manifestPath, manifest);
   return { backupDir, manifestPath, files };
 }
 

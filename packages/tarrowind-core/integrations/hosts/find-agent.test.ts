@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
-import { cliInsideAppBundle } from '../../agent/cli/desktop-apps.ts';
+import { cliInsideAppBundle } from '../../agent/cli/discovery/desktop-apps.ts';
 import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
 import { type CommandRunner, failureResult, successResult } from '../runtime/command-runner.ts';
 import { inspect } from '../testing/test-manager.ts';

@@ -1,7 +1,7 @@
 /** The search for an agent: the user's saved location first, then the usual places. */
 import { stat } from 'node:fs/promises';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent/cli/desktop-apps.ts';
+import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent/cli/discovery/desktop-apps.ts';
 import { commandFailureText } from '../files/failure-text.ts';
 import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 import { extractSemver } from '../versions.ts';

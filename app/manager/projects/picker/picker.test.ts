@@ -99,7 +99,7 @@ test("for an agent's panel the owner is linked, and the worktree becomes its wor
     linkProject: () => shopFolder(),
     nativeAgent: {
       projectCatalog: () => ({ defaultAccountId: null, accounts: [{ id: 'Personal', name: 'Personal' }] }),
-      selectWorkspace: () => null,
+      selectWorkspace: () => ({ saved: true }),
     },
   });
   const linked = page.evaluate(`new Promise((resolve) => {

@@ -1,5 +1,27 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import type {
+  ActiveTaskEntry,
+  CliModel,
+  CliRuntime,
+  CliSelection,
+  LocalAgentDefinition,
+  LocalAgentList,
+  ProjectFeature,
+  TaskHistoryPage,
+} from '@tarrowind/shared/native/views/agents.ts';
+import type { LocalViewState, SavedView } from '@tarrowind/shared/native/views/drafts.ts';
+import type {
+  EndpointDraft,
+  EndpointHealth,
+  ListedEndpoint,
+  ModelEndpoint,
+  ModelPreference,
+  ProviderKeyStatus,
+  SavedModelRef,
+} from '@tarrowind/shared/native/views/models.ts';
+import type { AgentAccounts, AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import type { CancelAnswer, RunStatus, SavedFileCheck } from '@tarrowind/shared/native/views/run-status.ts';
 import { area, ask, asRecord, reply } from '../define.ts';
 
 export interface AgentPreviewState {
@@ -27,70 +49,81 @@ export const agentPage = area('agent-page', {
   ]),
 });
 
-interface LocalTask {
+export interface LocalTask {
   agentId: string;
   task: string;
+  /** Becomes the run's id, so that the same request sent again starts nothing. */
   clientRequestId: string;
-  modelOverride?: unknown;
-  cliOverride?: unknown;
+  modelOverride?: SavedModelRef;
+  cliOverride?: CliSelection;
   featureId?: string;
   continueFromRunId?: string;
 }
 
-interface LocalViewChange {
+export interface LocalViewChange {
   agentId?: string;
-  state: unknown;
-  expectedRevision: unknown;
-  expectedScopeKey: unknown;
+  state: LocalViewState;
+  expectedRevision: number;
+  expectedScopeKey: string;
 }
 
-const aboutFolder = (name: string) => ask<[cwd: string], unknown>({ name, shape: asRecord('cwd') });
-const inFolder = <Fields>(name: string) => ask<[{ cwd: string } & Fields], unknown>({ name });
+export interface ApprovalAnswer {
+  runId: string;
+  approvalId: string;
+  turnId: string;
+  decision: 'allow' | 'deny';
+}
+
+/** Not saved means that the user declined the dialog. */
+export type SavedAgent = { saved: true; agent: LocalAgentDefinition } | { saved: false };
+
+const aboutFolder = <Answer>(name: string) => ask<[cwd: string], Answer>({ name, shape: asRecord('cwd') });
+const inFolder = <Fields, Answer>(name: string) => ask<[{ cwd: string } & Fields], Answer>({ name });
 
 export const agent = area('agent', {
   available: ask<[], { available: boolean }>(),
-  readiness: aboutFolder('readiness'),
-  projectCatalog: ask<[], { defaultAccountId: string | null; accounts: { id: string; name: string }[] }>({
-    name: 'project-catalog',
-  }),
-  workspaces: ask<[], unknown>(),
-  selectedWorkspace: ask<[], unknown>({ name: 'workspace.get' }),
-  selectWorkspace: aboutFolder('workspace.set'),
+  readiness: aboutFolder<AgentReadiness>('readiness'),
+  projectCatalog: ask<[], AgentAccounts>({ name: 'project-catalog' }),
+  workspaces: ask<[], AgentWorkspace[]>(),
+  selectedWorkspace: ask<[], { root: string | null }>({ name: 'workspace.get' }),
+  selectWorkspace: aboutFolder<{ saved: true }>('workspace.set'),
 
-  localFeatures: aboutFolder('local.features'),
-  localAgents: aboutFolder('local.list'),
-  saveLocalAgent: inFolder<{ agent: unknown }>('local.save'),
-  localModels: ask<[cwd: string, provider: CodingCliId], unknown>({
+  localFeatures: aboutFolder<{ features: ProjectFeature[] }>('local.features'),
+  localAgents: aboutFolder<LocalAgentList>('local.list'),
+  saveLocalAgent: inFolder<{ agent: LocalAgentDefinition }, SavedAgent>('local.save'),
+  localModels: ask<[cwd: string, provider: CodingCliId], { models: CliModel[] }>({
     name: 'local.models',
     shape: asRecord('cwd', 'provider'),
   }),
-  localRuntimes: ask<[cwd: string, recheck?: CodingCliId], unknown>({
+  localRuntimes: ask<[cwd: string, recheck?: CodingCliId], { runtimes: CliRuntime[] }>({
     name: 'local.runtimes',
     shape: (cwd, recheck) => [recheck ? { cwd, recheck } : { cwd }],
   }),
-  signInLocalRuntime: inFolder<{ provider: CodingCliId }>('local.sign-in'),
+  signInLocalRuntime: inFolder<{ provider: CodingCliId }, { opened: boolean }>('local.sign-in'),
 
-  getLocalView: inFolder<{ agentId?: string }>('local.view.get'),
-  saveLocalView: inFolder<LocalViewChange>('local.view.set'),
-  localHistory: inFolder<{ agentId: string; beforeRunId?: string; limit?: number }>('local.history'),
-  startLocalAgent: inFolder<LocalTask>('local.start'),
-  resumeLocalAgent: inFolder<{ agentId: string; runId: string }>('local.resume'),
-  activeTasks: ask<[], unknown>({ name: 'local.active' }),
-  status: ask<[runId: string, cwd: string], unknown>({ shape: asRecord('runId', 'cwd') }),
-  answerApproval: inFolder<{ runId: string; approvalId: string; turnId: string; decision: string }>('approval.answer'),
-  cancel: ask<[runId: string], unknown>({ shape: asRecord('runId') }),
-  revealSavedFile: ask<[{ runId: string; name: string; cwd?: string }], unknown>({ name: 'saved-file.reveal' }),
-  checkSavedFiles: ask<[{ runId: string; cwd?: string }], unknown>({ name: 'saved-files.check' }),
+  getLocalView: inFolder<{ agentId?: string }, SavedView>('local.view.get'),
+  saveLocalView: inFolder<LocalViewChange, { saved: true; revision: number }>('local.view.set'),
+  localHistory: inFolder<{ agentId: string; beforeRunId?: string; limit?: number }, TaskHistoryPage>('local.history'),
+  startLocalAgent: inFolder<LocalTask, { runId: string }>('local.start'),
+  resumeLocalAgent: inFolder<{ agentId: string; runId: string }, { runId: string }>('local.resume'),
+  activeTasks: ask<[], { tasks: ActiveTaskEntry[] }>({ name: 'local.active' }),
+  status: ask<[runId: string, cwd: string], RunStatus>({ shape: asRecord('runId', 'cwd') }),
+  answerApproval: inFolder<ApprovalAnswer, { accepted: true }>('approval.answer'),
+  cancel: ask<[runId: string], CancelAnswer>({ shape: asRecord('runId') }),
+  revealSavedFile: ask<[{ runId: string; name: string; cwd?: string }], { revealed: true }>({
+    name: 'saved-file.reveal',
+  }),
+  checkSavedFiles: ask<[{ runId: string; cwd?: string }], { files: SavedFileCheck[] }>({ name: 'saved-files.check' }),
 
-  preferences: aboutFolder('preferences.get'),
-  savePreference: inFolder<Record<string, unknown>>('preferences.set'),
-  endpoints: aboutFolder('endpoints'),
-  sync: aboutFolder('endpoints.sync'),
-  discover: aboutFolder('endpoints.discover'),
-  publish: inFolder<Record<string, unknown>>('endpoint.publish'),
-  approve: inFolder<{ endpoint: { baseUrl: string; name: string } }>('endpoint.approve'),
-  probe: inFolder<Record<string, unknown>>('endpoint.probe'),
-  keyStatus: inFolder<Record<string, unknown>>('key-status'),
+  preferences: aboutFolder<{ preferences: ModelPreference[] }>('preferences.get'),
+  savePreference: inFolder<{ preference: ModelPreference }, { saved: true }>('preferences.set'),
+  endpoints: aboutFolder<{ endpoints: ListedEndpoint[] }>('endpoints'),
+  sync: aboutFolder<{ endpoints: ListedEndpoint[] }>('endpoints.sync'),
+  discover: aboutFolder<{ endpoints: ModelEndpoint[] }>('endpoints.discover'),
+  publish: inFolder<{ endpointId: string }, { synced: true }>('endpoint.publish'),
+  approve: inFolder<{ endpoint: EndpointDraft }, { approved: boolean }>('endpoint.approve'),
+  probe: inFolder<{ endpointId: string }, EndpointHealth>('endpoint.probe'),
+  keyStatus: inFolder<{ endpointId: string }, ProviderKeyStatus>('key-status'),
   /** Never carries a key: the shell asks for it in a prompt of its own. */
-  setupKey: inFolder<{ endpointId: string }>('key-prompt'),
+  setupKey: inFolder<{ endpointId: string }, ProviderKeyStatus>('key-prompt'),
 });

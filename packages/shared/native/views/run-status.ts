@@ -1,0 +1,207 @@
+/** What a run shows of itself: the snapshot that is saved with it, and the status that a poll answers. */
+import type { CliExecution, RunState, TaskModel } from './agents.ts';
+import type { RunBudget } from './models.ts';
+
+export interface ContextProvenance {
+  auditId: string | null;
+  bundleId: string | null;
+  manifestHash: string;
+  generation: number;
+  source: 'hosted' | 'local';
+}
+
+/** How one model's run ended. A sum is null when a call did not report its share. */
+export interface RunResult {
+  runId: string;
+  status: Exclude<RunState, 'starting' | 'running'>;
+  text: string;
+  context: ContextProvenance;
+  turns: number;
+  inputTokens: number | null;
+  outputTokens: number | null;
+  costUsd: number | null;
+  reason?: string;
+  turnFailure?: 'receipt' | 'reply' | 'request';
+  invalidToolCalls?: number;
+  toolFailure?: 'invalid_calls';
+}
+
+export type GuardLimit = 'turns' | 'tokens' | 'cost' | 'repeated_steps' | 'time' | 'context_window' | 'output';
+
+export interface RunStopCause {
+  reason:
+    | 'usage_unconfirmed'
+    | 'context_changed'
+    | 'endpoint_unavailable'
+    | 'guard_limit'
+    | 'access_changed'
+    | 'model_reply_unreadable'
+    | 'turn_not_saved'
+    | 'tool_call_invalid';
+  /** Only beside "guard_limit". */
+  limit?: GuardLimit;
+  /** Only beside "access_changed". */
+  detail?: 'signed_out' | 'access_revoked' | 'project_boundary' | 'session_closed';
+}
+
+export interface GuardNotice {
+  kind: 'budget_warning' | 'limit_reached' | 'repeated_steps' | 'delegation_refused';
+  limit?: GuardLimit;
+  count?: number;
+  percent?: number;
+  at: string;
+}
+
+export interface FallbackRouting {
+  mode: 'fallback';
+  selectedIndex: number | null;
+  reason: 'primary_available' | 'fallback_selected' | 'no_available_route';
+  skipped: { index: number; reason: 'credential_missing' | 'unhealthy' | 'model_unavailable' }[];
+}
+
+export interface RunTiming {
+  contextMs?: number;
+  checks?: number;
+  checksShared?: number;
+  /** The last 64 of each. */
+  checkMs?: number[];
+  reportMs?: number[];
+}
+
+export interface MemoryActivity {
+  searches: number;
+  reads: number;
+  queued: number;
+  held?: number;
+  saved: { documentId: string; title: string; path: string; version: number }[];
+  state: 'reading' | 'queued' | 'saved' | 'not-saved';
+}
+
+export interface CliUsageView {
+  scope: 'unknown' | 'main-agent-turn';
+  source: 'unavailable' | 'codex-thread-delta' | 'claude-turn-result';
+  reportedModels: string[];
+  reportedEffort: string | null;
+  inputTokens: number | null;
+  outputTokens: number | null;
+  cachedInputTokens: number | null;
+  cacheWriteInputTokens: number | null;
+  reasoningTokens: number | null;
+  requestedModel: string | null;
+  requestedEffort: string | null;
+  durationMs: number;
+  costUsd: null;
+  reporting: 'unconfirmed' | 'confirmed' | 'local-only';
+}
+
+export interface CreditUsageView {
+  label: string;
+  disclosure: string;
+  chargedUsd: number;
+  uncertainCalls: number;
+  notice?: string;
+}
+
+export interface CodingCommandView {
+  operationId: string;
+  args: string[];
+  exitCode: number | null;
+  stdout: string;
+  stderr: string;
+  durationMs: number;
+  truncated: boolean;
+}
+
+export interface SavedFileView {
+  /** "file-" and 16 hex digits, the same for the same path. */
+  name: string;
+  path: string;
+  bytes: number;
+  /** Absent when the file is withheld, because its name is that of a credential. */
+  sha256?: string;
+  mediaType: string;
+  operation: 'edit' | 'command';
+  withheld?: true;
+}
+
+export interface SavedFileCheck {
+  name: string;
+  state: 'unchanged' | 'changed' | 'unchecked';
+}
+
+export interface RunSnapshot {
+  id: string;
+  state: RunState;
+  text: string;
+  results: RunResult[];
+  error?: string;
+  stopCause?: RunStopCause;
+  guardNotices?: GuardNotice[];
+  routing?: FallbackRouting;
+  timing?: RunTiming;
+  memory?: MemoryActivity;
+  cliUsage?: CliUsageView;
+  contextNotice?: 'required-only';
+  creditFunding?: CreditUsageView;
+  codingWorkspace?: { root: string; branch: string };
+  codingCommands?: CodingCommandView[];
+  savedFiles?: SavedFileView[];
+  savedFilesOmitted?: number;
+}
+
+/** A figure is null when it cannot be stated. */
+export interface BudgetProgress {
+  limits: RunBudget;
+  recordedTurns: number | null;
+  inputTokens: number | null;
+  outputTokens: number | null;
+  costUsd: number | null;
+}
+
+export interface LocalTaskView {
+  agentId: string;
+  agentName: string;
+  task: string;
+  label: string;
+  displayTask: string;
+  model?: TaskModel;
+  execution?: CliExecution;
+  continueFromRunId?: string;
+  conversationRootId: string;
+  canContinue: boolean;
+  cwd: string;
+  projectId: string;
+  featureId?: string;
+  projectName?: string;
+  projectAccountName?: string;
+  executionDevice: string;
+}
+
+export type RecoveryView =
+  | { state: 'available'; reason: 'interrupted' }
+  | {
+      state: 'review_required';
+      reason: 'cli_not_started' | 'uncertain_operation' | 'unknown_usage' | 'context_expired';
+    };
+
+export interface WaitingApproval {
+  id: string;
+  turnId: string;
+  tool: string;
+  summary: string;
+  detail: string | null;
+  /** What would be done, in full. */
+  action: string;
+}
+
+export interface RunStatus extends RunSnapshot {
+  budgetProgress?: BudgetProgress;
+  localTask?: LocalTaskView;
+  recovery?: RecoveryView;
+  approval?: WaitingApproval;
+}
+
+export interface CancelAnswer {
+  cancelled: boolean;
+  state?: 'requested' | 'stopped';
+}

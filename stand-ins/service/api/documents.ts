@@ -1,24 +1,26 @@
 import { z } from 'zod';
-import { addDocument, type Document, reviseDocument } from '../data/documents.ts';
+import { addDocument, type Document, reviseDocument, standingOf, versionIdOf } from '../data/documents.ts';
 import { tables } from '../data/tables.ts';
 import { found, json, type Reply } from '../http/route.ts';
+import { taskOrigin } from './agent/task-notes.ts';
 import type { AccountCall, Endpoint } from './rules/access.ts';
 
 const documentQuery = z.object({ kind: tables.documents.shape.kind.optional(), project_id: z.string().optional() });
 const documentWrite = z.object({
-  document_id: z.string().nullable(),
+  document_id: z.string().nullish(),
   kind: tables.documents.shape.kind,
   title: z.string().min(1),
   path: z.string().nullable(),
   content: z.string(),
   project_id: z.string().nullable(),
-  commit_message: z.string(),
+  commit_message: z.string().optional(),
   metadata: z.object({ custom: tables.documents.shape.custom }),
+  task: z.object({ run_id: z.uuid(), operation_id: z.string(), state: z.literal('completed') }).optional(),
 });
 
 export const documentEndpoints: Endpoint[] = [
   { method: 'GET', path: '/documents', handle: listDocuments },
-  { method: 'GET', path: '/documents/:id', handle: (call) => json(listed(ownDocument(call, call.id))) },
+  { method: 'GET', path: '/documents/:id', handle: readDocument },
   { method: 'POST', path: '/documents', writes: 'memory', handle: writeDocument },
   { method: 'POST', path: '/documents/:id/status', writes: 'work', handle: archive },
 ];
@@ -38,12 +40,25 @@ function listed({ id, kind, project_id, path, title, body, version_number, statu
   return { id, kind, project_id, path, title, content: body, version_number, status, updated_at, custom };
 }
 
+function readDocument(call: AccountCall): Reply {
+  const document = ownDocument(call, call.id);
+  return json({
+    ...listed(document),
+    ...standingOf(document),
+    account_id: document.account_id,
+    version_id: versionIdOf(call.store, document),
+    scope: document.project_id ? 'project' : 'team',
+    locked_to_owners: false,
+  });
+}
+
 function writeDocument(call: AccountCall): Reply {
-  const { document_id, content, commit_message, metadata, ...named } = documentWrite.parse(call.body);
+  const { document_id, content, commit_message, metadata, task, ...named } = documentWrite.parse(call.body);
   const fields = { ...named, ...metadata, body: content, account_id: call.account.id, author_id: call.user.id };
+  const origin = task && ({ source: 'task', metadata: { task_origin: taskOrigin(task) } } as const);
   const { id, version_number } = document_id
     ? reviseDocument(call.store, ownDocument(call, document_id), fields, commit_message)
-    : addDocument(call.store, { ...fields, source: 'sync' }, commit_message);
+    : addDocument(call.store, { ...fields, source: 'sync', ...origin }, commit_message);
   return json({ document_id: id, version_number });
 }
 

@@ -1,6 +1,7 @@
 import type { Route } from '../http/route.ts';
 import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
+import { agentEndpoints } from './agent/endpoints.ts';
 import { documentEndpoints } from './documents.ts';
 import { ferylEndpoints } from './feryl/endpoints.ts';
 import { localSourceEndpoints, scannerRoute } from './local-sources.ts';
@@ -11,6 +12,7 @@ import { projectEndpoints } from './projects.ts';
 import { realtimeEndpoints } from './realtime.ts';
 import { resolveEndpoints } from './resolve.ts';
 import { accountRoute } from './rules/access.ts';
+import { storageRoute, uploadEndpoints } from './uploads.ts';
 import { usageEndpoints } from './usage.ts';
 import { contractEndpoints } from './workspace-contract.ts';
 
@@ -18,6 +20,7 @@ import { contractEndpoints } from './workspace-contract.ts';
 const FAMILIES = [
   resolveEndpoints,
   accountEndpoints,
+  agentEndpoints,
   contractEndpoints,
   documentEndpoints,
   ferylEndpoints,
@@ -26,6 +29,7 @@ const FAMILIES = [
   planEndpoints,
   projectEndpoints,
   realtimeEndpoints,
+  uploadEndpoints,
   usageEndpoints,
 ];
 
@@ -33,6 +37,7 @@ export function apiRoutes(service: Service): Route[] {
   return [
     meRoute(service),
     scannerRoute(service),
+    storageRoute(service),
     ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint)),
   ];
 }

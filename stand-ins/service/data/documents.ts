@@ -1,8 +1,11 @@
-/** The two ways a document is written; each leaves a version behind. */
+/** The two ways a document is written, each of which leaves a version behind, and what follows from its row. */
+import { found } from '../http/route.ts';
 import type { Store } from './store.ts';
 import type { NewRow, Row } from './tables.ts';
 
 export type Document = Row<'documents'>;
+
+export const CONTEXT_KINDS = ['memory', 'skill', 'goal', 'schema', 'decision'];
 
 export function addDocument(store: Store, fields: NewRow<'documents'>, commitMessage: string | null = null): Document {
   return store.transaction(() => {
@@ -22,4 +25,16 @@ export function reviseDocument(
 ): Document {
   const next = { version_number: document.version_number + 1, updated_at: new Date().toISOString() };
   return addDocument(store, { ...document, ...next, ...changes, id: document.id }, commitMessage);
+}
+
+export function versionIdOf(store: Store, { id, version_number }: Document): string {
+  return found(store.list('versions', { document_id: id, version_number }).at(-1), 'version').id;
+}
+
+/** The API tells a document's life cycle apart from the status in its metadata; a row has one column for both. */
+export function standingOf({ status, pinned, custom, metadata }: Document) {
+  return {
+    status: status === 'archived' ? status : 'approved',
+    metadata: { ...metadata, status, pinned, custom },
+  };
 }

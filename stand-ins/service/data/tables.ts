@@ -1,16 +1,12 @@
 /** Every table of the service with the shape of its rows. A new kind of data is one more entry here. */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { agentTables } from './agent-tables.ts';
+import { accountId, anyRecord, id, textOrNull, texts, timestamp } from './columns.ts';
 import { demo } from './demo-ids.ts';
 
-const id = z.string().default(() => randomUUID());
-const accountId = z.string().default(demo.accountId);
-const textOrNull = z.string().nullable().default(null);
-const texts = z.array(z.string()).default([]);
-const timestamp = z.iso.datetime().default(() => new Date().toISOString());
-const anyRecord = z.record(z.string(), z.unknown());
-
 export const tables = {
+  ...agentTables,
   users: z.strictObject({
     id,
     subject: z.string().default(() => `stand-in|${randomUUID()}`),
@@ -62,16 +58,20 @@ export const tables = {
     kind: z.enum(['memory', 'skill', 'goal', 'schema', 'decision', 'plan', 'contract']),
     title: z.string(),
     body: z.string(),
-    /** A memory that is "rejected" cannot be remembered again; neither it nor an "archived" one is resolved. */
+    /** A memory that is "rejected" cannot be remembered again. Only an "active" document is resolved. */
     status: z.string().default('active'),
     path: textOrNull,
     /** Part of every context, whatever the task: as required core, or as a pin. */
     required: z.boolean().default(false),
     pinned: z.boolean().default(false),
-    source: z.enum(['seed', 'remember', 'native', 'sync']).default('seed'),
+    source: z.enum(['seed', 'remember', 'native', 'sync', 'task']).default('seed'),
     author_id: textOrNull,
     /** The free metadata of memory sync. */
     custom: anyRecord.optional(),
+    /** The service's own metadata, such as the task that left the note. */
+    metadata: anyRecord.optional(),
+    /** Whether the sources that it cites have changed, as the inventory tells it. */
+    source_currency: anyRecord.optional(),
     version_number: z.int().positive().default(1),
     updated_at: timestamp,
   }),

@@ -1,6 +1,6 @@
 /** Between Node's request and response objects and the plain records that endpoints see. */
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
-import { text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
 import { createGunzip } from 'node:zlib';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
@@ -24,13 +24,16 @@ export function answerWith(answer: (call: Call) => Promise<Reply | undefined>): 
 
 async function readCall(request: IncomingMessage, signal: AbortSignal): Promise<Call> {
   const url = new URL(`http://stand-in${request.url}`);
-  const bytes = request.headers['content-encoding'] === 'gzip' ? request.compose(createGunzip()) : request;
+  const bytes = await buffer(
+    request.headers['content-encoding'] === 'gzip' ? request.compose(createGunzip()) : request,
+  );
   return {
     method: request.method ?? 'GET',
     path: url.pathname,
     query: Object.fromEntries(url.searchParams),
     headers: request.headers,
-    body: parseBody(await text(bytes), request.headers['content-type']),
+    body: parseBody(bytes.toString(), request.headers['content-type']),
+    bytes,
     signal,
   };
 }

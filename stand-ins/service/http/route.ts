@@ -10,6 +10,8 @@ export interface Call {
   headers: IncomingHttpHeaders;
   /** The parsed JSON or the form's fields; the bare text when it is neither; null when there is none. */
   body: unknown;
+  /** The body as it came. */
+  bytes: Buffer;
   /** Aborted when the caller hangs up. */
   signal: AbortSignal;
 }

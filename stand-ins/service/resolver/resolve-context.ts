@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Document } from '../data/documents.ts';
+import { CONTEXT_KINDS, type Document } from '../data/documents.ts';
 import { tables } from '../data/tables.ts';
 import type { Service } from '../service.ts';
 import { EMPTY_BUNDLE, type Payload, type Question } from './payload.ts';
@@ -9,8 +9,6 @@ type Item = ReturnType<typeof itemOf>;
 
 const CHARACTERS_PER_TOKEN = 4;
 const TRUNCATION_MARKER = '\n…[truncated]';
-const RESOLVED_KINDS = ['memory', 'skill', 'goal', 'schema', 'decision'];
-const RETIRED = ['rejected', 'archived'];
 
 /** The context for a task in a project, and how many tokens it spares the agent against reading every document. */
 export function resolveContext(
@@ -22,7 +20,7 @@ export function resolveContext(
   const documents = store
     .list('documents', { account_id: accountId })
     .filter(({ project_id }) => project_id === null || project_id === projectId)
-    .filter(({ kind, status }) => RESOLVED_KINDS.includes(kind) && !RETIRED.includes(status));
+    .filter(({ kind, status }) => CONTEXT_KINDS.includes(kind) && status === 'active');
   const { bundle, budget } = select(documents, question);
   bundle.memory.push(...padding(switches.payloadBytes, switches.payloadDocuments));
   const activity = Map.groupBy(projectId ? store.list('activity', { project_id: projectId }) : [], ({ lane }) => lane);
@@ -40,7 +38,7 @@ export function resolveContext(
 }
 
 /** Required and pinned documents always; then the best matches, as far as the budget goes. */
-function select(documents: Document[], { task, max_tokens: limit, kinds = RESOLVED_KINDS }: Question) {
+function select(documents: Document[], { task, max_tokens: limit, kinds = CONTEXT_KINDS }: Question) {
   const required = documents.filter((document) => document.required).map((document) => itemOf(document, 1));
   const pinned = documents.filter((each) => each.pinned && !each.required).map((document) => itemOf(document, 1));
   const candidates = documents.filter((each) => !each.required && !each.pinned && kinds.includes(each.kind));
@@ -48,6 +46,7 @@ function select(documents: Document[], { task, max_tokens: limit, kinds = RESOLV
   const { chosen, truncated } = fill(matches, limit - tokensOf([...required, ...pinned]));
   const ofKind = (kind: Document['kind']) => chosen.filter((item) => item.kind === kind);
   const ids = required.map(({ id }) => id);
+  const pinIds = documents.filter((each) => each.pinned).map(({ id }) => id);
   const bundle = {
     ...EMPTY_BUNDLE,
     primary_skill: ofKind('skill')[0] ?? null,
@@ -57,7 +56,16 @@ function select(documents: Document[], { task, max_tokens: limit, kinds = RESOLV
     schemas: ofKind('schema'),
     decisions: ofKind('decision'),
     required_core: required,
-    required_core_status: { complete: true, expected_ids: ids, delivered_ids: ids, missing_ids: [], errors: [] },
+    required_core_status: {
+      complete: true,
+      expected_ids: ids,
+      delivered_ids: ids,
+      missing_ids: [],
+      pin_expected_ids: pinIds,
+      pin_delivered_ids: pinIds,
+      pin_missing_ids: [],
+      errors: [],
+    },
     pinned,
   };
   return { bundle, budget: { used: tokensOf([...required, ...pinned, ...chosen]), limit, truncated } };

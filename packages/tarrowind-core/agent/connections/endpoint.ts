@@ -1,0 +1,37 @@
+/** A model connection, and how it proves itself to its destination. */
+
+import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type { EndpointAuth, EndpointKind, ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
+import { keyHeaders } from '../providers/key-headers.ts';
+
+export const endpointKinds: readonly EndpointKind[] = [
+  'ollama',
+  'vllm',
+  'lmstudio',
+  'llamacpp',
+  'openllm',
+  'mlx',
+  'exo',
+  'openai-compatible',
+  'provider',
+];
+
+export const MAX_ENDPOINT_MODELS = 100;
+export const MAX_MODEL_ID_LENGTH = 240;
+
+export function checkEndpointAuth(protocol: WireProtocol, auth: unknown): asserts auth is EndpointAuth {
+  const hasKeyHeader = protocol === 'anthropic-messages' || protocol === 'google-gemini';
+  if (auth !== 'none' && auth !== 'bearer' && !(auth === 'api_key' && hasKeyHeader)) {
+    throw new Error('Unsupported endpoint authentication for this API format');
+  }
+}
+
+/** The header depends on the protocol alone, not on the mode. */
+export function endpointAuthHeaders(
+  { protocol, auth }: Pick<ModelEndpoint, 'protocol' | 'auth'>,
+  key?: string,
+): Record<string, string> {
+  if (auth === 'none') return {};
+  if (!key) throw new Error('Provider key is not configured');
+  return keyHeaders(protocol, key);
+}

@@ -1,0 +1,49 @@
+/** What a coding CLI gets to see of the app's environment: no address of the service, no token, no proxy. */
+import { existsSync } from 'node:fs';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
+
+const ALLOWED = [
+  'HOME',
+  'USER',
+  'LOGNAME',
+  'PATH',
+  'SHELL',
+  'TMPDIR',
+  'TEMP',
+  'TMP',
+  'LANG',
+  'LC_ALL',
+  'LC_CTYPE',
+  'SystemRoot',
+  'WINDIR',
+  'XDG_CONFIG_HOME',
+  'CODEX_HOME',
+  'CLAUDE_CONFIG_DIR',
+];
+
+const FIXED = {
+  VEXTAL_REMOTE_CONTROL_MANAGED: '1',
+  NO_OPEN_BROWSER: '1',
+  // With sub-agents in the background, Claude Code reports a turn's success before the work is done.
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
+};
+
+export function cliEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  const kept: Record<string, string> = {};
+  for (const name of ALLOWED) {
+    const value = env[name];
+    if (value !== undefined) kept[name] = value;
+  }
+  if (env.AGENT_CLI_CREDENTIAL_STORE === 'file') kept.AGENT_CLI_CREDENTIAL_STORE = 'file';
+  return { ...kept, ...FIXED };
+}
+
+/** A CLI that npm installed is a script for the Node beside it, which therefore goes first on `PATH`. */
+export function cliSpawnEnvironment(program: string, env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  const allowed = cliEnvironment(env);
+  const folder = dirname(program);
+  const fitsOnPath = process.platform !== 'win32' && isAbsolute(folder) && !folder.includes(delimiter);
+  if (!fitsOnPath || !existsSync(join(folder, 'node'))) return allowed;
+  const others = (allowed.PATH ?? '').split(delimiter).filter((entry) => entry && entry !== folder);
+  return { ...allowed, PATH: [folder, ...others].join(delimiter) };
+}

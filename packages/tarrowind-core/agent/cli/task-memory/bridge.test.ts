@@ -14,7 +14,7 @@ const REFUSED = { code: -32603, message: 'Task memory request unavailable or inv
 
 function tool(name: string, execute: ModelTool['execute'] = async (input) => input, inputSchema = {}) {
   const validate: ModelTool['validate'] = (input) =>
-    input === 'wrong' ? { success: false, error: 'wrong' } : { success: true, data: input };
+    input.wrong ? { success: false, error: 'wrong' } : { success: true, data: input };
   return { name, description: `About ${name}`, inputSchema, validate, execute: vi.fn(execute) };
 }
 
@@ -75,7 +75,7 @@ describe('the door', () => {
     [{ ...search, id: 'x'.repeat(121) }, null],
     [{ ...search, id: 'a', method: 'server/discover' }, 'a'],
     [{ ...search, id: 0, params: { name: 'write_memory' } }, 0],
-    [{ ...search, params: { name: 'vextal_search', arguments: 'wrong' } }, 1],
+    [{ ...search, params: { name: 'vextal_search', arguments: { wrong: true } } }, 1],
   ])('gives %j the one error', async (message, id) => {
     const { http } = await bridgeOf([tool('vextal_search')]);
     expect(JSON.parse((await http(message)).body)).toEqual({ jsonrpc: '2.0', id, error: REFUSED });
@@ -137,7 +137,7 @@ describe('a call', () => {
   });
 
   test("that fails or says too much is answered with the tool's fixed text", async () => {
-    const saying = async (bytes: unknown) => 'x'.repeat(Number(bytes) - 2);
+    const saying = (input: unknown) => 'x'.repeat((input as { bytes: number }).bytes - 2);
     const { call } = await bridgeOf([
       tool('get_document', saying),
       tool('read_workflow_page', saying),
@@ -147,12 +147,12 @@ describe('a call', () => {
       isError: true,
       content: [{ type: 'text', text: expect.stringMatching(start) }],
     });
-    expect((await call('a', 'get_document', 128_000)).result.isError).toBeUndefined();
-    expect((await call('b', 'get_document', 128_001)).result).toEqual(failed(/^Vextal could not confirm/));
+    expect((await call('a', 'get_document', { bytes: 128_000 })).result.isError).toBeUndefined();
+    expect((await call('b', 'get_document', { bytes: 128_001 })).result).toEqual(failed(/^Vextal could not confirm/));
     expect((await call('c', 'return_workflow_file')).result).toEqual(failed(/^This task file/));
     for (let id = 0; id < 32; id++)
-      expect((await call(id, 'read_workflow_page', 128_000)).result.isError).toBeUndefined();
-    expect((await call(32, 'read_workflow_page', 128_000)).result).toEqual(failed(/^The live project page/));
+      expect((await call(id, 'read_workflow_page', { bytes: 128_000 })).result.isError).toBeUndefined();
+    expect((await call(32, 'read_workflow_page', { bytes: 128_000 })).result).toEqual(failed(/^The live project page/));
   });
 
   test('is neither answered nor begun once the permission has gone', async () => {

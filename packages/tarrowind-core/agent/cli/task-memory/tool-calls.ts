@@ -55,8 +55,9 @@ export class ToolCalls {
 
   /** Fails for a call that may not be made. The failure of a tool is a result. */
   async call(requestId: string | number, params: Record<string, unknown>): Promise<ToolResult> {
-    const tool = this.#options.tools.find(({ name }) => name === params.name);
-    const input = tool?.validate(params.arguments ?? {});
+    const { name: asked, arguments: given = {} } = params;
+    const tool = this.#options.tools.find(({ name }) => name === asked);
+    const input = isRecord(given) ? tool?.validate(given) : undefined;
     if (!tool || !input?.success) throw new Error('unknown tool or invalid arguments');
 
     const key = callKey(requestId, params);

@@ -1,5 +1,6 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { createProfile, removeProfile } from './browser-profile.ts';
 import { findBrowserProgram } from './browser-program.ts';
 import { handOver } from './hand-over.ts';
@@ -65,7 +66,7 @@ export class BrowserProcess {
     });
     this.#cleanedUp = this.exited.then(() => {
       this.pipe.close();
-      killWithHelpers(this.#child);
+      signalGroup(this.#child.pid, 'SIGKILL');
       return removeProfile(profile);
     });
   }
@@ -78,7 +79,7 @@ export class BrowserProcess {
     const flags = [`--app=${address}`, ...HIDDEN_WINDOW_FLAGS];
     if ((await handOver(this.profile, [this.#program, ...commonFlags(), ...flags])) || giveUp.aborted) return;
     const messenger = this.#spawn(flags, 'ignore').on('error', () => {});
-    giveUp.addEventListener('abort', () => messenger.exitCode === null && killWithHelpers(messenger));
+    giveUp.addEventListener('abort', () => messenger.exitCode === null && signalGroup(messenger.pid, 'SIGKILL'));
   }
 
   /** Resolves when the browser and its profile are gone. */
@@ -93,7 +94,7 @@ export class BrowserProcess {
     return spawn(this.#program, [`--user-data-dir=${this.profile}`, ...commonFlags(), ...flags], {
       stdio,
       // In a group of its own, so that Ctrl+C reaches the app alone and its pages can still save.
-      detached: process.platform !== 'win32',
+      detached: IN_OWN_GROUP,
       // On Linux, what the browser would leave in the user's own folders goes with the profile.
       env: {
         ...process.env,
@@ -126,12 +127,4 @@ function commonFlags(): string[] {
     // Wayland lets no program place its windows.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
   ];
-}
-
-function killWithHelpers(child: ChildProcess): void {
-  try {
-    if (child.pid) process.kill(process.platform === 'win32' ? child.pid : -child.pid, 'SIGKILL');
-  } catch {
-    // None is left.
-  }
 }

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** Waits for a line, then becomes the program; ends if we die first. The arguments are passed on, never interpreted. */
@@ -68,9 +69,8 @@ async function isNowhere(executable: string, { env, home }: CommandOptions): Pro
 function runProgram(executable: string, args: readonly string[], options: CommandOptions): Promise<CommandResult> {
   return new Promise((settle) => {
     // A group of its own, because an agent is often a script that starts the real program, and both must end.
-    const detached = process.platform !== 'win32';
-    const how = { cwd: options.home, env: options.env, windowsHide: true, detached };
-    const beforeStart = detached && options.beforeStart;
+    const how = { cwd: options.home, env: options.env, windowsHide: true, detached: IN_OWN_GROUP };
+    const beforeStart = IN_OWN_GROUP && options.beforeStart;
     const child = beforeStart
       ? spawn('/bin/sh', ['-c', GATE, executable, ...args], how)
       : spawn(executable, args, { ...how, stdio: ['ignore', 'pipe', 'pipe'] });
@@ -79,11 +79,7 @@ function runProgram(executable: string, args: readonly string[], options: Comman
       // A program that has answered has not failed because something that it left running holds its output open.
       if (code !== 'ETIMEDOUT' || child.exitCode === null) {
         failure ??= code;
-        try {
-          if (child.pid) process.kill(detached ? -child.pid : child.pid, 'SIGKILL');
-        } catch {
-          // It has just ended by itself.
-        }
+        signalGroup(child.pid, 'SIGKILL');
       }
       child.stdout.destroy();
       child.stderr.destroy();

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
 import { createInterface } from 'node:readline';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import type { ScanProgress } from '../../scan-worker/records.ts';
 
 const KEPT_ERROR_TEXT = 8000;
@@ -20,22 +21,18 @@ export function startWorker(
   onProgress: (progress: Partial<ScanProgress>) => void,
 ): WorkerProcess {
   // In a group of its own, so that the compiler which it starts is stopped with it.
-  const detached = process.platform !== 'win32';
   const child = spawn(process.execPath, [workerPath, jobFile], {
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
-    detached,
+    detached: IN_OWN_GROUP,
   });
-  const whileItRuns = (act: (pid: number) => void) => {
-    try {
-      if (child.pid) act(child.pid);
-    } catch {
-      // It has ended already.
-    }
-  };
   // Not SIGTERM: the compiler takes that only between two questions, and one question can last for ever.
-  const stop = () => whileItRuns((pid) => process.kill(detached ? -pid : pid, 'SIGKILL'));
-  whileItRuns((pid) => setPriority(pid, constants.priority.PRIORITY_LOW));
+  const stop = () => signalGroup(child.pid, 'SIGKILL');
+  try {
+    if (child.pid) setPriority(child.pid, constants.priority.PRIORITY_LOW);
+  } catch {
+    // It has ended already.
+  }
 
   let errorText = '';
   child.stderr?.setEncoding('utf8').on('data', (text) => {
@@ -55,7 +52,7 @@ export function startWorker(
   }, TIME_LIMIT_MINUTES * 60_000).unref();
   child.on('error', (error) => resolve(error.message));
   // A compiler that outlives its worker would hold the pipes open, and with them the scan.
-  if (detached) child.on('exit', stop);
+  if (IN_OWN_GROUP) child.on('exit', stop);
   // Not "exit", at which its last lines may still be on their way.
   child.on('close', (code, signal) =>
     resolve(code === 0 ? undefined : errorText.trim() || `worker exited with ${signal ?? code}`),

@@ -6,23 +6,38 @@ import { CodexPlugins } from './plugins/codex-plugins.ts';
 import { CursorExtensions } from './plugins/cursor-extensions.ts';
 import type { PluginManager } from './plugins/plugin-manager.ts';
 import { type Commands, runCommand } from './run-command.ts';
+import { claudeSessionCommands, codexSessionCommands, cursorSessionCommands } from './sessions/commands.ts';
 
 export const AGENT_VERSIONS = { claude: '2.1.358', codex: '0.177.3', cursor: '2.4.21', agy: '1.2.0' };
 
 export function runClaude(args: string[]): Promise<void> {
   const home = AgentHome.at('.claude', 'CLAUDE_CONFIG_DIR');
   const version = () => `${AGENT_VERSIONS.claude} (Claude Code)`;
-  return runCommand(home, { '--version': version, ...pluginCommands(new ClaudePlugins(home)) }, args);
+  return runCommand(
+    home,
+    { '--version': version, ...pluginCommands(new ClaudePlugins(home)), ...claudeSessionCommands(home) },
+    args,
+  );
 }
 
 export function runCodex(args: string[]): Promise<void> {
   const home = AgentHome.at('.codex', 'CODEX_HOME');
   const version = () => `codex-cli ${AGENT_VERSIONS.codex}`;
-  return runCommand(home, { '--version': version, ...pluginCommands(new CodexPlugins(home)) }, args);
+  return runCommand(
+    home,
+    { '--version': version, ...pluginCommands(new CodexPlugins(home)), ...codexSessionCommands(home) },
+    args,
+  );
 }
 
 export function runCursor(args: string[]): Promise<void> {
   return runCommand(AgentHome.at('.cursor'), cursorCommands(), args);
+}
+
+/** Cursor's agent is a program apart from its editor, with the same folder. */
+export function runCursorAgent(args: string[]): Promise<void> {
+  const home = AgentHome.at('.cursor');
+  return runCommand(home, { '--version': () => '2026.09.18-0000000', ...cursorSessionCommands(home) }, args);
 }
 
 export function cursorCommands(): Commands {

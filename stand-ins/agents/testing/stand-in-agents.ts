@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
@@ -11,6 +11,8 @@ import { AgentHome, readJson, writeJson } from '../agent-home.ts';
 import type { SessionReport } from '../plugins/session.ts';
 import type { CommandFault } from '../run-command.ts';
 import { AGENTS_FOLDER, withStandInAgents } from '../search-path.ts';
+import type { Wire } from '../sessions/client.ts';
+import type { Switches } from '../sessions/switches.ts';
 
 /** Above all not `VEXTAL_DAEMON`, which an engine in this process has set and which switches the hooks' client off. */
 const INHERITED = ['PATH', 'SystemRoot', 'VEXTAL_TARROWIND_SOCKET', 'CLAUDE_CONFIG_DIR', 'CODEX_HOME'];
@@ -32,6 +34,7 @@ export function standInAgents(home = homedir()) {
     claude: new StandInAgent('claude', home, '.claude'),
     codex: new StandInAgent('codex', home, '.codex'),
     cursor: new StandInAgent('cursor', home, '.cursor'),
+    cursorAgent: new StandInAgent('cursor-agent', home, '.cursor'),
     agy: new StandInAgent('agy', home, '.gemini/antigravity-cli'),
   };
 }
@@ -90,6 +93,24 @@ export class StandInAgent {
     const path = this.home.path('stand-in.log');
     const lines = existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : [];
     return lines.map((line) => JSON.parse(line));
+  }
+
+  /** The messages that its sessions received, oldest first and without bearer tokens. */
+  received(): Wire[] {
+    return this.log().flatMap((line) => (line.event === 'message' ? [line.detail] : []));
+  }
+
+  /** Sets switches for the processes that start from now on; `signedIn` holds at once. */
+  set(switches: Partial<Switches>): void {
+    this.home.change(switches);
+  }
+
+  /** Links the program into the home's `.local/bin`, where the app looks first, and gives that path. */
+  install(): string {
+    const link = join(this.#userHome, '.local', 'bin', basename(this.program));
+    mkdirSync(join(link, '..'), { recursive: true });
+    symlinkSync(this.program, link);
+    return link;
   }
 
   clearCalls(): void {

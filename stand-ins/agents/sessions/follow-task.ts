@@ -1,0 +1,111 @@
+/** The task says what happens, one step a line, and it happens for real. The README lists the steps. */
+import { exec } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+
+/** How one agent shows, and asks for, what the task makes it do. */
+export interface Stage {
+  cwd: string;
+  stopped: AbortSignal;
+  /** What `$thread` and `$turn` stand for in a printed line. */
+  ids: { thread: string; turn?: string };
+  say(text: string): void;
+  /** Shows the action and asks where this agent does. Gives what to call at the action's end; nothing when refused. */
+  begin(action: Action): Promise<((outcome: Outcome) => void) | undefined>;
+  tool(name: string, input: object): Promise<string>;
+  question(text: string): Promise<void>;
+}
+
+/** A harmless action is an edit inside the folder, or an `echo` or `touch` with nothing but plain words. */
+export type Action = { harmless: boolean } & (
+  | { kind: 'command'; command: string }
+  | { kind: 'edit'; path: string; content: string }
+);
+
+export interface Outcome {
+  output: string;
+  exitCode: number;
+}
+
+export type Ending = 'done' | 'stopped' | 'failed' | 'signed-out' | 'limit' | 'refusal';
+
+const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
+  say: (text, stage) => stage.say(text),
+  wait: (seconds, { stopped }) => sleep(Number(seconds) * 1000, undefined, { signal: stopped }).catch(() => {}),
+  question: (text, stage) => stage.question(text),
+  run: (command, stage) => act({ kind: 'command', command, harmless: /^(echo|touch) [\w .-]*$/.test(command) }, stage),
+  write(rest, stage) {
+    const [, name = rest, content = ''] = /^(.*?) *= *(.*)$/.exec(rest) ?? [];
+    const path = resolve(stage.cwd, name);
+    return act({ kind: 'edit', path, content: `${content}\n`, harmless: isSameOrInside(path, stage.cwd) }, stage);
+  },
+  async tool(rest, stage) {
+    const [, name = '', input] = /^(\w+) *(.*)$/.exec(rest) ?? [];
+    try {
+      stage.say(await stage.tool(name, JSON.parse(input || '{}')));
+    } catch (error) {
+      stage.say(`${name} failed: ${errorMessage(error)}`);
+    }
+  },
+  print: (line, { ids }) => print(line.replaceAll('$thread', ids.thread).replaceAll('$turn', ids.turn ?? '')),
+  flood: (megabytes) => print(JSON.stringify({ flood: 'x'.repeat(Number(megabytes) * 1024 * 1024) })),
+};
+
+const STEP = new RegExp(`^(${Object.keys(STEPS).join('|')}|end): *(.*)$`, 'gm');
+
+export async function followTask(message: string, stage: Stage): Promise<Ending> {
+  const task = unwrapped(message.split('\nUser task:\n').at(-1) ?? '');
+  const steps = [...task.matchAll(STEP)];
+  const stopped = once(stage.stopped, 'abort');
+  if (steps.length === 0) stage.say(`I read: ${task.trim().slice(0, 500)}`);
+  for (const [, verb = '', rest = ''] of steps) {
+    if (stage.stopped.aborted) break;
+    if (verb === 'end') return end(rest.trim());
+    await Promise.race([STEPS[verb]?.(rest, stage), stopped]);
+  }
+  return stage.stopped.aborted ? 'stopped' : 'done';
+}
+
+async function end(how: string): Promise<Ending> {
+  if (how === 'crash') await print('').then(() => process.exit(70));
+  if (how === 'silence') await new Promise(() => {});
+  return (['signed-out', 'limit', 'refusal'] as const).find((known) => known === how) ?? 'failed';
+}
+
+/** A workflow step wraps its task in a record. */
+function unwrapped(text: string): string {
+  return text.startsWith('{"kind":"approved_native_workflow_step"') ? (JSON.parse(text).input?.task ?? text) : text;
+}
+
+/** Completes when this line and all before it have left. */
+const print = (line: string) => new Promise((written) => process.stdout.write(`${line}\n`, written));
+
+async function act(action: Action, stage: Stage): Promise<void> {
+  const finish = await stage.begin(action);
+  if (stage.stopped.aborted) return;
+  if (!finish) return stage.say('That was not allowed, so I left it.');
+  const outcome = await (action.kind === 'command' ? run(action.command, stage) : write(action.path, action.content));
+  if (!stage.stopped.aborted) finish(outcome);
+}
+
+function run(command: string, { cwd, stopped }: Stage): Promise<Outcome> {
+  return new Promise((done) => {
+    exec(command, { cwd, signal: stopped }, (error, output, problems) => {
+      done({ output: output + problems, exitCode: typeof error?.code === 'number' ? error.code : error ? 1 : 0 });
+    });
+  });
+}
+
+async function write(path: string, content: string): Promise<Outcome> {
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, content);
+    return { output: '', exitCode: 0 };
+  } catch (error) {
+    return { output: errorMessage(error), exitCode: 1 };
+  }
+}

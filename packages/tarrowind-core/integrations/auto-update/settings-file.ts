@@ -13,8 +13,8 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isComparableVersion } from '../../engine/release/plugin-versions.ts';
-import { isSha256 } from '../files/file-contents.ts';
 import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
 
 export type HostStates = PluginAutoUpdateState['hosts'];
@@ -52,7 +52,7 @@ export async function writeAutoUpdateSettings(path: string, hosts: HostStates): 
 
 /** Nothing unless all three are sound. */
 export function verifiedArtifactOf(version: unknown, artifactSha256: unknown, treeFingerprint: unknown) {
-  const isSound = isComparableVersion(version) && isSha256(artifactSha256) && isSha256(treeFingerprint);
+  const isSound = isComparableVersion(version) && isSha256Hex(artifactSha256) && isSha256Hex(treeFingerprint);
   return isSound ? { verifiedArtifact: { version, artifactSha256, treeFingerprint } } : {};
 }
 

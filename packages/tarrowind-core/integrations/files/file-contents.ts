@@ -12,10 +12,6 @@ export interface ContentDescriptor {
   sha256: string;
 }
 
-export function isSha256(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-}
-
 export function describeBytes(bytes: Uint8Array): ContentDescriptor {
   return { size: bytes.length, sha256: sha256Hex(bytes) };
 }

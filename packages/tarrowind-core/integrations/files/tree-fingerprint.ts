@@ -1,7 +1,6 @@
 import { isAbsolute, posix } from 'node:path';
-import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
-import { isSha256 } from './file-contents.ts';
 import type { ManifestFileEntry } from './file-trees.ts';
 
 /** One digest for the paths, sizes and contents of a plugin's files, in whatever order they are listed. */
@@ -19,5 +18,5 @@ export function cursorTreeFingerprint(files: readonly ManifestFileEntry[]): stri
 
 function isValid({ relativePath: path, size, sha256 }: ManifestFileEntry): boolean {
   const leadsDown = !/[\\\0]/.test(path) && !isAbsolute(path) && !path.startsWith('../');
-  return leadsDown && posix.normalize(path) === path && Number.isInteger(size) && size >= 0 && isSha256(sha256);
+  return leadsDown && posix.normalize(path) === path && Number.isInteger(size) && size >= 0 && isSha256Hex(sha256);
 }

@@ -3,7 +3,7 @@ import { lstat, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { isSha256 } from '../files/file-contents.ts';
+import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { listManagedTreeFiles, type ManifestFileEntry, verifyFiles } from '../files/file-trees.ts';
 import { isSafeRelativePath } from '../files/home-paths.ts';
 import type { IdeHostId } from '../releases/artifact-allowlist.ts';
@@ -38,7 +38,7 @@ export function artifactEntries({ files }: PreparedArtifact): ManifestFileEntry[
 function validateArtifact(host: IdeHostId, artifact: PreparedArtifact): void {
   const { directory, pluginDirectory, files, executable, args } = artifact;
   const hasContent = ({ size, sha256 }: PreparedArtifact | PreparedFile) =>
-    Number.isSafeInteger(size) && size > 0 && isSha256(sha256);
+    Number.isSafeInteger(size) && size > 0 && isSha256Hex(sha256);
   const isLaidOut = isAbsolute(directory) && dirname(pluginDirectory) === directory && files.length > 0;
   const isInstallable =
     host === 'cursor' || (executable === 'agy' && isDeepStrictEqual(args, ['plugin', 'install', pluginDirectory]));

@@ -1,8 +1,8 @@
 /** The three shapes of the record that lies beside a plugin's folder while that folder is replaced. */
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
+import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import type { FileIdentity } from '../files/entry-identity.ts';
-import { isSha256 } from '../files/file-contents.ts';
 import type { ManifestFileEntry } from '../files/file-trees.ts';
 import { isSafeRelativePath } from '../files/home-paths.ts';
 import { StoredIdentity, TransactionId } from '../files/journal/stored-records.ts';
@@ -197,7 +197,7 @@ function parseEntries(list: unknown[], refuse: (what: string) => Error): Manifes
     const { relativePath, size, sha256 } = entry;
     if (!isSafeRelativePath(relativePath) || seen.has(relativePath)) throw refuse('an unsafe file path');
     if (typeof size !== 'number' || !Number.isSafeInteger(size) || size <= 0) throw refuse('an invalid file size');
-    if (!isSha256(sha256)) throw refuse('an invalid file digest');
+    if (!isSha256Hex(sha256)) throw refuse('an invalid file digest');
     seen.add(relativePath);
     return { relativePath, size, sha256 };
   });

@@ -1,7 +1,7 @@
 /** Where the verified releases for Claude Code and Codex lie: each a marketplace folder that the agent registers. */
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSha256 } from '../files/file-contents.ts';
+import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 
 /** An agent with a plugin manager of its own. */
 export type NativeHostId = 'claude-code' | 'codex';
@@ -20,7 +20,7 @@ export async function nativeReleaseDirectory(
   home: string,
   { host, version, sha256 }: { host: NativeHostId; version: string; sha256: string },
 ): Promise<string> {
-  if (!RELEASE_VERSION.test(version) || !isSha256(sha256)) throw new Error('Invalid native release identity.');
+  if (!RELEASE_VERSION.test(version) || !isSha256Hex(sha256)) throw new Error('Invalid native release identity.');
   return join(await nativeMarketplaceRoot(home, host), `${version}-${sha256}`);
 }
 

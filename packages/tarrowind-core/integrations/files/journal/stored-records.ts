@@ -1,13 +1,13 @@
 /** What all journals have in common: their text, their ids, and the identities and descriptors that they keep. */
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
-import { isSha256 } from '../file-contents.ts';
 import { isSafeRelativePath, UUID_V4 } from '../home-paths.ts';
 
 const Count = z.int().nonnegative();
 
 export const TransactionId = z.string().regex(new RegExp(`^${UUID_V4}$`));
-export const StoredDigest = z.string().refine(isSha256);
+export const StoredDigest = z.string().refine(isSha256Hex);
 export const StoredPath = z.string().refine(isSafeRelativePath);
 export const StoredMode = Count.max(0o777);
 export const StoredIdentity = z.strictObject({ device: Count, inode: Count });

@@ -3,6 +3,7 @@ import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
 import { agentEndpoints } from './agent/endpoints.ts';
 import { documentEndpoints } from './documents.ts';
+import { editBrokerEndpoints } from './edit-broker.ts';
 import { ferylEndpoints } from './feryl/endpoints.ts';
 import { localSourceEndpoints, scannerRoute } from './local-sources.ts';
 import { meRoute } from './me.ts';
@@ -23,6 +24,7 @@ const FAMILIES = [
   agentEndpoints,
   contractEndpoints,
   documentEndpoints,
+  editBrokerEndpoints,
   ferylEndpoints,
   localSourceEndpoints,
   memoryEndpoints,

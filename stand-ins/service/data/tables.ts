@@ -94,6 +94,19 @@ export const tables = {
     fencing_token: z.int(),
     expires_at: z.number(),
   }),
+  /** Who may change a file, or with "**" the whole project. The id is the intent's; rows stay after their release. */
+  editLeases: z.strictObject({
+    id,
+    project_id: z.string(),
+    session_id: z.string(),
+    path: z.string(),
+    /** Of the proposed content, or of the command. */
+    change_hash: textOrNull,
+    /** Set by the completion. */
+    result_hash: textOrNull,
+    released: z.boolean().default(false),
+    expires_at: z.number(),
+  }),
   suppressions: z.strictObject({
     id,
     account_id: accountId,

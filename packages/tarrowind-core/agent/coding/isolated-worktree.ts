@@ -1,0 +1,126 @@
+/** A coding run never touches the user's checkout: it works in a linked worktree on a branch of its own. */
+import { realpath } from 'node:fs/promises';
+import { isAbsolute, join, resolve } from 'node:path';
+import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { answerOf, isCommitId, runBareGit, SYSTEM_GIT } from './git.ts';
+
+const CHECKOUT_TIMEOUT_MS = 30_000;
+const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
+/** Git ends the key of a `-c` at its first "=", so a filter with one in its name could not be switched off. */
+const FILTER_KEY = /^filter\.[^\p{Cc} =]+\.(smudge|process|required)$/u;
+const NEEDS_REVIEW = 'Previous coding folder needs review.';
+
+/** A folder that this process has made or verified. Its paths are canonical. */
+export interface IsolatedWorktree {
+  readonly root: string;
+  readonly repository: string;
+  readonly runId: string;
+  readonly branch: string;
+}
+
+/** What is stored of a run's coding folder, for a later run of the same conversation. */
+export interface CodingWorkspaceRecord {
+  root: string;
+  repository: string;
+  branch: string;
+  baseCommit: string;
+}
+
+export interface WorktreeOrder {
+  runId: string;
+  repository: string;
+  parentDirectory: string;
+  gitExecutable?: string;
+  baseRef?: string;
+}
+
+const verified = new WeakSet<IsolatedWorktree>();
+
+/** False for a record that was copied or read back from the disk. */
+export function isIsolatedWorktree(worktree: IsolatedWorktree): boolean {
+  return verified.has(worktree);
+}
+
+function marked(worktree: IsolatedWorktree): IsolatedWorktree {
+  verified.add(Object.freeze(worktree));
+  return worktree;
+}
+
+/** A linked worktree has a pointer file where a checkout has its `.git` folder. */
+export async function hasWorktreePointer(root: string): Promise<boolean> {
+  return (await linkStatus(join(root, '.git')))?.isFile() ?? false;
+}
+
+/** Runs none of the repository's own programs. What a failure leaves half made stays for the user to look at. */
+export async function createIsolatedWorktree(order: WorktreeOrder): Promise<IsolatedWorktree> {
+  const { runId, parentDirectory, baseRef = 'HEAD' } = order;
+  if (!runId.trim() || runId.length > 200) throw new Error('A run identifier is required.');
+  const repository = await realpath(order.repository);
+  if (!isAbsolute(parentDirectory)) throw new Error('The worktree parent must be an absolute local path.');
+  const git = order.gitExecutable ?? (process.platform === 'win32' ? '' : SYSTEM_GIT);
+  if (!isAbsolute(git)) throw new Error('Configure the exact Git executable on this computer.');
+
+  const ask = async (...args: string[]) => answerOf(await runBareGit(git, repository, args));
+  const top = await ask('rev-parse', '--show-toplevel');
+  if (!top || (await realpath(top)) !== repository) throw new Error('Use a Git repository root.');
+  const commit = await ask('rev-parse', '--verify', '--end-of-options', `${baseRef}^{commit}`);
+  if (!commit || !isCommitId(commit)) throw new Error('The requested starting commit could not be verified.');
+
+  await ensureFolder(parentDirectory);
+  const name = `vextal-${sha256Hex(runId).slice(0, 20)}`;
+  const [folder, branch] = [join(await realpath(parentDirectory), name), `codex/${name}`];
+  if (await linkStatus(folder)) {
+    throw new Error('This run already has a worktree; reconcile it before retrying creation.');
+  }
+  const settings = (await settingsAgainstPrograms(git, repository)).flatMap((setting) => ['-c', setting]);
+  const add = [...settings, 'worktree', 'add', '-b', branch, '--', folder, commit];
+  if (answerOf(await runBareGit(git, repository, add, CHECKOUT_TIMEOUT_MS)) === undefined) {
+    throw new Error('Worktree creation did not complete. Inspect existing worktrees before retrying.');
+  }
+  return marked({ root: await realpath(folder), repository, runId, branch });
+}
+
+/** Switches off hooks, the file system monitor and every checkout filter. */
+async function settingsAgainstPrograms(git: string, repository: string): Promise<string[]> {
+  const question = ['config', '--name-only', '--get-regexp', String.raw`^filter\..*\.(smudge|process|required)$`];
+  const { exitCode, timedOut, truncated, stdout } = await runBareGit(git, repository, question);
+  // 1 says that there is no such key.
+  if (timedOut || truncated || (exitCode !== 0 && exitCode !== 1)) {
+    throw new Error('Repository checkout configuration could not be verified.');
+  }
+  const keys = stdout.split('\n').filter(Boolean);
+  if (!keys.every((key) => FILTER_KEY.test(key))) throw new Error('Repository checkout configuration needs review.');
+  return [
+    `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`,
+    'core.fsmonitor=false',
+    ...keys.map((key) => (key.endsWith('.required') ? `${key}=false` : `${key}=`)),
+  ];
+}
+
+/** Passes a folder that is still on its branch at its commit, whatever uncommitted changes it holds. */
+export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId: string }): Promise<IsolatedWorktree> {
+  const { runId, branch, baseCommit } = record;
+  const [repository, root] = await Promise.all([realpath(record.repository), realpath(record.root)]);
+  if (root === repository || root !== record.root || !runId || !BRANCH.test(branch) || !isCommitId(baseCommit)) {
+    throw new Error(NEEDS_REVIEW);
+  }
+  if (!(await hasWorktreePointer(root))) throw new Error('Previous coding folder is not an isolated worktree.');
+
+  // Each start of a program stalls the event loop, and a lease asks all this every few seconds: one git, four answers.
+  const ask = async (cwd: string, ...more: string[]) =>
+    answerOf(await runBareGit(SYSTEM_GIT, cwd, ['rev-parse', '--git-common-dir', ...more]));
+  const common = await ask(repository);
+  const answers = await ask(root, '--show-toplevel', 'HEAD', '--symbolic-full-name', 'HEAD');
+  const isDetached = answers?.endsWith('\nHEAD');
+  if (!common || !answers || isDetached) throw new Error(NEEDS_REVIEW);
+
+  const lastThree = `\n${root}\n${baseCommit}\nrefs/heads/${branch}`;
+  const isUnchanged =
+    answers.endsWith(lastThree) &&
+    (await realpath(resolve(root, answers.slice(0, -lastThree.length)))) ===
+      (await realpath(resolve(repository, common)));
+  if (!isUnchanged) throw new Error('Previous coding folder changed; review it before continuing.');
+  return marked({ root, repository, runId, branch });
+}

@@ -18,6 +18,9 @@ export const appVersion = '0.3.110';
 /** A Beta build looks for other Betas, and never installs one by itself. */
 export const releaseChannel: 'stable' | 'beta-test' = 'stable';
 
+/** Whether model calls can be paid with the account's credit. Not in this release. */
+export const creditFundingBuiltIn: boolean = false;
+
 export const buildSettings = {
   apiBaseUrl: `https://${serviceHosts.api}/api/v1`,
   apiAudience: `https://${serviceHosts.api}`,

@@ -58,3 +58,8 @@ export function pathOfNonJson(root: unknown): (string | number)[] | undefined {
   }
   return undefined;
 }
+
+/** Whether a value names an entry of a table, not something that every object inherits. */
+export function isKeyOf<Table extends object>(table: Table, key: unknown): key is keyof Table {
+  return typeof key === 'string' && Object.hasOwn(table, key);
+}

@@ -12,6 +12,8 @@ export interface ReplaceOptions {
   flush?: boolean;
   /** The temporary sibling, for a file whose folder other programs tidy or watch by name. */
   temporary?: string;
+  /** The last moment at which the write can be called off, by failing. */
+  beforeCommit?: (() => Promise<unknown>) | undefined;
 }
 
 /**
@@ -28,6 +30,7 @@ export async function replaceFile(path: string, contents: Contents, options: Rep
     } finally {
       await close(file);
     }
+    await options.beforeCommit?.();
     await renameAtomically(temporary, path);
   } catch (error) {
     await unlink(temporary).catch(() => {});

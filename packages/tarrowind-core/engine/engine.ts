@@ -13,6 +13,7 @@ import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
 import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { MemorySyncFacade } from './facades/memory-sync.ts';
+import { NativeAgentFacade } from './facades/native-agent.ts';
 import { NativeMemoryFacade } from './facades/native-memory.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
@@ -63,6 +64,7 @@ export class Engine {
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
+  readonly nativeAgent: NativeAgentFacade;
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
@@ -111,7 +113,8 @@ export class Engine {
     });
     const features = enabledFeatures(options, process.env);
     const resolveFerylContext = () => this.memorySync.resolveFerylContext();
-    this.#core = { log, notifier, options, features, lease, tokens, resolveFerylContext };
+    const nativeIdentity = (folder: string) => this.nativeAgent.nativeIdentity(folder);
+    this.#core = { log, notifier, options, features, lease, tokens, resolveFerylContext, nativeIdentity };
     this.log = log;
     this.tokens = tokens;
     this.services = buildServices(modules, this.#core);
@@ -126,6 +129,7 @@ export class Engine {
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
+    this.nativeAgent = new NativeAgentFacade(tokens, this.services, this.projects);
   }
 
   /** True from the moment that `stop` is called. A stopped engine does not start again. */
@@ -212,9 +216,8 @@ export class Engine {
   }
 
   #onSignedOut(): void {
-    const { workspaces, memory, agent, devices } = this.services;
-    agent?.invalidateLocalSession();
-    devices?.paired?.invalidateSession();
+    const { workspaces, memory } = this.services;
+    this.nativeAgent.endSession();
     workspaces?.sync.onSignedOut();
     this.#inBackground(memory?.watcher.refreshSignedIn());
   }

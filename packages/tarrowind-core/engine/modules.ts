@@ -1,6 +1,7 @@
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { TokenKeeper } from './account/token-keeper.ts';
+import type { NativeIdentity } from './identity/folder-identity.ts';
 import type { InstanceLease } from './instance/owner-lock.ts';
 import type { AgentServices } from './services/agent.ts';
 import type { DeviceServices } from './services/devices.ts';
@@ -19,8 +20,9 @@ export interface EngineCore {
   features: EngineFeatures;
   lease: InstanceLease;
   tokens: TokenKeeper;
-  /** Not to be called before the services start. */
+  /** Neither is to be called before the services start. */
   resolveFerylContext: FindFerylContext;
+  nativeIdentity: NativeIdentity;
 }
 
 /** The builders of everything that runs on the engine. It knows their services by interface only, and runs without any. */

@@ -48,7 +48,14 @@ export function networkFailureError(url: string, cause: unknown, timeoutMs: numb
   const message = wasStopped(cause)
     ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
     : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
-  return new Error(message, { cause });
+  return new NoReplyError(message, { cause });
+}
+
+class NoReplyError extends Error {}
+
+/** Whether a request of the client failed because the service could not be reached, or did not answer in time. */
+export function isNetworkFailure(failure: unknown): boolean {
+  return failure instanceof NoReplyError;
 }
 
 function wasStopped(failure: unknown): boolean {

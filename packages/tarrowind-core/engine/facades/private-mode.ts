@@ -7,12 +7,10 @@ import type {
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import { createAccountApiClient } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { AgentServices } from '../services/agent.ts';
+import type { SuspendsRuns } from '../services/agent.ts';
 
 const CACHE_MS = 60_000;
 const HOUR_MS = 60 * 60_000;
-
-type SuspendsRuns = Pick<AgentServices, 'suspendForPrivateMode' | 'suspendForLoginPrivateMode'>;
 
 /** The account's two switches at the service: private mode, and "Done means deployed". */
 export class PrivateModeFacade {

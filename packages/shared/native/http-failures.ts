@@ -1,0 +1,35 @@
+import { isKeyOf, isRecord } from '../json.ts';
+import type { ServiceResponse } from '../network/service-fetch.ts';
+import { codedError, nativeCodeError, nativeStatusError } from './errors.ts';
+import { inventoryFailureMessages } from './failure-texts.ts';
+import { isSessionPath, readNativeJson } from './reply-reader.ts';
+
+const REFUSAL_LIMIT = 16_384;
+const SWITCHABLE_PATH = /^\/agent\/native\/(?:devices|endpoints|pairing|pairing\/confirm|relay)$/;
+
+/** The error to throw for a refusal of the service's native agent endpoints. Uses up the reply's body. */
+export async function nativeHttpFailure(reply: ServiceResponse, path: string): Promise<Error> {
+  const { status } = reply;
+  if (status === 401 || status === 403 || status === 423) {
+    await reply.body?.cancel().catch(() => {});
+    return nativeStatusError(status);
+  }
+  const read = await readNativeJson(reply, REFUSAL_LIMIT).catch(() => undefined);
+  const { code, ready, reason, capabilities } = isRecord(read) ? read : {};
+  const [route = ''] = path.split('?', 1);
+
+  if (status === 503 && SWITCHABLE_PATH.test(route) && code === 'native_capability_disabled') {
+    return codedError('NATIVE_CAPABILITY_DISABLED', 'This native capability is not enabled.', { status });
+  }
+  if (isKeyOf(inventoryFailureMessages, code)) {
+    const counts =
+      isSessionPath(path) || (route === '/agent/native/context-inventory' && !code.startsWith('native_receipt_'));
+    if (counts) return codedError('NATIVE_INVENTORY_FAILURE', inventoryFailureMessages[code], { status, reason: code });
+  }
+  const lacksSchema =
+    ready === false && reason === 'schema-unavailable' && isRecord(capabilities) && capabilities.harness === false;
+  if (status === 503 && path === '/agent/native/status' && lacksSchema) {
+    return Object.assign(nativeCodeError('NATIVE_SCHEMA_UNAVAILABLE'), { status });
+  }
+  return nativeStatusError(status);
+}

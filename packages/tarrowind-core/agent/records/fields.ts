@@ -1,0 +1,55 @@
+/** The field types of the records that windows, peers and the control socket hand to the local agent. */
+import { closed, text } from '@tarrowind/shared/contracts/fields.ts';
+import { CliEffort, CliModelName, effortHasModel } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type * as agents from '@tarrowind/shared/native/views/agents.ts';
+import type * as models from '@tarrowind/shared/native/views/models.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
+import { z } from 'zod';
+
+/** A member that may be missing. One that is undefined passes too: it is gone once the record is stored or sent. */
+export function optional<Schema extends z.ZodType>(schema: Schema): z.ZodExactOptional<Schema> {
+  return schema.optional() as never;
+}
+
+/** Stricter than the service's own ids: the version and the variant must be known ones. */
+export const StrictUuid = z.string().refine(isUuid);
+
+/** The C1 range is left out: it is no control character to a terminal that reads UTF-8. */
+const CONTROL = /[\p{Cc}--[\x80-\x9f]]/v;
+const CONTROL_BUT_LAYOUT = /[\p{Cc}--[\x80-\x9f\t\n\r]]/v;
+
+export function isPlainText(value: unknown, maxLength: number): value is string {
+  return typeof value === 'string' && value.length <= maxLength && value.trim() !== '' && !CONTROL.test(value);
+}
+
+export function plainText(maxLength: number): z.ZodString {
+  return z.string().refine((value) => isPlainText(value, maxLength));
+}
+
+export const TaskText = text(0, 30_000).refine((value) => !CONTROL_BUT_LAYOUT.test(value));
+
+export const SavedModelRef = closed({ endpointId: StrictUuid, model: plainText(300) });
+export type SavedModelRef = models.SavedModelRef;
+
+export function isSavedModelRef(value: unknown): value is SavedModelRef {
+  return SavedModelRef.safeParse(value).success;
+}
+
+export const CLI_SELECTION = { model: optional(CliModelName), effort: optional(CliEffort) };
+export const CliSelection = closed(CLI_SELECTION).refine(effortHasModel);
+export type CliSelection = agents.CliSelection;
+
+export function isCliOverride(value: unknown): value is CliSelection {
+  return CliSelection.safeParse(value).success;
+}
+
+/** A copy of the record, or the one refusal: which member failed is not told, since the sentence may reach a peer. */
+export function parseOrRefuse<Schema extends z.ZodType>(
+  schema: Schema,
+  value: unknown,
+  refusal: string | (() => Error),
+): z.output<Schema> {
+  const parsed = schema.safeParse(value);
+  if (!parsed.success) throw typeof refusal === 'string' ? new Error(refusal) : refusal();
+  return parsed.data;
+}

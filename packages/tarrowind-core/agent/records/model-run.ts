@@ -1,0 +1,80 @@
+/** The records of one model's run. Each refuses a member that it does not name. */
+import { closed, int, SafeCount, text, trimmedText } from '@tarrowind/shared/contracts/fields.ts';
+import {
+  ReasoningEffort,
+  reasoningEfforts,
+  WireProtocol,
+} from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type * as models from '@tarrowind/shared/native/views/models.ts';
+import type * as runStatus from '@tarrowind/shared/native/views/run-status.ts';
+import { z } from 'zod';
+import { optional } from './fields.ts';
+
+const DEFAULT_MAX_TURNS = 8;
+const Dollars = z.number().min(0);
+
+export const ModelProvider = z.enum(['anthropic', 'openai', 'google', 'xai', 'endpoint']);
+export type ModelProvider = models.ModelProvider;
+
+/** The protocol that each named provider speaks; "endpoint" may speak any. */
+export const providerProtocols = {
+  anthropic: 'anthropic-messages',
+  openai: 'openai-responses',
+  google: 'google-gemini',
+  xai: 'openai-chat',
+} as const;
+
+export const ModelSpec = closed({
+  provider: ModelProvider,
+  protocol: WireProtocol,
+  model: trimmedText(1, 300),
+  endpointId: optional(text(1, 300)),
+  contextWindow: optional(int(1)),
+  reasoningEffort: optional(ReasoningEffort),
+  maxOutputTokens: int(1),
+  inputUsdPerMillion: Dollars,
+  outputUsdPerMillion: Dollars,
+});
+export type ModelSpec = models.ModelSpec;
+
+export function effortAllowedForProtocol(model: { protocol: string; reasoningEffort?: string | undefined }): boolean {
+  if (model.reasoningEffort === undefined) return true;
+  return model.protocol === 'openai-responses' && reasoningEfforts.some((effort) => effort === model.reasoningEffort);
+}
+
+export const RunBudget = closed({ maxTurns: int(1), maxTokens: int(1), maxCostUsd: Dollars });
+export type RunBudget = models.RunBudget;
+
+/** The budget, checked, with eight turns unless it says otherwise. */
+export function defaultBudget(budget: Omit<RunBudget, 'maxTurns'> & { maxTurns?: number | undefined }): RunBudget {
+  return RunBudget.parse({ ...budget, maxTurns: budget.maxTurns ?? DEFAULT_MAX_TURNS });
+}
+
+/** Null: the provider did not say. */
+export const TokenUsage = closed({
+  inputTokens: SafeCount.nullable(),
+  outputTokens: SafeCount.nullable(),
+  cachedInputTokens: SafeCount.nullable().optional(),
+  reasoningTokens: SafeCount.nullable().optional(),
+});
+export type TokenUsage = z.output<typeof TokenUsage>;
+
+export const ToolCall = closed({
+  id: text(1, 200)
+    .regex(/^\S+$/)
+    .refine((id) => [...id].every((character) => character > ' ')),
+  name: z.string().regex(/^[A-Za-z0-9_.-]{1,128}$/),
+  /** JSON text. */
+  arguments: text(0, 65_536),
+});
+export type ToolCall = z.output<typeof ToolCall>;
+
+/** The context that a run used. */
+export const ContextProvenance = closed({
+  auditId: z.string().nullable(),
+  bundleId: z.string().nullable(),
+  manifestHash: z.string().min(1),
+  generation: SafeCount,
+  source: z.enum(['hosted', 'local']),
+});
+export type ContextProvenance = runStatus.ContextProvenance;

@@ -1,0 +1,99 @@
+import type { AccountProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { SocketHandlers } from '../control-socket/server.ts';
+import type { FolderIdentity } from '../identity/folder-identity.ts';
+import type { EngineServices } from '../modules.ts';
+import type { AgentActivity, AgentServices, CliLoginPlan } from '../services/agent.ts';
+import type { ProjectsFacade } from './projects/catalog.ts';
+import { requireWorkspaces, resolveWorkspaceDirectory } from './projects/folders.ts';
+
+/** With the preview off, nobody asks. */
+const identities = () => import('../identity/native-identity.ts');
+
+/** The local agent and the paired devices as the shell reaches them, and the identities that both work under. */
+export class NativeAgentFacade {
+  readonly #tokens: TokenKeeper;
+  readonly #services: EngineServices;
+  readonly #projects: ProjectsFacade;
+  #nativeSessionGeneration = 0;
+
+  constructor(tokens: TokenKeeper, services: EngineServices, projects: ProjectsFacade) {
+    this.#tokens = tokens;
+    this.#services = services;
+    this.#projects = projects;
+  }
+
+  /** The user signed out: no identity made so far holds any longer, even if the same user signs in again. */
+  endSession(): void {
+    this.#nativeSessionGeneration += 1;
+    this.#services.agent?.invalidateLocalSession();
+    this.#services.devices?.paired?.invalidateSession();
+  }
+
+  async nativeIdentity(folder: string): Promise<FolderIdentity> {
+    const { registry } = requireWorkspaces(this.#services.workspaces);
+    const sources = {
+      tokens: this.#tokens,
+      resolveWorkspace: (path: string) => registry.resolveWorkspace(path),
+      sessionGeneration: () => this.#nativeSessionGeneration,
+      agent: this.#services.agent,
+    };
+    return (await identities()).nativeIdentity(sources, folder);
+  }
+
+  async nativeAgentProjectCatalog(): Promise<AccountProjectCatalog> {
+    const { nativeAccount, assertSameLogin } = await identities();
+    const login = await nativeAccount(this.#tokens);
+    const catalog = await this.#projects.listAccountProjectCatalog();
+    await assertSameLogin(this.#tokens, login);
+    return { ...catalog, defaultAccountId: login.account_id };
+  }
+
+  async nativeAgentWorkspace(path: unknown): Promise<AgentWorkspace> {
+    const root = await resolveWorkspaceDirectory(path);
+    const { projectId, context } = await this.nativeIdentity(root);
+    return { root, project_id: projectId, project_name: context.projectName, root_exists: true };
+  }
+
+  nativeAgentActivity(): AgentActivity {
+    return this.#services.agent?.activitySummary() ?? { running: 0, waiting: 0 };
+  }
+
+  async nativeAgentReadiness(folder: string): Promise<AgentReadiness> {
+    const { agent } = this.#services;
+    return agent
+      ? agent.readiness(folder)
+      : { state: 'unavailable', message: 'Enable Vextal Agent preview and restart Tarrowind first.' };
+  }
+
+  async nativeAgentRequest(name: string, body: unknown): Promise<unknown> {
+    return call(this.#agent().requests, name, body);
+  }
+
+  async captureNativeAgentIntent(folder: string): Promise<string> {
+    return this.#agent().createLocalIntent(folder);
+  }
+
+  async nativeCliLoginPlan(folder: string, provider: CliProvider, intentId: string): Promise<CliLoginPlan> {
+    return this.#agent('Vextal Agent is unavailable.').prepareCliLogin(folder, provider, intentId);
+  }
+
+  async nativeDeviceRequest(name: string, body: unknown): Promise<unknown> {
+    const paired = this.#services.devices?.paired;
+    if (!paired) throw new Error('Encrypted devices are unavailable');
+    return call(paired.methods, name, body);
+  }
+
+  #agent(otherwise = 'Native Agent is unavailable'): AgentServices {
+    if (!this.#services.agent) throw new Error(otherwise);
+    return this.#services.agent;
+  }
+}
+
+function call(table: SocketHandlers, name: string, body: unknown): unknown {
+  const handler = Object.hasOwn(table, name) ? table[name] : undefined;
+  if (!handler) throw new Error(`Unknown request ${name}`);
+  return handler(body);
+}

@@ -1,0 +1,128 @@
+/** Finds out who works in a folder. */
+import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
+import { nativeCodeError } from '@tarrowind/shared/native/errors.ts';
+import { memoized } from '@tarrowind/shared/native/request-memo.ts';
+import {
+  type FoundWorkspaceBinding,
+  findWorkspaceBinding,
+  type WorkspaceBinding,
+} from '@tarrowind/shared/workspace/binding.ts';
+import { type AccountConfig, apiBaseUrl, readAccountConfig } from '../account/account-config.ts';
+import { tokenMatchesConfig } from '../account/token-claims.ts';
+import { readTokenFile } from '../account/token-file.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import { accessTokenForConfig } from '../account/token-store.ts';
+import { ApiClient } from '../api/client.ts';
+import type { SuspendsRuns } from '../services/agent.ts';
+import type { FolderIdentity } from './folder-identity.ts';
+import { creditGateway, nativeRequests } from './native-requests.ts';
+import { checkWithServer } from './server-check.ts';
+
+export interface IdentitySources {
+  tokens: TokenKeeper;
+  resolveWorkspace(folder: string): Promise<WorkspaceResolution>;
+  /** Grows at every sign-out. */
+  sessionGeneration(): number;
+  agent: SuspendsRuns | undefined;
+}
+
+const signInRequired = () => nativeCodeError('NATIVE_SIGN_IN_REQUIRED');
+
+/** The signed-in user's configuration. */
+export async function nativeAccount(tokens: TokenKeeper): Promise<AccountConfig> {
+  const [config, { accountId }] = await Promise.all([readAccountConfig(), tokens.accountStatus()]);
+  if (!config || config.account_id !== accountId) throw signInRequired();
+  return config;
+}
+
+/** Fails unless the same user is still signed in to the same account. */
+export async function assertSameLogin(tokens: TokenKeeper, login: AccountConfig): Promise<void> {
+  const now = await nativeAccount(tokens);
+  if (now.account_id !== login.account_id || now.auth0_sub !== login.auth0_sub) throw signInRequired();
+}
+
+export async function nativeIdentity(sources: IdentitySources, folder: string): Promise<FolderIdentity> {
+  const generation = sources.sessionGeneration();
+  const login = await nativeAccount(sources.tokens);
+  const link = await findWorkspaceBinding(folder);
+  const baseUrl = apiBaseUrl(login);
+  const { accountId, projectId } = projectOf(await sources.resolveWorkspace(folder), link?.binding);
+
+  const assertSession = () => {
+    if (sources.sessionGeneration() !== generation) throw signInRequired();
+  };
+  const assertSignIn = async () => {
+    await assertSameLogin(sources.tokens, login);
+    assertSession();
+  };
+  const assertDeviceSession = async () => {
+    await assertSignIn();
+    if (!isSameLink(await findWorkspaceBinding(folder), link)) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
+    assertSession();
+  };
+  const tokenAfter = (check: () => Promise<void>) => async () => {
+    await check();
+    return accessTokenForConfig(login).catch(() => Promise.reject(signInRequired()));
+  };
+
+  const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn) });
+  const claimed = { accountId, loginAccountId: login.account_id, projectId, subject: login.auth0_sub };
+  const key = JSON.stringify([
+    'native-identity',
+    folder,
+    generation,
+    baseUrl,
+    login.account_id,
+    login.auth0_sub,
+    accountId,
+    projectId,
+  ]);
+  const confirmed = await memoized(key, () => checkWithServer(api, claimed, sources.agent));
+  await assertDeviceSession();
+
+  const access = { baseUrl, accountId, checkedToken: tokenAfter(assertDeviceSession) };
+  return {
+    ...claimed,
+    ...confirmed,
+    api,
+    assertDeviceSession,
+    authorizeLiveStop: async () => {
+      try {
+        await assertDeviceSession();
+        const token = await readTokenFile();
+        await assertSignIn();
+        return token !== null && tokenMatchesConfig(login, token.access_token);
+      } catch {
+        return false;
+      }
+    },
+    workflowClient: (getCredential) => ({
+      baseUrl,
+      accountId,
+      getCredential: () => assertDeviceSession().then(getCredential),
+    }),
+    request: nativeRequests(access),
+    ...(creditFundingBuiltIn && { creditGateway: creditGateway(access) }),
+  };
+}
+
+function projectOf(resolved: WorkspaceResolution, binding: WorkspaceBinding | undefined) {
+  if (resolved.hazard === 'block') throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
+  if (!resolved.project_id) throw nativeCodeError('NATIVE_PROJECT_REQUIRED');
+  if (binding?.project_id) {
+    const isOtherAccount = resolved.account_id && resolved.account_id !== binding.account_id;
+    if (binding.project_id !== resolved.project_id || isOtherAccount) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
+  }
+  const accountId = resolved.account_id || (resolved.reason === 'config' && binding?.project_id && binding.account_id);
+  if (!accountId) throw nativeCodeError('NATIVE_PROJECT_REQUIRED');
+  return { accountId, projectId: resolved.project_id };
+}
+
+function isSameLink(a: FoundWorkspaceBinding | undefined, b: FoundWorkspaceBinding | undefined): boolean {
+  return (
+    a?.workspaceRoot === b?.workspaceRoot &&
+    a?.binding.account_id === b?.binding.account_id &&
+    a?.binding.project_id === b?.binding.project_id
+  );
+}

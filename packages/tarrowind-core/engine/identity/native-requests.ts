@@ -1,0 +1,53 @@
+import { codedError, failureFacts } from '@tarrowind/shared/native/errors.ts';
+import { nativeHttpFailure } from '@tarrowind/shared/native/http-failures.ts';
+import {
+  nativeRequestTimeoutMs,
+  nativeResponseLimitBytes,
+  readNativeJson,
+} from '@tarrowind/shared/native/reply-reader.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
+
+export interface NativeAccess {
+  baseUrl: string;
+  accountId: string;
+  /** Fails when the identity no longer holds. */
+  checkedToken(): Promise<string>;
+}
+
+export function nativeRequests(access: NativeAccess): FolderIdentity['request'] {
+  return async (path, body, method = 'POST', deviceToken) => {
+    const headers = await headersOf(access);
+    if (deviceToken !== undefined) headers['Vextal-Native-Device-Token'] = deviceToken;
+    const signal = AbortSignal.timeout(nativeRequestTimeoutMs(path, method));
+    const request = { method, headers, signal, body: method === 'POST' ? JSON.stringify(body) : null };
+    try {
+      const reply = await serviceFetch(access.baseUrl + path, { ...request, redirect: 'error' }).catch(() => {
+        throw codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable');
+      });
+      if (!reply.ok) throw await nativeHttpFailure(reply, path);
+      return await readNativeJson(reply, nativeResponseLimitBytes(path, method));
+    } catch (failure) {
+      if (!signal.aborted || failureFacts(failure).status !== undefined) throw failure;
+      throw Object.assign(new Error('Native metadata request timed out.'), { name: 'TimeoutError' });
+    }
+  };
+}
+
+export function creditGateway(access: NativeAccess): CreditGateway {
+  return {
+    baseUrl: access.baseUrl,
+    send: async (path, { method, body = null, signal = null }) => {
+      const headers = { ...(await headersOf(access)), accept: 'text/event-stream, application/json' };
+      return serviceFetch(access.baseUrl + path, { method, headers, body, signal, redirect: 'error' });
+    },
+  };
+}
+
+async function headersOf({ accountId, checkedToken }: NativeAccess): Promise<Record<string, string>> {
+  return {
+    'content-type': 'application/json',
+    authorization: `Bearer ${await checkedToken()}`,
+    'Vextal-Account-Id': accountId,
+  };
+}

@@ -1,0 +1,31 @@
+/** How well a document's title and path match a text. It runs here, so that the text never leaves the computer. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { InventoryEntry } from './context-inventory.ts';
+
+export interface ScoredEntry extends InventoryEntry {
+  score: number;
+}
+
+const TITLE_POINTS = 3;
+const PATH_POINTS = 1;
+/** A few milliseconds' worth. A long task against a large project makes some hundred million. */
+const COMPARISONS_AT_ONCE = 50_000;
+
+/** The entries that match at all, in their order. */
+export async function scoreEntries(entries: InventoryEntry[], text: string): Promise<ScoredEntry[]> {
+  const terms = [...new Set(text.toLowerCase().match(/[\p{Ll}\d_-]{3,}/gu))];
+  const entriesAtOnce = Math.ceil(COMPARISONS_AT_ONCE / (terms.length + 1));
+  const matches: ScoredEntry[] = [];
+  for (const [index, entry] of entries.entries()) {
+    if (index > 0 && index % entriesAtOnce === 0) await nextTurn();
+    const title = entry.title.toLowerCase();
+    const path = entry.path?.toLowerCase() ?? '';
+    let score = 0;
+    for (const term of terms) {
+      if (title.includes(term)) score += TITLE_POINTS;
+      if (path.includes(term)) score += PATH_POINTS;
+    }
+    if (score > 0) matches.push({ ...entry, score });
+  }
+  return matches;
+}

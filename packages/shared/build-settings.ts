@@ -51,6 +51,9 @@ export const buildSettings = {
  */
 export const trustedCatalogKeys: Readonly<Record<string, string>> = Object.freeze({});
 
+/** The one destination that may be asked for an image. */
+export const geminiApiOrigin = 'https://generativelanguage.googleapis.com';
+
 /** The public code hosts whose SSH aliases ("github.com-work") are recognised in a git remote, in the order tried. */
 export const knownGitHosts: readonly string[] = [
   'github.com',

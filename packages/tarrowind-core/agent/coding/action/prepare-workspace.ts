@@ -1,0 +1,55 @@
+/** Gives a run its coding folder, once: a new one, or the conversation's earlier one. */
+import { realpath } from 'node:fs/promises';
+import { type ToolContext, ToolRefusal } from '../../run-loop/tool.ts';
+import { isCommitId, readGitOutput } from '../git.ts';
+import {
+  type CodingWorkspaceRecord,
+  createIsolatedWorktree,
+  type IsolatedWorktree,
+  revalidateWorktree,
+} from '../isolated-worktree.ts';
+import { prepareApproval } from './coding-approvals.ts';
+import type { CodingActionOptions } from './coding-host.ts';
+
+export async function prepareWorkspace(
+  host: CodingActionOptions,
+  { operationId, signal }: ToolContext,
+): Promise<{ worktree: IsolatedWorktree; record: CodingWorkspaceRecord }> {
+  const { store, runId, previous, parentDirectory } = host;
+  const receiptKey = `coding-workspace:${runId}`;
+  if (await store.read(receiptKey)) {
+    throw new ToolRefusal('A previous coding workspace needs review; it will not be recreated.');
+  }
+  const repository = await repositoryRoot(host.repository);
+  if (previous && previous.repository !== repository) throw new ToolRefusal('Previous coding project changed.');
+  const baseCommit =
+    previous?.baseCommit ??
+    (await readGitOutput(repository, ['rev-parse', '--verify', 'HEAD^{commit}']).catch(() => ''));
+  if (!isCommitId(baseCommit)) throw new ToolRefusal('Committed base unavailable.');
+  if (!(await host.approve(prepareApproval(operationId, repository, baseCommit, previous)))) {
+    throw new ToolRefusal('Coding permission was not granted.');
+  }
+
+  await host.beforeEffect(operationId);
+  await host.current();
+  signal.throwIfAborted();
+  await store.write(receiptKey, { state: 'creating', repository, baseCommit, operationId });
+  const worktree = previous
+    ? await revalidateWorktree({ ...previous, runId })
+    : await createIsolatedWorktree({ runId, repository, parentDirectory, baseRef: baseCommit });
+  const record = { root: worktree.root, repository, branch: worktree.branch, baseCommit };
+  await store.write(receiptKey, { state: 'ready', ...record });
+  await host.workspace({ ...record });
+  await host.current();
+  signal.throwIfAborted();
+  return { worktree, record };
+}
+
+async function repositoryRoot(folder: string): Promise<string> {
+  const [real, top] = await Promise.all([
+    realpath(folder),
+    readGitOutput(folder, ['rev-parse', '--show-toplevel']).then((path) => realpath(path)),
+  ]).catch(() => []);
+  if (!real || real !== top) throw new ToolRefusal('Select the repository root.');
+  return real;
+}

@@ -1,0 +1,33 @@
+/** The fixed words of credit funding. The windows recognise them letter by letter. */
+import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+
+/** The only id that the connection paid with credits may have. */
+export const creditEndpointId = '7c2e9a41-0f5b-4d38-b6a2-13e5f0000001';
+
+export const creditFundingTexts = Object.freeze({
+  label: 'Processed by Vextal',
+  endpointName: 'Vextal credits',
+  consentTitle: 'Use Vextal credits',
+  consentMessage: 'Send these tasks through Vextal?',
+  consentAccept: 'Use Vextal credits',
+  consentCancel: 'Cancel',
+  taskDisclosure:
+    'Vextal’s server and the model provider processed this task’s prompt, tool results and output in plaintext. Device-to-device encryption does not cover them.',
+  consentDetail: [
+    'For a task paid for with Vextal credits, Vextal’s server and the model provider process the prompt, tool results and output in plaintext. That includes the task, the project context added to it, file contents and command output a tool returns, and everything the model writes. Device-to-device encryption does not cover them.',
+    'Tasks that use your own API key, a local model or a coding agent’s own sign-in are not changed by this and are not sent to Vextal this way.',
+    'Each model call is charged to this workspace’s Vextal credits. If a reply is lost after the call was sent, the call can still be charged, and running the task again is a new call that is charged separately.',
+    'Vextal asks this once on this computer for this account.',
+  ].join('\n\n'),
+});
+
+export const creditNotSent = ' The call was not sent and nothing was charged for it.';
+export const creditNotSwitched = ' Vextal did not switch this task to another way of paying.';
+export const creditRetry =
+  'This call will not be sent again. Running the task again makes a new call, and that new call is charged separately.';
+
+export type CreditErrorCode = Extract<keyof typeof agentCodeMessages, `NATIVE_CREDIT_${string}`>;
+
+export function creditError(code: CreditErrorCode): Error {
+  return Object.assign(new Error(agentCodeMessages[code]), { code });
+}

@@ -1,0 +1,23 @@
+/** The folder in which the panels work. */
+import { list, open } from '@tarrowind/shared/contracts/fields.ts';
+import { z } from 'zod';
+import { checked, Folder, FolderRequest, line, Readiness } from './checks.ts';
+import type { AgentChannelHooks } from './hooks.ts';
+
+const Accounts = open({
+  defaultAccountId: z.string().nullable(),
+  accounts: list(open({ id: line(128), name: line(200) })),
+});
+
+export function folderChannels(hooks: AgentChannelHooks) {
+  return {
+    selectedWorkspace: async () => ({ root: checked(Folder.nullable(), await hooks.selectedWorkspace()) }),
+    async selectWorkspace(request: unknown) {
+      await hooks.selectWorkspace(checked(FolderRequest, request).cwd);
+      return { saved: true as const };
+    },
+    projectCatalog: async () => checked(Accounts, await hooks.projectCatalog()),
+    readiness: async (request: unknown) =>
+      checked(Readiness, await hooks.readiness(checked(FolderRequest, request).cwd)),
+  };
+}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { type KeyDialog, promptModelKey } from './key-prompt.ts';
+
+const printing = (text: string, status = 0): KeyDialog => [
+  process.execPath,
+  '-e',
+  `process.stdout.write(${JSON.stringify(text)}); process.exitCode = ${status}`,
+];
+
+test('the key is what the dialog printed, without the space around it', async () => {
+  expect(await promptModelKey(printing('  sk-1 2\n'))).toBe('sk-1 2');
+  expect(await promptModelKey(printing('k'.repeat(8192)))).toHaveLength(8192);
+});
+
+test.each<[string, KeyDialog]>([
+  ['is missing', ['/no/such/dialog']],
+  ['was cancelled', printing('sk-secret', 1)],
+  ['is left empty', printing(' \n')],
+  ['gives two lines', printing('sk-secret\nsecond')],
+  ['gives too long a key', printing('k'.repeat(8193))],
+  ['prints too much', printing(`sk-secret${' '.repeat(20_000)}`)],
+])('a dialog that %s fails with one sentence, and with nothing that it printed', async (_, dialog) => {
+  const failure = await promptModelKey(dialog).catch((error) => error);
+  expect(failure.message).toMatch(/^Secure key entry cancelled or unavailable\./);
+  expect(Object.getOwnPropertyNames(failure)).toEqual(['stack', 'message']);
+});

@@ -26,6 +26,10 @@ export function clipForDisplay(text: string): string {
   return kept + NOTICE;
 }
 
+export function isClipped(text: string): boolean {
+  return text.includes(NOTICE);
+}
+
 /** An answer that arrives in pieces, always within the display limit. A piece costs the same however long the answer is. */
 export class DisplayedText {
   #text = '';

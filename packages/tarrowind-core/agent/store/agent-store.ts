@@ -43,9 +43,18 @@ export class AgentStore {
     }
   }
 
+  /** Whether the key has a value, without reading it. */
+  async has(key: string): Promise<boolean> {
+    return (await linkStatus(this.#pathOf(key))) !== undefined;
+  }
+
   /** Replaces a value durably. If `beforeCommit` fails, once the new file is on the disk, the old value stays. */
   async write(key: string, value: unknown, beforeCommit?: () => Promise<unknown>): Promise<void> {
-    const json = JSON.stringify(value);
+    await this.writeJson(key, JSON.stringify(value), beforeCommit);
+  }
+
+  /** For a writer that has the value's JSON text already. */
+  async writeJson(key: string, json: string, beforeCommit?: () => Promise<unknown>): Promise<void> {
     const envelope = sealValue(await storeKey(this.#vault, this.#scope), `${this.#scope}:${key}`, json);
     if (envelope.length > MAX_FILE_BYTES) throw new Error('Agent storage value is too large to save');
     const path = this.#pathOf(key);

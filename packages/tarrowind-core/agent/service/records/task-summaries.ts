@@ -1,0 +1,115 @@
+import type { LocalTaskSummary } from '@tarrowind/shared/native/views/agents.ts';
+import { taskLabel } from '../../records/run-display.ts';
+import type { AgentStore } from '../../store/agent-store.ts';
+import type { Folder } from '../access/folders.ts';
+import type { LiveRuns } from '../run/live-runs.ts';
+import {
+  isSameOwner,
+  isUnderWay,
+  type LocalAgentRecord,
+  type Owner,
+  ownerOf,
+  runKey,
+  type SavedRun,
+} from '../run/run.ts';
+import { canContinue } from './continuable.ts';
+import { readRunIndex } from './run-index.ts';
+
+/** As much of a run as lists need. */
+export interface ListedRun extends Owner {
+  cwd: string;
+  scope: string | undefined;
+  agentId: string | undefined;
+  executing: boolean;
+  /** A workflow's run that waits for a delegated child, and may yet be restored. */
+  parked: boolean;
+  summary: LocalTaskSummary;
+}
+
+/** Keeps the summaries of ended runs in memory: lists are asked for every other second, and a saved run can be large. */
+export class TaskSummaries {
+  readonly #runs: LiveRuns;
+  readonly #kept = new WeakMap<AgentStore, Map<string, Promise<ListedRun | null>>>();
+
+  constructor(runs: LiveRuns) {
+    this.#runs = runs;
+  }
+
+  /** The tasks of a folder's agents, newest first. */
+  async ofFolder({ store, identity, cwd, scope }: Folder, whenDamaged: string): Promise<ListedRun[]> {
+    const tasks: ListedRun[] = [];
+    for (const runId of (await readRunIndex(store, whenDamaged)).reverse()) {
+      const run = await this.of(store, runId);
+      if (run && run.scope === scope && run.cwd === cwd && isSameOwner(run, identity)) tasks.push(run);
+    }
+    return tasks;
+  }
+
+  /** Null when no such run is saved. */
+  of(store: AgentStore, runId: string): Promise<ListedRun | null> {
+    if (this.#runs.isExecuting(runId)) return this.#read(store, runId);
+    const kept = this.#kept.get(store) ?? new Map<string, Promise<ListedRun | null>>();
+    this.#kept.set(store, kept);
+    const known = kept.get(runId);
+    if (known) return known;
+    const read = this.#read(store, runId);
+    kept.set(runId, read);
+    read.catch(() => kept.delete(runId));
+    return read;
+  }
+
+  /** After any change that a run's summary may show. */
+  forget(store: AgentStore, runId: string): void {
+    this.#kept.get(store)?.delete(runId);
+  }
+
+  async #read(store: AgentStore, runId: string): Promise<ListedRun | null> {
+    const known = this.#runs.get(runId);
+    const live = known?.store === store ? known : undefined;
+    const run = live ?? (await store.read<SavedRun>(runKey(runId)));
+    if (!run) return null;
+    const { localAgent, snapshot } = run;
+    const executing = live?.attempt.execution !== undefined;
+    const waits = executing && (live.attempt.approval ?? live.attempt.cliSession?.pendingApproval());
+    const summary: LocalTaskSummary = {
+      runId,
+      ...(waits && { awaitingApproval: true }),
+      state: !executing && isUnderWay(snapshot) ? 'needs_attention' : snapshot.state,
+      label: taskLabel(run.request.task),
+      ...(localAgent && {
+        createdAt: localAgent.createdAt,
+        ...conversationFacts(localAgent, runId),
+        canContinue: !executing && (await canContinue(run, store)),
+      }),
+    };
+    const parked =
+      run.workflowWait !== undefined &&
+      (isUnderWay(snapshot) || (snapshot.state === 'needs_attention' && run.workflowInterrupted === true));
+    return {
+      ...ownerOf(run),
+      cwd: run.cwd,
+      scope: localAgent?.scope,
+      agentId: localAgent?.definition.id,
+      executing,
+      parked,
+      summary,
+    };
+  }
+}
+
+/** What a task ran on, and where it stands in its conversation. */
+export function conversationFacts({ preference, definition, conversation }: LocalAgentRecord, runId: string) {
+  const effort = preference?.model.reasoningEffort;
+  return {
+    ...(preference && {
+      model: {
+        endpointId: preference.endpointId,
+        model: preference.model.model,
+        ...(effort && { reasoningEffort: effort }),
+      },
+    }),
+    ...(definition.execution && { execution: definition.execution }),
+    ...(conversation && { continueFromRunId: conversation.parentRunId }),
+    conversationRootId: conversation?.rootRunId ?? runId,
+  };
+}

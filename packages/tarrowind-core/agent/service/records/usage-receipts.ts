@@ -1,0 +1,89 @@
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
+import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { endpointFingerprint } from '../../connections/approval.ts';
+import type { EndpointEntry } from '../../connections/registry.ts';
+import { creditEndpointId } from '../../credit/texts.ts';
+import { sameRecord } from '../../records/digests.ts';
+import type { LiveAuthority } from '../access/live-authority.ts';
+import type { NativeRun } from '../run/run.ts';
+import type { RunRecords } from './run-records.ts';
+import type { TaskSummaries } from './task-summaries.ts';
+import { cliReceiptKey, type UsageReceiptRecord } from './usage-receipt.ts';
+
+const RETRY_WINDOW_MS = 30_000;
+
+export interface EndpointLookup {
+  /** Fails unless the endpoint is approved. */
+  endpoint(identity: FolderIdentity, endpointId: string): Promise<EndpointEntry>;
+}
+
+/** Tells the service what each call or CLI task used, once: the report is stored first, and sent until it is confirmed. */
+export class UsageReceipts {
+  readonly #records: RunRecords;
+  readonly #authority: LiveAuthority;
+  readonly #summaries: TaskSummaries;
+  readonly #endpoints: EndpointLookup;
+  readonly #attemptedAt = new Map<string, number>();
+
+  constructor(records: RunRecords, authority: LiveAuthority, summaries: TaskSummaries, endpoints: EndpointLookup) {
+    this.#records = records;
+    this.#authority = authority;
+    this.#summaries = summaries;
+    this.#endpoints = endpoints;
+  }
+
+  /** The same receipt again changes nothing; another one under that key is refused. */
+  async usageReceipt(run: NativeRun, key: string, receipt: UsageReceiptRecord): Promise<void> {
+    await this.#authority.usageIdentity(run);
+    const stored = await run.store.read<UsageReceiptRecord>(key);
+    if (stored) {
+      if (stored.sessionId !== receipt.sessionId || !sameRecord(stored.body, receipt.body))
+        throw new Error('Usage receipt changed');
+      return;
+    }
+    await this.#records.listArtifacts(run, key);
+    await this.#authority.usageIdentity(run);
+    await run.store.write(key, receipt);
+  }
+
+  /** Unless forced, a report that failed is not tried again for 30 seconds. */
+  reportUsageReceipt(run: NativeRun, key: string, force = false): Promise<void> {
+    return run.store.exclusive(`usage-report:${key}`, async () => {
+      const receipt = await run.store.read<UsageReceiptRecord>(key);
+      const { cliUsage } = run.snapshot;
+      const isShownUnconfirmed = key === cliReceiptKey(run.snapshot.id) && cliUsage?.reporting === 'unconfirmed';
+      if (!receipt || !isUuid(receipt.sessionId) || (receipt.confirmed && !isShownUnconfirmed)) return;
+
+      const identity = await this.#authority.usageIdentity(run);
+      if (receipt.endpointId && receipt.endpointId !== creditEndpointId) {
+        const { endpoint } = await this.#endpoints.endpoint(identity, receipt.endpointId);
+        if (endpointFingerprint(endpoint) !== receipt.destination)
+          throw new Error('Endpoint approval changed before usage reporting');
+      }
+      if (!receipt.confirmed) await this.#send(run, key, receipt, force);
+      if (!isShownUnconfirmed) return;
+      cliUsage.reporting = 'confirmed';
+      await this.#records.save(run);
+    });
+  }
+
+  async reportCliUsage(run: NativeRun): Promise<void> {
+    if (run.cli?.dispatched && run.snapshot.cliUsage?.reporting === 'unconfirmed') {
+      await this.reportUsageReceipt(run, cliReceiptKey(run.snapshot.id));
+    }
+  }
+
+  async #send(run: NativeRun, key: string, receipt: UsageReceiptRecord, force: boolean): Promise<void> {
+    for (const [other, at] of this.#attemptedAt)
+      if (Date.now() - at >= RETRY_WINDOW_MS) this.#attemptedAt.delete(other);
+    if (!force && this.#attemptedAt.has(key)) throw new Error('Usage reporting is awaiting its retry window');
+    this.#attemptedAt.set(key, Date.now());
+
+    const identity = await this.#authority.usageIdentity(run);
+    await identity.request(`/agent/native/sessions/${receipt.sessionId}/usage`, receipt.body);
+    await this.#authority.usageIdentity(run);
+    await run.store.write(key, { ...receipt, confirmed: true });
+    this.#attemptedAt.delete(key);
+    this.#summaries.forget(run.store, run.snapshot.id);
+  }
+}

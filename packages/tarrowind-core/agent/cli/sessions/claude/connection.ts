@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto';
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import type { McpConfigFile } from '../../task-memory/claude-config.ts';
+import { AgentProcess, afterGrace, type ProcessEnd } from '../agent-process.ts';
+import type { CliSessionOptions } from '../contract.ts';
+import { jsonObjects, type Message, recordOf } from '../lines.ts';
+import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
+import { claudeArguments } from './arguments.ts';
+import { CLAUDE_TEXTS } from './texts.ts';
+import { hasFailed, isSignInRefusal } from './turns.ts';
+
+/** What waits for the next line that carries the session's id. */
+const SIGN_OF_LIFE = 'sign of life';
+
+export class ClaudeControlRefused extends Error {
+  constructor() {
+    super(CLAUDE_TEXTS.stopRefused);
+    this.name = 'ClaudeControlRefused';
+  }
+}
+
+export interface ClaudeHandlers {
+  line(line: Message): void;
+  /** Told once, and never after `close`. */
+  failed(text: string): void;
+}
+
+/** Claude Code's process, held to one session: it passes on that session's lines, and ends when another shows. */
+export class ClaudeConnection {
+  readonly #options: CliSessionOptions;
+  readonly #sessionId: string;
+  readonly #handlers: ClaudeHandlers;
+  readonly #process: AgentProcess;
+  readonly #replies = new PendingReplies();
+  readonly #stopIsOver = Promise.withResolvers<void>();
+  readonly #configRemoved: Promise<unknown>;
+  #isVerified = false;
+  #hasHadTurn = false;
+  #hasHadMessage = false;
+  #isClosed = false;
+  #failure: string | undefined;
+
+  /** It removes the configuration file when the process has ended. */
+  constructor(
+    options: CliSessionOptions,
+    sessionId: string,
+    config: McpConfigFile | undefined,
+    handlers: ClaudeHandlers,
+  ) {
+    this.#options = options;
+    this.#sessionId = sessionId;
+    this.#handlers = handlers;
+    this.#process = new AgentProcess({
+      executable: options.executable,
+      args: claudeArguments(options, sessionId, config?.file),
+      cwd: options.cwd,
+      spawnProcess: options.spawnProcess,
+      // With these it would take itself for the child of another Claude Code.
+      withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT'],
+      onLine: jsonObjects((line) => this.#receive(line)),
+      onEnd: (end) => this.#fail(this.#endText(end)),
+    });
+    this.#configRemoved = Promise.race([this.#process.ended, this.#stopIsOver.promise])
+      .then(() => config?.remove())
+      .catch(() => {});
+  }
+
+  get pid(): number | undefined {
+    return this.#process.pid;
+  }
+
+  get isOpen(): boolean {
+    return !this.#isClosed && !this.#failure && !this.#process.hasExited;
+  }
+
+  /** Without hooks Claude Code is silent until the first message, so silence is no failure. */
+  async waitForEarlyOutput(): Promise<void> {
+    await waitAtMost(this.#options.sessionGraceMs ?? 1500, this.#replies.expect(SIGN_OF_LIFE));
+  }
+
+  /** The first message counts as sent only once Claude Code has answered under the session's id. */
+  async sendMessage(content: string): Promise<void> {
+    const acknowledged = this.#hasHadMessage ? undefined : this.#expect(SIGN_OF_LIFE, CLAUDE_TEXTS.messageUnanswered);
+    this.#hasHadMessage = true;
+    const written = this.write({ type: 'user', message: { role: 'user', content } }).catch(async (failure) => {
+      await waitAtMost(1000, this.#process.ended);
+      throw this.#failure ? new Error(this.#failure) : failure;
+    });
+    // Not one after the other: a long message is never written to a process that reads nothing.
+    await Promise.all([written, acknowledged]);
+  }
+
+  async requestStop(): Promise<void> {
+    const request = stopRequest();
+    await Promise.all([this.#expect(request.request_id, CLAUDE_TEXTS.stopUnanswered), this.write(request)]);
+  }
+
+  async write(line: object): Promise<void> {
+    if (!this.isOpen) throw new Error(this.#failure ?? CLAUDE_TEXTS.stopped);
+    await this.#process.write(line).catch((cause) => {
+      throw new Error(CLAUDE_TEXTS.writeFailed, { cause });
+    });
+  }
+
+  /** Lines are read until the process has ended: the result of a stopped turn tells its usage. */
+  async close({ stopTurn = false } = {}): Promise<void> {
+    if (stopTurn) this.write(stopRequest()).catch(() => {});
+    this.#isClosed = true;
+    this.#replies.failAll(new Error(CLAUDE_TEXTS.closed));
+    const hasEnded = await this.#process.stop(afterGrace(this.#options.closeGraceMs ?? 3000));
+    this.#stopIsOver.resolve();
+    await this.#configRemoved;
+    if (!hasEnded) throw new Error(CLAUDE_TEXTS.stillAlive);
+  }
+
+  #expect(id: string, unanswered: string): Promise<Message> {
+    const ms = this.#options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
+    return this.#replies.expect(id, { ms, failure: () => new Error(unanswered) });
+  }
+
+  #receive(line: Message): void {
+    const { type, subtype, session_id } = line;
+    const hasId = typeof session_id === 'string';
+    if (this.#failure) return;
+    if (hasId && session_id.toLowerCase() !== this.#sessionId.toLowerCase()) {
+      this.#abort(CLAUDE_TEXTS.anotherSession);
+    } else if (type === 'result' && !this.#hasHadTurn && hasFailed(line) && !isSignInRefusal(line)) {
+      // So Claude Code answers a session that it doesn't know, under that session's very id.
+      this.#abort(this.#couldNotOpenText());
+    } else {
+      this.#isVerified ||= hasId;
+      this.#hasHadTurn ||= subtype === 'init' || type === 'assistant';
+      if (type === 'control_response') this.#settle(recordOf(line.response));
+      else this.#handlers.line(line);
+      if (hasId) this.#replies.answer(SIGN_OF_LIFE, line);
+    }
+  }
+
+  #settle(response: Message): void {
+    if (response.subtype === 'success') this.#replies.answer(response.request_id, response);
+    else this.#replies.fail(response.request_id, new ClaudeControlRefused());
+  }
+
+  #abort(text: string): void {
+    this.#fail(text);
+    void this.#process.stop(afterGrace(0));
+  }
+
+  #fail(text: string): void {
+    if (this.#isClosed || this.#failure) return;
+    this.#failure = text;
+    this.#replies.failAll(new Error(text));
+    this.#handlers.failed(text);
+  }
+
+  #endText({ started }: ProcessEnd): string {
+    if (!started) return CLAUDE_TEXTS.noProcess;
+    return this.#isVerified ? CLAUDE_TEXTS.stopped : this.#couldNotOpenText();
+  }
+
+  #couldNotOpenText(): string {
+    return this.#options.ownedThreadId ? CLAUDE_TEXTS.couldNotOpen : CLAUDE_TEXTS.couldNotStart;
+  }
+}
+
+function stopRequest() {
+  return { type: 'control_request', request_id: randomUUID(), request: { subtype: 'interrupt' } };
+}

@@ -1,0 +1,85 @@
+import { AgentProcess } from '../agent-process.ts';
+import type { CliSessionOptions } from '../contract.ts';
+import { jsonObjects, type Message, recordOf, textOf } from '../lines.ts';
+import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
+import { CODEX_TEXTS } from './texts.ts';
+
+const SANDBOX = ['sandbox_workspace_write.writable_roots=[]', 'sandbox_workspace_write.network_access=false'];
+const ARGUMENTS = ['app-server', '--listen', 'stdio://', ...SANDBOX.flatMap((setting) => ['-c', setting])];
+
+export interface CodexHandlers {
+  request(id: unknown, method: string, params: Message): void;
+  notification(method: string, params: Message): void;
+  /** Told once, and never after `close`. */
+  failed(text: string): void;
+}
+
+/** Codex's app server in a process of its own: requests and notifications in both directions. */
+export class CodexConnection {
+  readonly #options: CliSessionOptions;
+  readonly #handlers: CodexHandlers;
+  readonly #process: AgentProcess;
+  readonly #replies = new PendingReplies();
+  #nextId = 1;
+  #isOpen = true;
+
+  constructor(options: CliSessionOptions, handlers: CodexHandlers) {
+    this.#options = options;
+    this.#handlers = handlers;
+    this.#process = new AgentProcess({
+      executable: options.executable,
+      args: ARGUMENTS,
+      cwd: options.cwd,
+      spawnProcess: options.spawnProcess,
+      onLine: jsonObjects((message) => this.#receive(message)),
+      onEnd: ({ started }) => this.#fail(started ? CODEX_TEXTS.exited : CODEX_TEXTS.couldNotStart),
+    });
+  }
+
+  async request(method: string, params: object): Promise<Message> {
+    if (!this.#isOpen) throw new Error(CODEX_TEXTS.closed);
+    const id = this.#nextId++;
+    const ms = this.#options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
+    const reply = this.#replies.expect(id, { ms, failure: () => new Error(CODEX_TEXTS.noAnswer) });
+    this.send({ id, method, params });
+    return reply;
+  }
+
+  send(message: object): void {
+    if (!this.#isOpen) return;
+    this.#process.write(message).catch(() => {
+      // Of a process that is gone, or never came, its end tells more.
+      if (this.#process.pid !== undefined) this.#fail(CODEX_TEXTS.writeFailed);
+    });
+  }
+
+  async close(): Promise<void> {
+    this.#shut();
+    const graceMs = Math.max(1, this.#options.closeGraceMs ?? 2000);
+    const hasEnded = await this.#process.stop({ termAfterMs: 0, killAfterMs: graceMs, giveUpAfterMs: 2 * graceMs });
+    if (!hasEnded) throw new Error(CODEX_TEXTS.stillAlive);
+  }
+
+  /** Both sides count their requests' ids, Codex from 0: only the method tells its request from its reply. */
+  #receive({ id, method, params, result, error }: Message): void {
+    if (!this.#isOpen) return;
+    if (typeof method === 'string') {
+      if (id === undefined) this.#handlers.notification(method, recordOf(params));
+      else this.#handlers.request(id, method, recordOf(params));
+    } else if (error) {
+      const isHeld = textOf(recordOf(error).message)?.includes('already has an active writer');
+      this.#replies.fail(id, new Error(isHeld ? CODEX_TEXTS.openElsewhere : CODEX_TEXTS.rejected));
+    } else this.#replies.answer(id, recordOf(result));
+  }
+
+  #fail(text: string): void {
+    if (!this.#isOpen) return;
+    this.#shut();
+    this.#handlers.failed(text);
+  }
+
+  #shut(): void {
+    this.#isOpen = false;
+    this.#replies.failAll(new Error(CODEX_TEXTS.outcomeUnknown));
+  }
+}

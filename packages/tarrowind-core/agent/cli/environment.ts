@@ -1,6 +1,8 @@
 /** What a coding CLI gets to see of the app's environment: no address of the service, no token, no proxy. */
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import type { SpawnProcess } from './sessions/contract.ts';
 
 const ALLOWED = [
   'HOME',
@@ -46,4 +48,9 @@ export function cliSpawnEnvironment(program: string, env: NodeJS.ProcessEnv = pr
   if (!fitsOnPath || !existsSync(join(folder, 'node'))) return allowed;
   const others = (allowed.PATH ?? '').split(delimiter).filter((entry) => entry && entry !== folder);
   return { ...allowed, PATH: [folder, ...others].join(delimiter) };
+}
+
+/** A process starter that gives every program the allowed environment, whichever its caller asks for. */
+export function withCliEnvironment(spawnProcess: SpawnProcess = spawn): SpawnProcess {
+  return (program, args, options) => spawnProcess(program, args, { ...options, env: cliSpawnEnvironment(program) });
 }

@@ -12,6 +12,8 @@ export interface AgentProcessOptions extends LineListener {
   args: string[];
   cwd: string;
   spawnProcess?: SpawnProcess | undefined;
+  /** Set besides the app's own. */
+  variables?: Record<string, string>;
   /** Variables of the app that the agent must not see. */
   withoutVariables?: string[];
   /** Told once, after the last line. */
@@ -115,8 +117,8 @@ export class AgentProcess {
 }
 
 /** Some failures to start are thrown, the others come as an event. */
-function start({ executable, args, cwd, spawnProcess = spawn, withoutVariables = [] }: AgentProcessOptions) {
-  const env: NodeJS.ProcessEnv = { ...process.env, VEXTAL_REMOTE_CONTROL_MANAGED: '1' };
+function start({ executable, args, cwd, spawnProcess = spawn, variables, withoutVariables = [] }: AgentProcessOptions) {
+  const env: NodeJS.ProcessEnv = { ...process.env, ...variables, VEXTAL_REMOTE_CONTROL_MANAGED: '1' };
   for (const name of withoutVariables) delete env[name];
   try {
     return spawnProcess(executable, args, { cwd, env, stdio: 'pipe', detached: IN_OWN_GROUP, windowsHide: true });

@@ -1,0 +1,25 @@
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { isKeyOf } from '@tarrowind/shared/json.ts';
+
+export interface CliNames {
+  displayName: string;
+  /** The only file name that is accepted for it. */
+  program: string;
+  desktopApp: string;
+  loginArguments: readonly string[];
+}
+
+export const CLI_NAMES: Record<CodingCliId, CliNames> = {
+  codex: { displayName: 'Codex', program: 'codex', desktopApp: 'ChatGPT or Codex', loginArguments: ['login'] },
+  'claude-code': {
+    displayName: 'Claude Code',
+    program: 'claude',
+    desktopApp: 'Claude',
+    loginArguments: ['auth', 'login'],
+  },
+  cursor: { displayName: 'Cursor CLI', program: 'cursor-agent', desktopApp: 'Cursor', loginArguments: ['login'] },
+};
+
+export function isCodingCli(value: unknown): value is CodingCliId {
+  return isKeyOf(CLI_NAMES, value);
+}

@@ -1,0 +1,49 @@
+/** For those who ask every few seconds whether Claude Code or Cursor can be driven: one search and probe a minute. */
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { findClaude, findCursorAgent, type SearchOptions } from '../discovery/find-programs.ts';
+import { claudeAuthStatus, cursorAuthStatus, type ProbeOptions } from './sign-in-probes.ts';
+
+export interface CachedCliStatus {
+  executable: string | null;
+  signedIn: boolean;
+}
+
+export interface StatusCacheOptions extends SearchOptions, ProbeOptions {
+  ttlMs?: number;
+}
+
+class StatusCache {
+  readonly #look: () => Promise<CachedCliStatus>;
+  readonly #ttlMs: number;
+  readonly #refresh = new SingleFlight<CachedCliStatus>();
+  #kept: { status: CachedCliStatus; at: number } | undefined;
+
+  constructor(find: typeof findClaude, probe: typeof claudeAuthStatus, options: StatusCacheOptions) {
+    this.#ttlMs = options.ttlMs ?? 60_000;
+    this.#look = async () => {
+      const executable = await find(options);
+      return { executable, signedIn: executable !== null && (await probe(executable, options)) === 'ready' };
+    };
+  }
+
+  async status(): Promise<CachedCliStatus> {
+    if (this.#kept && Date.now() - this.#kept.at < this.#ttlMs) return this.#kept.status;
+    return this.#refresh.run(async () => {
+      const status = await this.#look();
+      this.#kept = { status, at: Date.now() };
+      return status;
+    });
+  }
+}
+
+export class ClaudeStatusCache extends StatusCache {
+  constructor(options: StatusCacheOptions = {}) {
+    super(findClaude, claudeAuthStatus, options);
+  }
+}
+
+export class CursorStatusCache extends StatusCache {
+  constructor(options: StatusCacheOptions = {}) {
+    super(findCursorAgent, cursorAuthStatus, options);
+  }
+}

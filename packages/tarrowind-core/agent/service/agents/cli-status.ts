@@ -1,0 +1,52 @@
+/** Whether each coding CLI can take a task now. */
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import type { CliStatus } from '@tarrowind/shared/native/views/agents.ts';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { isCodingCli } from '../../cli/locator/cli-names.ts';
+import type { AgentCliLocator } from '../../cli/locator/locator.ts';
+import type { Folders } from '../access/folders.ts';
+
+const PROVIDERS = ['codex', 'claude-code', 'cursor'] as const;
+/** The window refuses a whole list for one longer message. */
+const MAX_MESSAGE_LENGTH = 500;
+const LIST_REUSE_MS = 15_000;
+
+export class CliStatuses {
+  readonly #locator: AgentCliLocator | undefined;
+  readonly #folders: Folders;
+
+  constructor(locator: AgentCliLocator | undefined, folders: Folders) {
+    this.#locator = locator;
+    this.#folders = folders;
+  }
+
+  /** Asks the CLI. For starts and saves. */
+  cliStatus(provider: CodingCliId): Promise<CliStatus> {
+    return this.#status(provider, 0);
+  }
+
+  /** For lists, which are asked for every other second. A sign-in that a task saw refused shows at once. */
+  recentCliStatus(provider: CodingCliId): Promise<CliStatus> {
+    return this.#status(provider, LIST_REUSE_MS);
+  }
+
+  async cliRuntimes(request: unknown): Promise<{ runtimes: CliStatus[] }> {
+    const { cwd, recheck, ...others } = isRecord(request) ? request : {};
+    if (!isRecord(request) || Object.keys(others).length > 0 || (recheck !== undefined && !isCodingCli(recheck))) {
+      throw new Error('Invalid CLI readiness request');
+    }
+    const folder = await this.#folders.open(cwd);
+    if (recheck) this.#locator?.forgetSignInRefusal(recheck);
+    const runtimes = await Promise.all(PROVIDERS.map((provider) => this.cliStatus(provider)));
+    await folder.check();
+    return { runtimes };
+  }
+
+  async #status(provider: CodingCliId, maxAgeMs: number): Promise<CliStatus> {
+    if (!this.#locator)
+      return { provider, state: 'unavailable', message: 'CLI execution is unavailable in this Tarrowind build.' };
+    const status = await this.#locator.status(provider, maxAgeMs);
+    return { ...status, message: firstUnits(status.message, MAX_MESSAGE_LENGTH) };
+  }
+}

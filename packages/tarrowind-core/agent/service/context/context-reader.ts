@@ -1,0 +1,45 @@
+import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { type HostedContext, resolveHostedContext } from '../../run-context/hosted-context.ts';
+import { type InventorySelection, type Lookup, selectFromInventory } from '../../run-context/inventory-selection.ts';
+import type { StageMarker } from '../../run-context/read-back.ts';
+import type { LiveAuthority } from '../access/live-authority.ts';
+import type { CliRun, NativeRun } from '../run/run.ts';
+
+/** One piece of work on a run's context, which knows the stage that it has reached. */
+export class ContextReader {
+  readonly run: NativeRun;
+  readonly marker: StageMarker = { stage: 'identity' };
+  readonly #authority: LiveAuthority;
+
+  constructor(run: NativeRun, authority: LiveAuthority) {
+    this.run = run;
+    this.#authority = authority;
+  }
+
+  /** Every stage begins with a check of the run's authority. */
+  async enter(stage: StageMarker['stage']): Promise<FolderIdentity> {
+    this.marker.stage = 'identity';
+    const identity = await this.#authority.current(this.run);
+    this.marker.stage = stage;
+    return identity;
+  }
+
+  async select(lookup?: Lookup): Promise<InventorySelection> {
+    const identity = await this.enter('list');
+    const query = `project_id=${encodeURIComponent(identity.projectId)}${lookup ? '&recall=search' : ''}`;
+    const inventory = () => identity.request(`/agent/native/context-inventory?${query}`, undefined, 'GET');
+    return selectFromInventory({ ...this.#scope(identity), lookup, inventory, diagnostic: this.marker });
+  }
+
+  async resolve({ provider }: CliRun): Promise<HostedContext> {
+    const { snapshot, cwd, request } = this.run;
+    const scope = this.#scope(await this.enter('resolve'));
+    return resolveHostedContext({ ...scope, provider, runId: snapshot.id, cwd, maxTokens: request.budget.maxTokens });
+  }
+
+  #scope({ api, accountId, projectId }: FolderIdentity) {
+    const { run } = this;
+    const check = () => this.#authority.current(run);
+    return { api, accountId, projectId, check, task: run.request.task, signal: run.attempt.controller.signal };
+  }
+}

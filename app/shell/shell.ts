@@ -7,8 +7,11 @@ import { RequestRouter } from './gate/request-router.ts';
 import { signInTenantHost } from './gate/sign-in-address.ts';
 import type { UninstallPlanner } from './removal/uninstall-planner.ts';
 import { ManagedRuntimeInstaller } from './runtime/installer.ts';
+import { setupIdentity } from './setup/identity.ts';
 import { SetupProgressStore } from './setup/progress-store.ts';
 import { StartAtLogin } from './start-at-login/start-at-login.ts';
+import { AgentPreviewSwitch } from './stores/agent-preview.ts';
+import { WorkspacePreferenceStore } from './stores/workspace-preferences.ts';
 import type { DraftCloseGuard } from './surfaces/closing/draft-close-guard.ts';
 import { QuitApproval } from './surfaces/closing/quit-approval.ts';
 import type { GeometryTracker } from './surfaces/geometry/track-geometry.ts';
@@ -43,6 +46,8 @@ export interface Shell {
   readonly runtime: ManagedRuntimeInstaller;
   readonly startAtLogin: StartAtLogin;
   readonly setupProgress: SetupProgressStore;
+  readonly agentPreview: AgentPreviewSwitch;
+  readonly workspacePreferences: WorkspacePreferenceStore;
 
   readonly requests: RequestRouter;
   readonly slots: WindowSlots;
@@ -70,6 +75,10 @@ export function createShell(desktop: DesktopPlatform, log: Logger, runtimeBundle
     runtime: new ManagedRuntimeInstaller(runtimeBundle),
     startAtLogin: new StartAtLogin(desktop),
     setupProgress: new SetupProgressStore(join(applicationData, 'setup-progress')),
+    agentPreview: new AgentPreviewSwitch(applicationData),
+    workspacePreferences: new WorkspacePreferenceStore(join(applicationData, 'native-workspace-preferences'), () =>
+      setupIdentity(requireEngine(shell)),
+    ),
     requests: new RequestRouter(log, () => shell.uninstalling),
     slots: new WindowSlots(),
     transitions: new WindowTransitionQueue(),

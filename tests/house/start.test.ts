@@ -38,6 +38,11 @@ test("the app's start loads nothing that checks for, downloads or installs an up
   expect([...loaded].filter(([path]) => heavy.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
+test("the app's start loads nothing of the local agent", () => {
+  const loaded = [...loadedAtStart(readProductSources())];
+  expect(loaded.filter(([path]) => /tarrowind-core\/agent\//.test(path)).map(([, way]) => way)).toEqual([]);
+});
+
 test("the tray's inspections of the agents load no schemas until there is something to recover", () => {
   const sources = readProductSources();
   const loaded = loadedAtStart(sources, 'packages/tarrowind-core/integrations/drivers.ts');

@@ -118,7 +118,7 @@ test('bad arguments get their fixed sentence, in the order of the checks, and re
       ['x'.repeat(1_000_001)],
       'This answer is too long to copy. Open the task to read it instead.',
     ],
-    ['chooseTaskCliLocation', ['codex'], 'Local agents are not available in this version of Tarrowind.'],
+    ['chooseTaskCliLocation', ['antigravity'], 'Unknown coding CLI.'],
     ['checkForAppUpdate', [], 'Tarrowind updates are not initialized.'],
   ];
   for (const [member, args, refused] of cases) expect(await ask(page, member, ...args), member).toEqual({ refused });

@@ -17,6 +17,8 @@ export function engineOptions(shell: Shell, onOpenRequest: () => void): EngineSt
     logger: shell.log,
     version,
     requestIncumbentOpen: true,
+    enableNativeAgent: shell.agentPreview.active,
+    enableEncryptedDevices: shell.agentPreview.active,
     remoteControlSecrets: createProtectedCredentialStore(credentials, desktop.protectedStorage),
     managedRuntime: () => shell.runtime.ensure(),
     integrationDiscoveryHome: paths.home,

@@ -2,6 +2,7 @@ import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
 import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
+import { findActiveTask } from '../requests/agents/active-task.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
 import type { Shell } from '../shell.ts';
 import { openRememberWindow } from '../surfaces/capture-window.ts';
@@ -24,7 +25,7 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
 
   await desktop.application.ready();
   // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.
-  await shell.runtime.ensure();
+  await Promise.all([shell.runtime.ensure(), shell.agentPreview.activate()]);
   if (shell.shutdown) return;
 
   const options = engineOptions(shell, () => primaryWindow.request());
@@ -44,6 +45,9 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
 
   shell.tray = new TrayController(started.engine, trayActions(shell), desktop, {
     inspectIntegrations: () => started.engine.integrations.inspectIntegrations(),
+    ...(started.engine.services.agent && {
+      nativeAgentActivity: () => started.engine.nativeAgent.nativeAgentActivity(),
+    }),
     signedInAccountIsFeryl: () => started.engine.nativeMemory.signedInAccountIsFeryl(),
     traySummary: () => started.engine.services.memory?.coordinator?.traySummary() ?? null,
   });
@@ -70,9 +74,10 @@ async function applyStartAtLoginDefault({ startAtLogin, log }: Shell): Promise<v
 
 function trayActions(shell: Shell): TrayActions {
   const report = (opening: Promise<void>) => void opening.catch((error) => reportWindowFailure(shell, error));
+  const openActiveTask = async () => openManagerWindow(shell, 'activeTask', await findActiveTask(shell));
   return {
     openOnboarding: () => report(openOnboardingWindow(shell)),
-    openManager: (view) => report(openManagerWindow(shell, view)),
+    openManager: (view) => report(view === 'activeTask' ? openActiveTask() : openManagerWindow(shell, view)),
     openRemember: () => report(openRememberWindow(shell)),
     quit: () => shell.desktop.application.quit(),
   };

@@ -3,9 +3,15 @@ import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app
 import { agentPages } from '@tarrowind/shared/build-settings.ts';
 import { type IntegrationLocationChoice, integrations } from '../../windows/bridge/areas/integrations.ts';
 import { hostDisplayName } from '../../windows/bridge/records/hosts.ts';
-import { requireIntegrationAction, requireIntegrationHost, requireIntegrationPlanId } from '../gate/argument-checks.ts';
+import {
+  requireCodingCli,
+  requireIntegrationAction,
+  requireIntegrationHost,
+  requireIntegrationPlanId,
+} from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
 import { requireEngine, type Shell } from '../shell.ts';
+import { chooseTaskCliLocation } from './agents/cli-location.ts';
 import { openLink } from './links.ts';
 
 const WINDOWS_PROGRAMS = [
@@ -17,8 +23,7 @@ const WINDOWS_PROGRAMS = [
 export function answerIntegrations(shell: Shell): Route[] {
   const agents = () => requireEngine(shell).integrations;
   const plans = () => requireEngine(shell).plans;
-  const { chooseTaskCliLocation, ...answered } = integrations;
-  return routes(answered, {
+  return routes(integrations, {
     getIntegrations: {
       from: 'setupOrManager',
       async run() {
@@ -40,6 +45,12 @@ export function answerIntegrations(shell: Shell): Route[] {
       changes: true,
       takes: 1,
       run: ([host]) => agents().setIntegrationExecutableLocation(requireIntegrationHost(host), null),
+    },
+    chooseTaskCliLocation: {
+      from: 'manager',
+      changes: true,
+      takes: 1,
+      run: ([cli]) => chooseTaskCliLocation(shell, requireCodingCli(cli)),
     },
     planIntegration: {
       from: 'setupOrManager',

@@ -1,6 +1,8 @@
 import { createGates } from '../gate/window-gate.ts';
 import type { Shell } from '../shell.ts';
 import { answerAccount } from './account.ts';
+import { answerAgents } from './agents/agents.ts';
+import { answerAgentPreview } from './agents/preview.ts';
 import { answerAppUpdates } from './app-updates.ts';
 import { answerCapture } from './capture.ts';
 import { answerIntegrations } from './integrations.ts';
@@ -33,6 +35,8 @@ const AREAS = [
   answerLinks,
   answerCapture,
   answerMemorySync,
+  answerAgentPreview,
+  answerAgents,
   answerUnavailable,
 ];
 

@@ -2,12 +2,10 @@
  * The requests of what this version does not have yet. Each stands behind its gate and its checks, and is then refused
  * with a sentence that says so. A feature that arrives takes its line out of `answerUnavailable`, and its function too.
  */
-import { agent, agentPreview } from '../../windows/bridge/areas/agent.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
-import { integrations } from '../../windows/bridge/areas/integrations.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
 import type { Member } from '../../windows/bridge/define.ts';
-import { requireCodingCli, requireOnOff, requireWorkspaceRoot } from '../gate/argument-checks.ts';
+import { requireOnOff, requireWorkspaceRoot } from '../gate/argument-checks.ts';
 import { type Handler, type Route, routes } from '../gate/handler.ts';
 
 type Door = Pick<Handler, 'from' | 'changes'>;
@@ -16,13 +14,7 @@ const MANAGER: Door = { from: 'manager' };
 const MANAGER_CHANGE: Door = { from: 'manager', changes: true };
 
 export function answerUnavailable(): Route[] {
-  return [
-    ...withoutPhoneAccess(notYet('Phone access settings')),
-    ...withoutTaskCliLocation(notYet('Local agents')),
-    ...withoutPanel(agentPreview, notYet('Local agents')),
-    ...withoutPanel(agent, notYet('Local agents')),
-    ...withoutPanel(devices, notYet('Paired devices')),
-  ];
+  return [...withoutPhoneAccess(notYet('Phone access settings')), ...withoutPanel(devices, notYet('Paired devices'))];
 }
 
 type Refuse = (door: Door, takes?: number, check?: (...args: unknown[]) => void) => Handler<never>;
@@ -40,11 +32,6 @@ function refusal(sentence: string): Refuse {
 
 function notYet(things: string): Refuse {
   return refusal(`${things} are not available in this version of Tarrowind.`);
-}
-
-function withoutTaskCliLocation(refuse: Refuse): Route[] {
-  const { chooseTaskCliLocation } = integrations;
-  return routes({ chooseTaskCliLocation }, { chooseTaskCliLocation: refuse(MANAGER_CHANGE, 1, requireCodingCli) });
 }
 
 function withoutPhoneAccess(refuse: Refuse): Route[] {

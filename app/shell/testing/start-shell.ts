@@ -25,7 +25,7 @@ const OPENERS = {
 };
 
 /** A shell in the test's own process, with real windows on fixture pages, the real engine and the stand-ins. No tray. */
-export async function startShell({ signedIn = true, silent = [] as WindowKind[] } = {}) {
+export async function startShell({ signedIn = true, preview = false, silent = [] as WindowKind[] } = {}) {
   const agents = standInAgents();
   const standIn = await startStandIn();
   if (signedIn) await standIn.signIn();
@@ -33,6 +33,8 @@ export async function startShell({ signedIn = true, silent = [] as WindowKind[] 
   const { desktop, driver } = drivenDesktop({ pages: fixturePages(silent), executable });
   const log = recordingLogger();
   const shell = createShell(desktop, log, temporaryFolder());
+  if (preview) await shell.agentPreview.write(true);
+  await shell.agentPreview.activate();
   const options = engineOptions(shell, () => {});
   shell.engineStart = Engine.start(options, modules);
   const started = await shell.engineStart;

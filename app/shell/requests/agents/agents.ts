@@ -1,0 +1,66 @@
+/** The requests of the agent panels. While the preview is off they are answered here, and no more is loaded. */
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import type { AgentReadiness } from '@tarrowind/shared/native/views/readiness.ts';
+import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { agent } from '../../../windows/bridge/areas/agent.ts';
+import type { Answers } from '../../../windows/bridge/define.ts';
+import type { Route } from '../../gate/handler.ts';
+import type { Shell } from '../../shell.ts';
+import { isValidProjectFolder } from '../../stores/workspace-preferences.ts';
+import { agentWorkspaces } from './workspaces.ts';
+
+type Name = keyof typeof agent;
+type Channels = { [N in Name]: (request: unknown) => Promise<Answers<typeof agent>[N]> };
+
+const ARGUMENTS: Partial<Record<Name, number>> = {
+  available: 0,
+  workspaces: 0,
+  selectedWorkspace: 0,
+  projectCatalog: 0,
+  activeTasks: 0,
+  localModels: 2,
+  localRuntimes: 2,
+  status: 2,
+};
+
+export function answerAgents(shell: Shell): Route[] {
+  const isOn = () => shell.engine?.services.agent !== undefined;
+  const always = { available: async () => ({ available: isOn() }), workspaces: () => agentWorkspaces(shell) };
+  const whileOff: Partial<Channels> = { ...always, readiness: readinessWhileOff };
+  let whileOn: Promise<Channels> | undefined;
+
+  async function answer(name: Name, request: unknown): Promise<unknown> {
+    if (!isOn()) return whileOff[name]?.(request) ?? Promise.reject(new Error('The agent preview is off.'));
+    whileOn ??= import('./channels.ts').then(({ agentChannels }) => ({ ...always, ...agentChannels(shell) }));
+    return (await whileOn)[name](request);
+  }
+
+  return (Object.keys(agent) as Name[]).map((name) => [
+    agent[name].channel,
+    {
+      from: 'manager',
+      takes: ARGUMENTS[name] ?? 1,
+      run: ([request]) =>
+        answer(name, request).catch((error) => {
+          // The router logs only the sentence that replaces it.
+          shell.log.warn(`agent request ${name} was refused: ${redactForLog(error)}`);
+          throw new Error(sentenceFor(error));
+        }),
+    },
+  ]);
+}
+
+async function readinessWhileOff(request: unknown): Promise<AgentReadiness> {
+  if (!isRecord(request) || !isValidProjectFolder(request.cwd)) throw new Error('Invalid local agent metadata');
+  return { state: 'unavailable', message: 'Enable Vextal Agent preview in Settings first.' };
+}
+
+/** A page never gets a failure's own words: only the sentence of a code that it can act on, or the general one. */
+function sentenceFor(error: unknown): string {
+  const known = Object.entries(agentCodeMessages).find(([code]) => code === errorCode(error));
+  return known
+    ? `${known[1]} [${known[0]}]`
+    : 'Agent request unavailable. Check your workspace, model settings and limits.';
+}

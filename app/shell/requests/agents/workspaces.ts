@@ -1,0 +1,28 @@
+/** The folders in which agents may work, and the one that the signed-in user chose last. */
+import type { AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import { setupIdentity } from '../../setup/identity.ts';
+import { requireEngine, type Shell } from '../../shell.ts';
+
+/** The chosen folder need not be one that a coding agent has worked in; it then comes last, if it is still usable. */
+export async function agentWorkspaces(shell: Shell): Promise<AgentWorkspace[]> {
+  const { projects, nativeAgent } = requireEngine(shell);
+  const [rows, chosen] = await Promise.all([projects.listWorkspaces(), shell.workspacePreferences.read()]);
+  const known = rows.map(({ root, project_id, root_exists, project_name }) => ({
+    root,
+    project_id,
+    root_exists,
+    project_name,
+  }));
+  if (!chosen || known.some(({ root }) => root === chosen)) return known;
+  return nativeAgent.nativeAgentWorkspace(chosen).then(
+    (workspace) => [...known, workspace],
+    () => known,
+  );
+}
+
+export async function selectAgentWorkspace(shell: Shell, cwd: string): Promise<void> {
+  const engine = requireEngine(shell);
+  const identity = await setupIdentity(engine);
+  const { root } = await engine.nativeAgent.nativeAgentWorkspace(cwd);
+  await shell.workspacePreferences.write(root, identity);
+}

@@ -1,0 +1,58 @@
+/** A key goes from one paired device to another only for a destination that both have approved alike. */
+import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type { ProviderKeyStatus } from '@tarrowind/shared/native/views/models.ts';
+import { endpointFingerprint } from '../../connections/approval.ts';
+import type { Endpoints } from './endpoints.ts';
+import { isProviderKey } from './provider-key.ts';
+import type { ProviderKeys } from './provider-keys.ts';
+
+export interface KeyInTransfer {
+  endpointId: string;
+  fingerprint: string;
+  key: string;
+}
+
+export class KeyTransfer {
+  readonly #endpoints: Endpoints;
+  readonly #keys: ProviderKeys;
+
+  constructor(endpoints: Endpoints, keys: ProviderKeys) {
+    this.#endpoints = endpoints;
+    this.#keys = keys;
+  }
+
+  async exportApprovedEndpointKey(
+    cwd: string,
+    endpointId: string,
+  ): Promise<KeyInTransfer & { protocol: WireProtocol }> {
+    try {
+      const [folder] = await this.#endpoints.open({ cwd });
+      const { endpoint } = await this.#endpoints.endpoint(folder.identity, endpointId);
+      await this.#endpoints.recheck(folder, endpoint);
+      const key = await this.#keys.read(folder.identity, endpoint);
+      if (!isProviderKey(key)) throw rejected();
+      await this.#endpoints.recheck(folder, endpoint);
+      return { endpointId, fingerprint: endpointFingerprint(endpoint), protocol: endpoint.protocol, key };
+    } catch {
+      throw rejected();
+    }
+  }
+
+  async importApprovedEndpointKey(cwd: string, sent: KeyInTransfer): Promise<ProviderKeyStatus> {
+    try {
+      const [folder] = await this.#endpoints.open({ cwd });
+      const { endpoint } = await this.#endpoints.endpoint(folder.identity, sent.endpointId);
+      if (endpointFingerprint(endpoint) !== sent.fingerprint) throw rejected();
+      const status = await this.#keys.write(folder, endpoint, sent.key);
+      await this.#endpoints.recheck(folder, endpoint);
+      return status;
+    } catch {
+      throw rejected();
+    }
+  }
+}
+
+/** One sentence for every reason: it may reach the other device. */
+function rejected(): Error {
+  return new Error('Provider credential transfer rejected');
+}

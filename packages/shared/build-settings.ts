@@ -13,6 +13,24 @@ export const serviceHosts = {
   realtime: `realtime.${siteHost}`,
 } as const;
 
+/** The one destination that may be asked for an image. */
+export const geminiApiOrigin = 'https://generativelanguage.googleapis.com';
+
+/** The public API base of each wire protocol's own provider; that of Chat Completions is xAI's. */
+export const providerBases = {
+  'anthropic-messages': 'https://api.anthropic.com/v1',
+  'openai-responses': 'https://api.openai.com/v1',
+  'google-gemini': `${geminiApiOrigin}/v1beta`,
+  'openai-chat': 'https://api.x.ai/v1',
+} as const;
+
+/** Where model servers on this computer usually listen. */
+export const localModelBases = {
+  ollama: 'http://127.0.0.1:11434/v1',
+  lmstudio: 'http://127.0.0.1:1234/v1',
+  other: 'http://127.0.0.1:8080/v1',
+} as const;
+
 export const appVersion = '0.3.110';
 
 /** A Beta build looks for other Betas, and never installs one by itself. */
@@ -50,9 +68,6 @@ export const buildSettings = {
  * Empty until a release key exists, so that nothing signed by anybody is accepted.
  */
 export const trustedCatalogKeys: Readonly<Record<string, string>> = Object.freeze({});
-
-/** The one destination that may be asked for an image. */
-export const geminiApiOrigin = 'https://generativelanguage.googleapis.com';
 
 /** The public code hosts whose SSH aliases ("github.com-work") are recognised in a git remote, in the order tried. */
 export const knownGitHosts: readonly string[] = [

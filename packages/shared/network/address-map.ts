@@ -1,6 +1,6 @@
-/** Leads the service's hosts to the stand-in on this computer when `VEXTAL_STAND_IN` names its address file. */
+/** Leads the service's and the models' hosts to stand-ins on this computer when `VEXTAL_STAND_IN` names their file. */
 import { readFileSync } from 'node:fs';
-import { serviceHosts } from '../build-settings.ts';
+import { localModelBases, providerBases, serviceHosts } from '../build-settings.ts';
 import { errorMessage } from '../errors.ts';
 import { isRecord } from '../json.ts';
 
@@ -12,7 +12,12 @@ export interface StandInRoute {
   ca: string;
 }
 
+/** The file's `models`: the ports of the model stand-ins. With "real" in their place, models are not mapped. */
+export type ModelPorts = Partial<Record<'providers' | keyof typeof localModelBases, number>>;
+
 const LOOPBACK = '127.0.0.1';
+/** Nothing listens there. */
+const CLOSED_PORT = 1;
 const MAPPED_HOSTS: ReadonlySet<string> = new Set(Object.values(serviceHosts));
 
 /** The connection options that reach the stand-in in place of this address, or undefined when it is not mapped. */
@@ -22,6 +27,22 @@ export function standInRoute(address: URL): StandInRoute | undefined {
   if (!file || !secure || !MAPPED_HOSTS.has(address.host)) return undefined;
   const { port, ca } = readStandIn(file);
   return { host: LOOPBACK, servername: address.hostname, port, ca };
+}
+
+/**
+ * Where plain HTTP reaches the stand-in of a public provider or of a usual local model server; undefined when the
+ * address is not mapped. One without a stand-in is refused, so that no test finds a real one.
+ */
+export function modelStandInRoute({ origin }: URL): { host: string; port: number } | undefined {
+  const file = process.env.VEXTAL_STAND_IN;
+  if (!file) return undefined;
+  const isAt = (base: string) => base.startsWith(`${origin}/`);
+  const name = Object.values(providerBases).some(isAt)
+    ? 'providers'
+    : Object.entries(localModelBases).find(([, base]) => isAt(base))?.[0];
+  if (!name) return undefined;
+  const { models } = JSON.parse(readFileSync(file, 'utf8'));
+  return models === 'real' ? undefined : { host: LOOPBACK, port: models?.[name] ?? CLOSED_PORT };
 }
 
 /** The keys with which the stand-in signs what it publishes (SPKI PEM, by key id); none unless it is in use. */

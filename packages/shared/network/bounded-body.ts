@@ -6,7 +6,7 @@ import type { ServiceResponse } from './service-fetch.ts';
 const WRITE_BYTES = 1024 * 1024;
 
 /** A result longer than `maxBytes` means that the body was too long. */
-export async function readBodyUpTo({ body }: ServiceResponse, maxBytes: number): Promise<Buffer> {
+export async function readBodyUpTo({ body }: Pick<ServiceResponse, 'body'>, maxBytes: number): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let total = 0;
   for await (const piece of body ?? []) {

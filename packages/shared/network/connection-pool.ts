@@ -3,7 +3,7 @@
  * as the built-in `fetch` has, the resident process is some 20 MB larger after its first request.
  */
 import type { Agent, ClientRequest } from 'node:http';
-import { standInRoute } from './address-map.ts';
+import { modelStandInRoute, standInRoute } from './address-map.ts';
 
 /** Under the minute after which load balancers hang up. A server that names a shorter time is left a second before. */
 const IDLE_LIMIT_MS = 55_000;
@@ -12,11 +12,14 @@ const agents = new Map<string, Agent>();
 
 /** Starts a request on a pooled connection. TLS is loaded with the first one, not with the app. */
 export function openRequest(url: URL, method: string, headers: Record<string, string>): ClientRequest {
-  const transport = process.getBuiltinModule(url.protocol === 'http:' ? 'node:http' : 'node:https');
-  const agent = agents.get(url.protocol) ?? new transport.Agent({ keepAlive: true, timeout: IDLE_LIMIT_MS });
-  agents.set(url.protocol, agent);
-  const route = standInRoute(url);
+  const modelRoute = modelStandInRoute(url);
+  const protocol = modelRoute ? 'http:' : url.protocol;
+  const transport = process.getBuiltinModule(protocol === 'http:' ? 'node:http' : 'node:https');
+  const agent = agents.get(protocol) ?? new transport.Agent({ keepAlive: true, timeout: IDLE_LIMIT_MS });
+  agents.set(protocol, agent);
+  const route = modelRoute ?? standInRoute(url);
   return transport.request(url, {
+    protocol,
     method,
     agent,
     // Left unsaid, an inherited NODE_TLS_REJECT_UNAUTHORIZED=0 would let anybody pass for the service.

@@ -6,6 +6,7 @@ import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { taskSteps } from '../task-steps.ts';
 
 /** How one agent shows, and asks for, what the task makes it do. */
 export interface Stage {
@@ -55,14 +56,10 @@ const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
   flood: (megabytes) => print(JSON.stringify({ flood: 'x'.repeat(Number(megabytes) * 1024 * 1024) })),
 };
 
-const STEP = new RegExp(`^(${Object.keys(STEPS).join('|')}|end): *(.*)$`, 'gm');
-
 export async function followTask(message: string, stage: Stage): Promise<Ending> {
-  const task = unwrapped(message.split('\nUser task:\n').at(-1) ?? '');
-  const steps = [...task.matchAll(STEP)];
+  const steps = taskSteps(message.split('\nUser task:\n').at(-1) ?? '', [...Object.keys(STEPS), 'end']);
   const stopped = once(stage.stopped, 'abort');
-  if (steps.length === 0) stage.say(`I read: ${task.trim().slice(0, 500)}`);
-  for (const [, verb = '', rest = ''] of steps) {
+  for (const { verb, rest } of steps) {
     if (stage.stopped.aborted) break;
     if (verb === 'end') return end(rest.trim());
     await Promise.race([STEPS[verb]?.(rest, stage), stopped]);
@@ -74,11 +71,6 @@ async function end(how: string): Promise<Ending> {
   if (how === 'crash') await print('').then(() => process.exit(70));
   if (how === 'silence') await new Promise(() => {});
   return (['signed-out', 'limit', 'refusal'] as const).find((known) => known === how) ?? 'failed';
-}
-
-/** A workflow step wraps its task in a record. */
-function unwrapped(text: string): string {
-  return text.startsWith('{"kind":"approved_native_workflow_step"') ? (JSON.parse(text).input?.task ?? text) : text;
 }
 
 /** Completes when this line and all before it have left. */

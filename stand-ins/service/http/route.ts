@@ -20,7 +20,7 @@ export interface Reply {
   status: number;
   headers: Record<string, string>;
   /** A stream that throws breaks the connection after what it has yielded. */
-  body: string | Uint8Array | AsyncIterable<string>;
+  body: string | Uint8Array | AsyncIterable<string | Uint8Array>;
 }
 
 export interface Route {

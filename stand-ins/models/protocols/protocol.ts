@@ -1,0 +1,32 @@
+import type { Call } from '../../service/http/route.ts';
+import type { Asked } from '../conversation.ts';
+import type { Planned } from '../plan.ts';
+
+/** One server-sent event, without its closing blank line. */
+export interface Frame {
+  lines: string;
+  /** It carries a piece of the answer. */
+  isText?: boolean;
+}
+
+export interface Protocol {
+  /** The paths of its model calls. */
+  path: RegExp;
+  lineEnd: '\n' | '\r\n';
+  /** The members of a request that some of its providers refuse. */
+  optionalMembers?: string[];
+  /** Throws where a real provider answers 400. */
+  read(call: Call): Asked;
+  frames(reply: Planned): Frame[];
+  errorBody(status: number, message: string, member?: string): unknown;
+  errorFrame(message: string): Frame;
+}
+
+export function dataFrame(data: object, isText = false): Frame {
+  return { lines: `data: ${JSON.stringify(data)}`, isText };
+}
+
+/** An event that is named after its type. */
+export function namedFrame(type: string, rest: object = {}, isText = false): Frame {
+  return { lines: `event: ${type}\ndata: ${JSON.stringify({ type, ...rest })}`, isText };
+}

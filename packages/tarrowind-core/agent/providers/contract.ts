@@ -1,21 +1,7 @@
 /** What goes into one model call and what comes out of it, in the same words for every wire protocol. */
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { ModelSpec } from '@tarrowind/shared/native/views/models.ts';
 import type { ServiceRequest, ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
-
-export interface TokenUsage {
-  inputTokens: number | null;
-  outputTokens: number | null;
-  cachedInputTokens?: number | null | undefined;
-  reasoningTokens?: number | null | undefined;
-}
-
-export interface ToolCall {
-  id: string;
-  name: string;
-  /** JSON text. */
-  arguments: string;
-}
+import type { ModelSpec, TokenUsage, ToolCall } from '../records/model-run.ts';
 
 /** No call may ask for more, whatever its model allows. */
 export const MAX_OUTPUT_TOKENS = 65_536;

@@ -1,0 +1,184 @@
+/** Turns one model call into one streamed request, and its reply into provider events. It knows no approvals or vault. */
+import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { providerBases } from '@tarrowind/shared/build-settings.ts';
+import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
+import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { z } from 'zod';
+import { effortAllowedForProtocol, providerProtocols } from '../records/model-run.ts';
+import { baseAddress, isBareWebAddress } from './base-address.ts';
+import { CallClock } from './call-clock.ts';
+import {
+  type ConversationMessage,
+  MAX_OUTPUT_TOKENS,
+  type ModelResponse,
+  type ProviderAdapter,
+  type ProviderAdapterOptions,
+  type ProviderEvent,
+  type StreamOptions,
+  type ToolDefinition,
+} from './contract.ts';
+import { keyHeaders } from './key-headers.ts';
+import { anthropicMessages } from './protocols/anthropic-messages.ts';
+import { googleGemini } from './protocols/google-gemini.ts';
+import { openaiChat } from './protocols/openai-chat.ts';
+import { openaiResponses } from './protocols/openai-responses.ts';
+import type { ModelCall, Protocol } from './protocols/protocol.ts';
+import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';
+import { discard, readServerSentEvents, type SseEvent } from './server-sent-events.ts';
+import type { JsonObject, StreamAccumulator } from './stream-accumulator.ts';
+
+const MIB = 1024 * 1024;
+const MAX_REQUEST_BYTES = 16 * MIB;
+const MAX_REFUSAL_BYTES = 16 * 1024;
+
+const PROTOCOLS: Record<WireProtocol, Protocol> = {
+  'anthropic-messages': anthropicMessages,
+  'openai-responses': openaiResponses,
+  'google-gemini': googleGemini,
+  'openai-chat': openaiChat,
+};
+
+const upTo = (most: number) => z.int().min(1).max(most);
+
+const Settings = z
+  .object({
+    protocol: WireProtocol,
+    endpoint: z
+      .string()
+      .transform((text) => URL.parse(text))
+      .refine((url) => url && isBareWebAddress(url))
+      .optional(),
+    timeoutMs: upTo(LONGEST_TIMER_MS).optional(),
+    idleTimeoutMs: upTo(600_000).default(120_000),
+    maxEventBytes: upTo(16 * MIB).default(MIB),
+    maxResponseBytes: upTo(64 * MIB).default(16 * MIB),
+  })
+  .refine(({ maxEventBytes, maxResponseBytes }) => maxEventBytes <= maxResponseBytes);
+
+/** The adapter serves any number of calls, also at once. Invalid options fail here. */
+export function createProviderAdapter(options: ProviderAdapterOptions): ProviderAdapter {
+  const settings = Settings.safeParse(options);
+  if (!settings.success) throw providerFailure('invalid');
+  return new Adapter({ ...settings.data, apiKey: options.apiKey, fetch: options.fetch ?? serviceFetch });
+}
+
+type AdapterSettings = z.output<typeof Settings> & {
+  apiKey: ProviderAdapterOptions['apiKey'];
+  fetch: NonNullable<ProviderAdapterOptions['fetch']>;
+};
+
+class Adapter implements ProviderAdapter {
+  readonly #settings: AdapterSettings;
+  readonly #protocol: Protocol;
+
+  constructor(settings: AdapterSettings) {
+    this.#settings = settings;
+    this.#protocol = PROTOCOLS[settings.protocol];
+  }
+
+  async *stream(
+    messages: readonly ConversationMessage[],
+    tools: readonly ToolDefinition[],
+    options: StreamOptions,
+  ): AsyncGenerator<ProviderEvent> {
+    if (!this.#allows(options)) throw providerFailure('invalid');
+    const { model, maxOutputTokens, invocationId } = options;
+    const clock = new CallClock(options.signal, this.#settings);
+    try {
+      const body = await this.#open({ messages, tools, model, maxOutputTokens }, clock);
+      const reply = this.#protocol.accumulator(invocationId);
+      const chunks = readServerSentEvents(body, clock.signal, this.#settings, clock.heard, () => reply.ended);
+      reading: for await (const events of chunks) {
+        for (const event of events) {
+          for (const told of this.#feed(reply, event)) yield told;
+          clock.signal.throwIfAborted();
+          if (reply.ended) break reading;
+        }
+        await restWhenDue();
+      }
+      if (!reply.complete()) throw providerFailure('incomplete');
+      yield { type: 'usage', usage: { ...reply.usage } };
+      yield* this.#closingEvents(reply);
+    } catch (error) {
+      throw clock.failure() ?? (error instanceof AgentProviderError ? error : providerFailure('broken'));
+    } finally {
+      clock.stop();
+    }
+  }
+
+  #allows({ model, maxOutputTokens, invocationId }: StreamOptions): boolean {
+    const { protocol, endpoint } = this.#settings;
+    return (
+      model.protocol === protocol &&
+      (model.provider === 'endpoint' ? Boolean(endpoint) : providerProtocols[model.provider] === protocol) &&
+      effortAllowedForProtocol(model) &&
+      isFilled(model.model) &&
+      Number.isSafeInteger(maxOutputTokens) &&
+      maxOutputTokens >= 1 &&
+      maxOutputTokens <= Math.min(MAX_OUTPUT_TOKENS, model.maxOutputTokens) &&
+      Boolean(invocationId)
+    );
+  }
+
+  /** The body of a successful response. Only a refused request, which costs nothing, is ever sent a second time. */
+  async #open(call: ModelCall, clock: CallClock): Promise<NonNullable<ModelResponse['body']>> {
+    const { protocol, endpoint, apiKey } = this.#settings;
+    clock.signal.throwIfAborted();
+    const key = typeof apiKey === 'string' ? apiKey : await unlessAborted(Promise.resolve(apiKey()), clock.signal);
+    if (call.model.provider !== 'endpoint' && !isFilled(key)) throw providerFailure('invalid');
+    const { path, body } = this.#protocol.request(call);
+    const url = `${endpoint ? baseAddress(endpoint) : providerBases[protocol]}/${path}`;
+
+    let response = await this.#post(url, key, body, clock);
+    if (this.#protocol.afterRefusal && (response.status === 400 || response.status === 422)) {
+      const reading = readBodyUpTo(response, MAX_REFUSAL_BYTES).then(String, () => '');
+      const plainer = this.#protocol.afterRefusal(body, await unlessAborted(reading, clock.signal));
+      if (plainer) response = await this.#post(url, key, plainer, clock);
+    }
+    if (response.ok && response.body) return response.body;
+    discard(response.body);
+    throw failedResponse(response.status);
+  }
+
+  async #post(url: string, key: string, request: JsonObject, { signal, heard }: CallClock): Promise<ModelResponse> {
+    const { protocol, fetch } = this.#settings;
+    const body = JSON.stringify(request);
+    if (Buffer.byteLength(body) > MAX_REQUEST_BYTES) throw providerFailure('invalid');
+    const headers = { 'content-type': 'application/json', accept: 'text/event-stream', ...keyHeaders(protocol, key) };
+    signal.throwIfAborted();
+    const sending = fetch(url, { method: 'POST', headers, body, redirect: 'error', signal }).then((response) => {
+      if (signal.aborted) discard(response.body);
+      return response;
+    });
+    const response = await unlessAborted(sending, signal);
+    heard();
+    return response;
+  }
+
+  #feed(reply: StreamAccumulator, { event, data }: SseEvent): ProviderEvent[] {
+    if (data === this.#protocol.endMark) {
+      reply.ended = true;
+      return [];
+    }
+    const value: unknown = JSON.parse(data);
+    if (!isRecord(value)) throw providerFailure('invalid');
+    if (value.error || value.type === 'error') throw providerFailure('broken');
+    return reply.accept(value, event);
+  }
+
+  #closingEvents(reply: StreamAccumulator): ProviderEvent[] {
+    const calls = reply.finalCalls();
+    const hasCalls = calls.length > 0;
+    const reason = hasCalls && !this.#protocol.hasToolStop ? 'tool_calls' : reply.reason;
+    if (!reason || (reason === 'tool_calls') !== hasCalls) throw providerFailure('malformed');
+    return [
+      { type: 'continuation', value: { protocol: this.#settings.protocol, value: reply.saved() } },
+      ...calls.map((call) => ({ type: 'tool_call' as const, call })),
+      { type: 'stop', reason },
+    ];
+  }
+}

@@ -1,0 +1,120 @@
+import type { ConversationMessage } from '../contract.ts';
+import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import { openaiUsage } from './openai-usage.ts';
+import { answeredCallId, checkedArguments, type Protocol, savedReply } from './protocol.ts';
+import { objectOf, objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
+
+/** The member or its one value, but not the verb of "must include". */
+const NAMES_INCLUDE = /(?<!\b(?:must|should|to|not|please) )\binclude\b|encrypted.content.{0,20}not supported/i;
+
+export const openaiResponses: Protocol = {
+  hasToolStop: false,
+  request({ messages, tools, model, maxOutputTokens }) {
+    const declared = tools.map(({ name, description, inputSchema }) => ({
+      type: 'function',
+      name,
+      description,
+      parameters: inputSchema,
+      strict: false,
+    }));
+    const body = {
+      model: model.model,
+      max_output_tokens: maxOutputTokens,
+      ...(model.reasoningEffort && { reasoning: { effort: model.reasoningEffort } }),
+      stream: true,
+      store: false,
+      include: ['reasoning.encrypted_content'],
+      input: toResponsesInput(messages),
+      ...(tools.length > 0 && { tools: declared }),
+    };
+    return { path: 'responses', body };
+  },
+  // Models without reasoning refuse to be asked for it.
+  afterRefusal: ({ include: _, ...rest }, refusal) => (NAMES_INCLUDE.test(refusal) ? rest : undefined),
+  accumulator: () => new ResponsesAccumulator(),
+};
+
+function toResponsesInput(messages: readonly ConversationMessage[]): unknown[] {
+  return messages.flatMap((message) => {
+    const { role, content, calls = [] } = message;
+    if (role === 'tool') return { type: 'function_call_output', call_id: answeredCallId(message), output: content };
+    return (
+      savedReply(message, 'openai-responses') ?? [
+        ...(content ? [{ role, content }] : []),
+        ...calls.map((call) => ({
+          type: 'function_call',
+          call_id: call.id,
+          name: call.name,
+          arguments: checkedArguments(call),
+        })),
+      ]
+    );
+  });
+}
+
+class ResponsesAccumulator extends StreamAccumulator {
+  readonly #items = new Map<number, JsonObject>();
+  readonly #arguments = new Map<number, string>();
+  #output: JsonObject[] = [];
+  #refused = false;
+
+  saved(): unknown {
+    return this.#output;
+  }
+
+  protected read(event: JsonObject, eventName: string): void {
+    switch (event.type ?? eventName) {
+      case 'response.output_text.delta':
+        this.say(textOf(event.delta));
+        break;
+      case 'response.refusal.delta':
+      case 'response.refusal.done':
+        this.#refused = true;
+        break;
+      case 'response.output_item.added':
+      case 'response.output_item.done':
+        this.#items.set(requireIndex(event.output_index), requireObject(event.item));
+        break;
+      case 'response.function_call_arguments.delta': {
+        const index = requireIndex(event.output_index);
+        this.#arguments.set(index, textOf(this.#arguments.get(index)) + textOf(event.delta));
+        break;
+      }
+      case 'response.function_call_arguments.done':
+        if (typeof event.arguments === 'string') this.#arguments.set(requireIndex(event.output_index), event.arguments);
+        break;
+      case 'response.completed':
+        this.#finish(requireObject(event.response), 'completed');
+        break;
+      case 'response.incomplete':
+        this.#finish(requireObject(event.response), 'incomplete');
+        break;
+      case 'response.failed':
+      case 'response.error':
+        throw new Error('The response failed.');
+    }
+  }
+
+  #finish(response: JsonObject, status: 'completed' | 'incomplete'): void {
+    if (response.status !== status) throw new Error('The response contradicts its event.');
+    this.#output = Array.isArray(response.output) ? objectsOf(response.output) : this.#assembledOutput();
+    for (const [position, item] of this.#output.entries()) {
+      if (objectsOf(item.content).some(({ type }) => type === 'refusal')) this.#refused = true;
+      if (item.type !== 'function_call') continue;
+      const json = item.arguments === null ? '{}' : textOf(item.arguments);
+      this.calls.set(position, { id: textOf(item.call_id), name: textOf(item.name), arguments: json });
+    }
+    this.usage = openaiUsage(objectOf(response.usage), 'input_tokens', 'output_tokens');
+    if (status === 'completed') this.reason = this.#refused ? 'refused' : 'complete';
+    else this.reason = objectOf(response.incomplete_details).reason === 'max_output_tokens' ? 'length' : 'refused';
+    this.ended = true;
+  }
+
+  #assembledOutput(): JsonObject[] {
+    for (const [index, json] of this.#arguments) {
+      const item = this.#items.get(index);
+      if (item?.type === 'function_call' && json) item.arguments = json;
+    }
+    return inIndexOrder(this.#items);
+  }
+}

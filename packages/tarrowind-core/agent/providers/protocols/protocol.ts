@@ -1,0 +1,70 @@
+/** What a wire protocol is to the adapter, and what their requests have in common. */
+import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import type { ModelSpec, ToolCall } from '../../records/model-run.ts';
+import type { ConversationMessage, ToolDefinition } from '../contract.ts';
+import { providerFailure } from '../provider-error.ts';
+import type { JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+
+export interface ModelCall {
+  messages: readonly ConversationMessage[];
+  tools: readonly ToolDefinition[];
+  model: ModelSpec;
+  maxOutputTokens: number;
+}
+
+export interface Protocol {
+  /** Without a stop reason for tool calls, a reply with calls simply completes. */
+  hasToolStop: boolean;
+  /** The data of the event that ends a reply, where that is no JSON. */
+  endMark?: string;
+  request(call: ModelCall): { path: string; body: JsonObject };
+  /** The body without the members that this refusal names and that can be done without; undefined if there are none. */
+  afterRefusal?(body: JsonObject, refusal: string): JsonObject | undefined;
+  accumulator(invocationId: string): StreamAccumulator;
+}
+
+export function systemText(messages: readonly ConversationMessage[]): string {
+  return messages
+    .filter(({ role }) => role === 'system')
+    .map(({ content }) => content)
+    .join('\n\n');
+}
+
+/** The reply as its provider sent it, when this message is one and was saved in this protocol. */
+export function savedReply({ role, continuation }: ConversationMessage, protocol: WireProtocol): unknown[] | undefined {
+  const isOwn = role === 'assistant' && continuation?.protocol === protocol;
+  return isOwn && Array.isArray(continuation.value) ? continuation.value : undefined;
+}
+
+export function answeredCallId({ callId }: ConversationMessage): string {
+  if (!callId) throw providerFailure('invalid');
+  return callId;
+}
+
+export function parsedArguments(call: ToolCall): JsonObject {
+  const input = parseJson(call.arguments);
+  if (!isRecord(input)) throw providerFailure('invalid');
+  return input;
+}
+
+export function checkedArguments(call: ToolCall): string {
+  parsedArguments(call);
+  return call.arguments;
+}
+
+export interface Turn {
+  role: string;
+  blocks: unknown[];
+}
+
+/** For protocols whose roles must alternate. A turn without blocks, which they refuse, is left out. */
+export function mergeByRole(turns: readonly Turn[]): Turn[] {
+  const merged: Turn[] = [];
+  for (const { role, blocks } of turns) {
+    const last = merged.at(-1);
+    if (last?.role === role) last.blocks = last.blocks.concat(blocks);
+    else if (blocks.length > 0) merged.push({ role, blocks });
+  }
+  return merged;
+}

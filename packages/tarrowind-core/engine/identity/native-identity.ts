@@ -1,7 +1,7 @@
 /** Finds out who works in a folder. */
 import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
-import { nativeCodeError } from '@tarrowind/shared/native/errors.ts';
+import { codedError, nativeCodeError } from '@tarrowind/shared/native/errors.ts';
 import { memoized } from '@tarrowind/shared/native/request-memo.ts';
 import {
   type FoundWorkspaceBinding,
@@ -14,6 +14,7 @@ import { readTokenFile } from '../account/token-file.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import { accessTokenForConfig } from '../account/token-store.ts';
 import { ApiClient } from '../api/client.ts';
+import { classifyApiFailure, isTransientFetchError } from '../api/errors.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 import type { FolderIdentity } from './folder-identity.ts';
 import { creditGateway, nativeRequests } from './native-requests.ts';
@@ -28,6 +29,14 @@ export interface IdentitySources {
 }
 
 const signInRequired = () => nativeCodeError('NATIVE_SIGN_IN_REQUIRED');
+
+/** A token that expired while the computer slept cannot be renewed until the network is back. That is no sign-out. */
+function tokenFailure(failure: unknown): Error {
+  const gotNoReply = failure instanceof Error && isTransientFetchError(failure.cause);
+  return gotNoReply || classifyApiFailure(failure)
+    ? codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable')
+    : signInRequired();
+}
 
 /** The signed-in user's configuration. */
 export async function nativeAccount(tokens: TokenKeeper): Promise<AccountConfig> {
@@ -63,7 +72,7 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
   };
   const tokenAfter = (check: () => Promise<void>) => async () => {
     await check();
-    return accessTokenForConfig(login).catch(() => Promise.reject(signInRequired()));
+    return accessTokenForConfig(login).catch((failure) => Promise.reject(tokenFailure(failure)));
   };
 
   const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn) });

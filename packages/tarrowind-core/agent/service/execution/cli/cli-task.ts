@@ -1,0 +1,202 @@
+/** One task in one session of a CLI: from the registration of its turn until its process is gone. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { isCliSignInRefusal, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
+import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
+import type { CliSession, UsageReceipt } from '../../../cli/sessions/contract.ts';
+import { emptyUsageReceipt } from '../../../cli/sessions/usage.ts';
+import type { TaskMemoryBridge } from '../../../cli/task-memory/bridge.ts';
+import type { LiveAuthority } from '../../access/live-authority.ts';
+import type { RunContext } from '../../context/create-run-context.ts';
+import type { RunRecords } from '../../records/run-records.ts';
+import type { WorkingTreeReservations } from '../working-tree-reservations.ts';
+import { AuthorityWatch } from './authority-watch.ts';
+import { cliFailures, type Ending, endingOfFailure, OUT_OF_TIME, STOP_UNCONFIRMED } from './failures.ts';
+import type { CliPlan, CliTaskRun } from './plan.ts';
+import { turnRegistration } from './service-reports.ts';
+import { SessionEvents } from './session-events.ts';
+import { openTaskTools } from './task-tools.ts';
+
+const POLL_MS = 50;
+const THREAD_ID = /^[\w-]{1,200}$/;
+
+export interface CliTaskServices {
+  log: Logger;
+  locator: AgentCliLocator;
+  authority: LiveAuthority;
+  records: RunRecords;
+  context: RunContext;
+  reservations: WorkingTreeReservations;
+}
+
+export class CliTask {
+  readonly #services: CliTaskServices;
+  readonly #run: CliTaskRun;
+  readonly #plan: CliPlan;
+  readonly #stop: AbortSignal;
+  readonly #watch: AuthorityWatch;
+  readonly #events: SessionEvents;
+  #bridge: TaskMemoryBridge | undefined;
+  #session: CliSession | undefined;
+  #processNoted: Promise<void> | undefined;
+  #isOutOfTime = false;
+
+  constructor(services: CliTaskServices, run: CliTaskRun, identity: FolderIdentity, plan: CliPlan) {
+    this.#services = services;
+    this.#run = run;
+    this.#plan = plan;
+    this.#stop = run.attempt.controller.signal;
+    this.#watch = new AuthorityWatch({ live: () => this.#current(), local: identity.assertDeviceSession });
+    this.#events = new SessionEvents(run, services.records, this.#watch);
+  }
+
+  /** Never fails. */
+  async perform(): Promise<{ ending: Ending; usage: UsageReceipt }> {
+    const disarm = this.#armWatchers();
+    const ending = await this.#work().catch((failure) => this.#endingOf(failure));
+    disarm();
+    const isClosed = await this.#close();
+    return { ending: isClosed ? ending : STOP_UNCONFIRMED, usage: this.#session?.usage() ?? emptyUsageReceipt() };
+  }
+
+  #armWatchers(): () => void {
+    const { controller } = this.#run.attempt;
+    const over = new AbortController();
+    // At once, whatever the task is waiting for. Whether it worked, `#close` finds out.
+    this.#stop.addEventListener('abort', () => this.#session?.close().catch(() => {}), { signal: over.signal });
+    this.#watch.keepChecking(over.signal).catch((failure) => this.#events.abortWith(failure));
+    const minutes = this.#run.localAgent.definition.cliTimeLimitMinutes;
+    const timeUp = () => {
+      this.#isOutOfTime = !this.#stop.aborted;
+      controller.abort();
+    };
+    const timer = minutes === undefined ? undefined : setTimeout(timeUp, minutes * 60_000).unref();
+    return () => {
+      over.abort();
+      clearTimeout(timer);
+    };
+  }
+
+  async #work(): Promise<Ending> {
+    await this.#registerTurn();
+    this.#bridge = await openTaskTools(this.#services, this.#run, this.#plan);
+    const session = await this.#createSession(this.#bridge);
+    await unlessAborted(session.initialize(), this.#stop);
+    // Should the app die from here on, the next start has to know which process may still be changing the folder.
+    await this.#processNoted;
+    await unlessAborted(session.send(this.#plan.prompt, this.#run.snapshot.id), this.#stop);
+    while (isAtWork(session)) await sleep(POLL_MS, undefined, { signal: this.#stop });
+
+    await unlessAborted(this.#events.handled(), this.#stop);
+    if (this.#events.failure) throw this.#events.failure;
+    await unlessAborted(this.#watch.confirmed(this.#stop), this.#stop);
+    const outcome = session.completionOutcome();
+    if (outcome === 'limited') throw cliFailures.turnLimit();
+    if (outcome === 'unknown' || session.snapshot().status !== 'idle') throw cliFailures.incomplete();
+    this.#services.locator.noteSignIn(this.#run.cli.provider, 'accepted');
+    return { state: 'completed' };
+  }
+
+  async #registerTurn(): Promise<void> {
+    const { sessionId, frozen, execution } = this.#plan;
+    const turn = turnRegistration(this.#run.snapshot.id, frozen.context, execution);
+    await (await this.#current()).request(`/agent/native/sessions/${sessionId}/turns`, turn);
+    this.#run.cli.launchAttempted = true;
+    await this.#saveAndCheck();
+  }
+
+  async #createSession({ connection }: TaskMemoryBridge): Promise<CliSession> {
+    const run = this.#run;
+    const { kind: _, provider, ...selection } = this.#plan.execution;
+    const creating = this.#services.locator.create({
+      provider,
+      selection,
+      cwd: run.cwd,
+      memoryServer: connection,
+      ownedThreadId: this.#plan.ownedThreadId,
+      onThread: (threadId) => this.#adoptThread(threadId),
+      onEvent: (event) => this.#events.receive(event),
+      onProcess: ({ pid }) => {
+        this.#processNoted = pid ? this.#services.reservations.noteProcess(run.snapshot.id, pid) : undefined;
+        this.#processNoted?.catch(() => {});
+      },
+    });
+    // A session that comes too late was never started, and so needs no closing.
+    const session = await unlessAborted(creating, this.#stop);
+    this.#session = run.attempt.cliSession = session;
+    await this.#current();
+    run.cli.dispatched = true;
+    run.snapshot.state = 'running';
+    await this.#saveAndCheck();
+    return session;
+  }
+
+  async #adoptThread(threadId: string): Promise<void> {
+    if (!THREAD_ID.test(threadId) || threadId !== (this.#plan.ownedThreadId ?? threadId)) {
+      throw new Error('The CLI opened a different or invalid conversation.');
+    }
+    await this.#current();
+    this.#run.cli.sessionId = threadId;
+    await this.#saveAndCheck();
+  }
+
+  #endingOf(thrown: unknown): Ending {
+    if (this.#isOutOfTime) return OUT_OF_TIME;
+    if (this.#run.attempt.captureSuspended) {
+      return { state: 'aborted', error: nativeErrorMessage(nativeCodeError('NATIVE_PRIVATE_MODE')) };
+    }
+    if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted', error: nativeErrorMessage(thrown) };
+    // A start that the provider refused fails as that, and may report a plain error besides.
+    const failure = isCliSignInRefusal(thrown) ? thrown : (this.#events.failure ?? thrown);
+    const { provider } = this.#run.cli;
+    if (isCliSignInRefusal(failure)) this.#services.locator.noteSignIn(provider, 'refused');
+    this.#warn('did not complete', failure);
+    return endingOfFailure(failure, provider);
+  }
+
+  /** Whether the CLI is gone and its working tree free. */
+  async #close(): Promise<boolean> {
+    const { attempt, cli, snapshot } = this.#run;
+    const { reservations } = this.#services;
+    this.#events.stopAccepting();
+    attempt.cliSession = undefined;
+    await this.#bridge?.close();
+    await this.#events.handled();
+    try {
+      await this.#session?.close();
+      await reservations.release(snapshot.id);
+      cli.reservationHeld = false;
+      return true;
+    } catch (failure) {
+      reservations.leaveToProcess(snapshot.id);
+      this.#warn('could not be closed', failure);
+      return false;
+    }
+  }
+
+  #current(): Promise<FolderIdentity> {
+    return this.#services.authority.current(this.#run);
+  }
+
+  async #saveAndCheck(): Promise<void> {
+    await this.#services.records.save(this.#run);
+    await this.#current();
+  }
+
+  #warn(what: string, failure: unknown): void {
+    const { cli, snapshot } = this.#run;
+    this.#services.log.warn(`${cli.provider} task ${snapshot.id} ${what}: ${redactForLog(errorMessage(failure))}`);
+  }
+}
+
+/** A task that waits for the user's answer is still at work. */
+function isAtWork(session: CliSession): boolean {
+  const { status, turn_id } = session.snapshot();
+  return (
+    status === 'running' || (status === 'needs_attention' && turn_id !== null && session.pendingApproval() !== null)
+  );
+}

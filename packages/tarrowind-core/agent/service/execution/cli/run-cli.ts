@@ -1,0 +1,70 @@
+/** Runs a saved CLI agent's task to its end state, and accounts for it. A CLI task is never replayed. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
+import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
+import { recordGuardNotice } from '../../../records/run-display.ts';
+import type { CapturePolicy } from '../../access/capture-policy.ts';
+import { cliReceiptKey } from '../../records/usage-receipt.ts';
+import type { UsageReceipts } from '../../records/usage-receipts.ts';
+import type { NativeRun } from '../../run/run.ts';
+import { settleHostStop } from '../../run/stop-causes.ts';
+import { CliTask, type CliTaskServices } from './cli-task.ts';
+import type { Ending } from './failures.ts';
+import { isCliTask, planCliTask } from './plan.ts';
+import { usageReport, usageView } from './service-reports.ts';
+
+export interface CliRunServices extends Omit<CliTaskServices, 'locator'> {
+  locator: AgentCliLocator | undefined;
+  policy: CapturePolicy;
+  receipts: UsageReceipts;
+}
+
+export class CliRuns {
+  readonly #services: CliRunServices;
+
+  constructor(services: CliRunServices) {
+    this.#services = services;
+  }
+
+  /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
+  async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
+    const { locator, policy, context, records, receipts, log } = this.#services;
+    if (!locator || !isCliTask(run)) throw new Error('CLI runtime unavailable');
+    policy.assertCliPolicy(identity);
+    const plan = await planCliTask(context, run, identity);
+
+    const began = performance.now();
+    const { ending, usage } = await new CliTask({ ...this.#services, locator }, run, identity, plan).perform();
+    const { snapshot, cli } = run;
+    const cliUsage = usageView(usage, plan.execution, performance.now() - began);
+    snapshot.cliUsage = cliUsage;
+    endAs(run, ending);
+
+    const note = (what: string) => (failure: unknown) =>
+      log.info(`${cli.provider} task ${snapshot.id}: ${what}: ${redactForLog(errorMessage(failure))}`);
+    const saveAndReport = async () => {
+      await records.save(run);
+      if (!cli.dispatched || cli.reservationHeld) return;
+      const body = usageReport(snapshot.id, plan.frozen.context, snapshot.state, cliUsage);
+      await receipts.usageReceipt(run, cliReceiptKey(snapshot.id), { sessionId: plan.sessionId, body });
+      await receipts.reportCliUsage(run);
+    };
+    await saveAndReport().catch(note('its usage is not confirmed'));
+    await context.finishMemories(run).catch(note('its notes were not settled'));
+    await records.save(run).catch(note('its end was not saved'));
+  }
+}
+
+function endAs(run: NativeRun, ending: Ending): void {
+  const { snapshot } = run;
+  snapshot.state = ending.state;
+  delete snapshot.error;
+  delete snapshot.stopCause;
+  if (ending.state !== 'completed') snapshot.error = ending.error;
+  if (ending.state === 'limited') {
+    snapshot.stopCause = { reason: 'guard_limit', limit: ending.limit };
+    recordGuardNotice(snapshot, { kind: 'limit_reached', limit: ending.limit });
+  }
+  settleHostStop(run);
+}

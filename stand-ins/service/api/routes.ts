@@ -1,6 +1,7 @@
 import type { Route } from '../http/route.ts';
 import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
+import { creditEndpoints } from './agent/credit-gateway.ts';
 import { agentEndpoints } from './agent/endpoints.ts';
 import { documentEndpoints } from './documents.ts';
 import { editBrokerEndpoints } from './edit-broker.ts';
@@ -23,6 +24,7 @@ const FAMILIES = [
   accountEndpoints,
   agentEndpoints,
   contractEndpoints,
+  creditEndpoints,
   documentEndpoints,
   editBrokerEndpoints,
   ferylEndpoints,

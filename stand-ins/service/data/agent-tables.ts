@@ -57,6 +57,20 @@ export const agentTables = {
     duration_ms: z.number().min(0).optional(),
     execution_usage: anyRecord.optional(),
   }),
+  /** One model call through the credit gateway. The id is the invocation's. */
+  creditCalls: z.strictObject({
+    id,
+    account_id: accountId,
+    session_id: z.string(),
+    run_id: z.string(),
+    request_hash: z.hash('sha256'),
+    state: z.enum(['held', 'settled', 'uncertain', 'released']).default('held'),
+    held_usd: z.number(),
+    actual_usd: z.number().nullable().default(null),
+    input_tokens: count.default(null),
+    output_tokens: count.default(null),
+    uncertain_reason: textOrNull,
+  }),
   /** A file on its way into the library; with a `version_id` it has arrived. The id is the upload's. */
   uploads: z.strictObject({
     id,

@@ -26,6 +26,9 @@ export const tables = {
     private_until: textOrNull,
     private_level: z.enum(['private', 'read_only']).default('private'),
     private_allowed: z.boolean().default(true),
+    /** With "credits" its model calls may go through the gateway, until they have cost `credit_usd`. */
+    access_mode: z.enum(['byok', 'credits']).default('byok'),
+    credit_usd: z.number().default(10),
     enforce_done_deployed: z.boolean().default(false),
     feryl: z
       .object({

@@ -23,7 +23,7 @@ export interface Endpoint {
   path: string;
   /** What it stores. Private mode refuses both; read-only mode refuses "memory". */
   writes?: 'work' | 'memory';
-  handle(call: AccountCall): Reply;
+  handle(call: AccountCall): Reply | Promise<Reply>;
 }
 
 export async function signedInUser({ tokens }: Service, call: Call): Promise<Row<'users'>> {

@@ -1,0 +1,214 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, test } from 'vitest';
+import { keepSwapping, MARKER, plantMarkers } from '../../project-files/testing/marker-tree.ts';
+import { codingRun, edit, evaluate } from '../testing/coding-run.ts';
+import { git } from '../testing/repository.ts';
+
+const UNCERTAIN = 'refused: Review and reconcile the previous edit before more changes.';
+
+test('an approved edit is made in the separate folder, under a lease that is completed and given back', async () => {
+  const run = await codingRun({ 'src/a.js': '\ufeffold' });
+  const { act, root, textOf } = await run.toolWith().prepare();
+  chmodSync(join(root, 'src/a.js'), 0o777);
+  const read = await act({ action: 'read', path: 'src/a.js' });
+  expect(read).toEqual({ path: 'src/a.js', content: '\ufeffold', sha256: sha256Hex('\ufeffold') });
+  expect(await act(edit('src/a.js', '\ufeffold', 'new'), 'one')).toEqual({
+    path: 'src/a.js',
+    sha256: sha256Hex('new'),
+  });
+  await act(edit('b.js', null, 'b'));
+
+  expect([textOf('src/a.js'), textOf('b.js')]).toEqual(['new', 'b']);
+  expect(['src/a.js', 'b.js'].map((path) => statSync(join(root, path)).mode & 0o777)).toEqual([0o777, 0o600]);
+  expect(Object.keys(readFiles(root)).sort()).toEqual(['.git', 'b.js', 'src/a.js']);
+  expect(git(run.repository, 'status', '--porcelain')).toBe('');
+  expect(run.user.asked.map(({ kind }) => kind)).toEqual(['prepare', 'edit', 'edit']);
+  expect(await run.standIn.read('editLeases')).toMatchObject([
+    { path: 'src/a.js', session_id: sha256Hex('run:one'), result_hash: sha256Hex('new'), released: true },
+    { path: 'b.js', result_hash: sha256Hex('b'), released: true },
+  ]);
+  expect(await run.store.read(`coding-edit:${sha256Hex('one')}`)).toMatchObject({ state: 'completed' });
+  await expect(act(edit('b.js', 'b', 'again'), 'one')).rejects.toThrow('Review the previous edit receipt');
+});
+
+test("a model's slips are told to it, trouble neither user nor broker, and leave it free to go on", async () => {
+  const run = await codingRun({ 'src/a.js': 'old', big: 'x'.repeat(16_001), binary: 'a\0' });
+  const fresh = run.toolWith();
+  expect(await fresh.outcomeOf(edit('a', null, ''))).toBe('refused: Prepare the separate coding workspace first.');
+  const { outcomeOf, root } = await fresh.prepare();
+  writeFileSync(join(root, 'latin'), Buffer.from([0xe9]));
+  symlinkSync('nowhere', join(root, 'dangling'));
+  for (const [action, sentence] of [
+    [{ action: 'read', path: 'src/typo.js' }, 'This file or folder does not exist.'],
+    [{ action: 'read', path: 'src' }, 'Use a regular file.'],
+    [{ action: 'read', path: 'big' }, 'The file is linked, nonregular or exceeds the configured size limit.'],
+    [{ action: 'read', path: 'binary' }, 'Read a smaller UTF-8 text file.'],
+    [{ action: 'read', path: 'latin' }, 'This file is not UTF-8 text.'],
+    [edit('src/a.js', 'older', ''), 'The file changed; read its current content before editing.'],
+    [edit('src/a.js', null, ''), 'The new file already exists. Read it before editing.'],
+    [edit('dangling', null, ''), 'The new file already exists. Read it before editing.'],
+    [edit('lib/a.js', null, ''), 'A new file must go into an existing folder.'],
+    [{ action: 'command', args: ['typo.js'], files: ['typo.js'] }, 'This file or folder does not exist.'],
+  ] satisfies [Parameters<typeof outcomeOf>[0], string][]) {
+    expect(await outcomeOf(action)).toBe(`refused: ${sentence}`);
+  }
+  expect(run.user.asked).toHaveLength(1);
+
+  run.user.answer = () => false;
+  expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toMatch(/^refused: Permission was not granted/);
+  run.user.answer = () => {
+    writeFiles(root, { 'src/a.js': 'by hand' });
+    return true;
+  };
+  expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toMatch(/^refused: The file changed/);
+  expect(await run.brokerActions()).toEqual([]);
+  expect(await outcomeOf(edit('src/a.js', 'by hand', 'new'))).toBe('done');
+});
+
+test('nothing outside, hidden or secret is read, found or written, even while a folder is swapped', async () => {
+  const { act, outcomeOf, root } = await (await codingRun()).toolWith().prepare();
+  const { forbiddenPaths, outside } = plantMarkers(root);
+  const before = readFiles(outside);
+  for (const path of forbiddenPaths) {
+    expect(await outcomeOf({ action: 'read', path }), path).toMatch(/^refused/);
+    expect(await outcomeOf({ action: 'command', args: ['-v'], files: [path] }), path).toMatch(/^refused/);
+  }
+  expect(await outcomeOf(edit('folder-link/new.txt', null, ''))).toMatch(/^refused: Symlink/);
+  expect(await outcomeOf(edit('hard-link.txt', `${MARKER} twin`, ''))).toMatch(/^refused/);
+  expect(await act({ action: 'search', text: MARKER })).toEqual({ matches: [], truncated: false });
+
+  const stopSwapping = await keepSwapping(root, outside);
+  const answers: unknown[] = [];
+  for (let round = 0; round < 100; round++) {
+    answers.push(await act({ action: 'read', path: 'swapped/note.txt' }).catch(String));
+    answers.push(await act({ action: 'search', text: 'side' }), await act({ action: 'search' }));
+  }
+  await stopSwapping();
+  expect(JSON.stringify(answers)).not.toMatch(new RegExp(`${MARKER}|id_rsa|credentials|node_modules`));
+  expect(readFiles(outside)).toEqual(before);
+});
+
+test("another agent's claim, in any worktree, keeps edits and commands off its paths", async () => {
+  const run = await codingRun();
+  const other = join(run.repository, '..', 'other');
+  git(run.repository, 'worktree', 'add', other);
+  const claim = (paths: string[]) => {
+    const text = JSON.stringify({ agent: 'other', started_at: new Date().toISOString(), paths });
+    writeFiles(other, { '.claude-agents/other.json': text });
+    return true;
+  };
+  const { outcomeOf, textOf } = await run.toolWith().prepare();
+  const owned = 'refused: Another agent owns this file. Review the repository claim first.';
+  claim(['src/**']);
+  expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toBe(owned);
+  expect(await outcomeOf(evaluate(''))).toBe(owned);
+  expect(await outcomeOf(edit('README.md', null, 'new'))).toBe('done');
+  run.user.answer = () => claim(['*.md']);
+  expect(await outcomeOf(edit('README.md', 'new', 'newer'))).toBe(owned);
+  expect([textOf('src/a.js'), textOf('README.md')]).toEqual(['old', 'new']);
+});
+
+test.each([
+  ['is held by a command elsewhere', 'old', 'File ownership was not confirmed.'],
+  ['is forgotten before the write', 'old', 'File ownership was not confirmed.'],
+  ['cannot be asked for', 'old', ''],
+  ['sees the file change', 'by hand', 'The file changed;'],
+  ['is forgotten after the write', 'new', 'The file may have changed but its claim receipt is unconfirmed.'],
+])('a lease that %s ends the changes of a run, but not its reads', async (trouble, text, sentence) => {
+  const run = await codingRun();
+  const { standIn, identity } = run;
+  const { outcomeOf, textOf, root } = await run.toolWith().prepare();
+  const { api } = identity;
+  let requests = 0;
+  identity.api = {
+    async editBroker(...request) {
+      requests++;
+      if (trouble.includes('elsewhere')) {
+        const lease = { project_id: identity.projectId, session_id: 'other', expires_at: Date.now() + 120_000 };
+        await standIn.seed('editLeases', { ...lease, path: '**' });
+      }
+      if (trouble.includes('asked')) await standIn.fault({ path: '/edit-guard', drop: true });
+      if (trouble.includes('change')) writeFiles(root, { 'src/a.js': 'by hand' });
+      if ((trouble.includes('before') && requests === 2) || (trouble.includes('after') && requests === 3)) {
+        await standIn.remove('editLeases', (await standIn.read('editLeases'))[0]!.id);
+      }
+      return api.editBroker(...request);
+    },
+  };
+  expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toContain(`failed: ${sentence}`);
+  expect([textOf('src/a.js'), readdirSync(join(root, 'src'))]).toEqual([text, ['a.js']]);
+  expect(await run.brokerActions()).not.toContain('release');
+  expect(await run.brokerActions()).toHaveLength(requests);
+  expect(await outcomeOf({ action: 'read', path: 'src/a.js' })).toBe('done');
+  expect([await outcomeOf(edit('b', null, '')), await outcomeOf(evaluate(''))]).toEqual([UNCERTAIN, UNCERTAIN]);
+});
+
+test('marks that turn the direction of writing are shown as escapes', async () => {
+  const run = await codingRun();
+  const { act, root } = await run.toolWith().prepare();
+  const [path, content] = ['a\u202esj.txt', 'if (admin\u2066) \u202a'];
+  await act(edit(path, null, content));
+  await act(evaluate('// \u2069'));
+  expect(JSON.stringify(run.user.asked)).not.toMatch(/[\u202a-\u202e\u2066-\u2069]/);
+  expect(JSON.parse(run.user.asked[1]!.detail)).toEqual({ root, path, expectedHash: null, content });
+  expect(readFileSync(join(root, path), 'utf8')).toBe(content);
+});
+
+test('a folder is prepared once for a run, and continued by the next run of the conversation', async () => {
+  const run = await codingRun();
+  const first = await run.toolWith().prepare();
+  const { record: previous } = first;
+  await first.act(edit('src/a.js', 'old', 'new'));
+  expect(await first.act({ action: 'prepare' })).toEqual({ root: previous.root, branch: previous.branch });
+  expect(await run.toolWith().outcomeOf({ action: 'prepare' })).toMatch(/^refused: A previous coding workspace/);
+
+  const next = await run.toolWith({ runId: 'next', previous }).prepare();
+  expect(next.record).toEqual(previous);
+  expect(run.user.asked.slice(2).map(({ summary }) => summary)).toEqual([expect.stringMatching(/^Continue editing/)]);
+  expect(await next.outcomeOf(edit('src/a.js', 'new', 'newer'))).toBe('done');
+  git(previous.root, 'commit', '-am', 'By hand');
+  expect(await next.outcomeOf(edit('src/a.js', 'newer', ''))).toMatch(/^failed: Previous coding folder changed/);
+});
+
+test('what keeps a folder from being prepared is told to the model, and nothing is made', async () => {
+  const run = await codingRun();
+  const prepared = (changes = {}) => run.toolWith(changes).outcomeOf({ action: 'prepare' });
+  const empty = join(run.repository, '..', 'empty');
+  mkdirSync(empty);
+  expect(await prepared({ repository: empty })).toBe('refused: Select the repository root.');
+  expect(await prepared({ repository: join(run.repository, 'src') })).toBe('refused: Select the repository root.');
+  git(empty, 'init');
+  expect(await prepared({ repository: empty })).toBe('refused: Committed base unavailable.');
+  expect(await prepared({ previous: { repository: empty } })).toBe('refused: Previous coding project changed.');
+  run.user.answer = () => false;
+  expect(await prepared()).toBe('refused: Coding permission was not granted.');
+  run.identity.captureMode = 'read_only';
+  expect(await prepared()).toBe('refused: Coding requires Normal mode.');
+  expect(existsSync(run.parentDirectory)).toBe(false);
+});
+
+test('an approval does not carry over to another identity, and calls come one at a time', async () => {
+  const run = await codingRun();
+  const { outcomeOf, textOf } = await run.toolWith().prepare();
+  run.user.answer = () => {
+    run.identity.subject = 'somebody else';
+    return true;
+  };
+  expect(await Promise.all([outcomeOf(edit('src/a.js', 'old', 'new')), outcomeOf({ action: 'search' })])).toEqual([
+    'failed: Coding identity changed.',
+    'failed: Coding operation is not available.',
+  ]);
+  expect([textOf('src/a.js'), await run.brokerActions()]).toEqual(['old', []]);
+});

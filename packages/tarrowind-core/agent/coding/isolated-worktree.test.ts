@@ -1,0 +1,117 @@
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import { createIsolatedWorktree, isIsolatedWorktree, revalidateWorktree } from './isolated-worktree.ts';
+import { git, repositoryWith } from './testing/repository.ts';
+import { snapshotWorktree } from './worktree-changes.ts';
+
+function checkout() {
+  const folder = temporaryFolder();
+  const repository = repositoryWith(folder, { 'src/a.js': 'committed', '.gitattributes': '*.js filter=Big\n' });
+  return { folder, repository, order: { runId: 'run', repository, parentDirectory: join(folder, 'data', 'trees') } };
+}
+
+test("the user's checkout stays as it is, and none of the repository's programs runs", async () => {
+  const { folder, repository, order } = checkout();
+  const [log, program] = [join(folder, 'log'), join(folder, 'program')];
+  for (const path of [
+    program,
+    ...['post-checkout', 'reference-transaction'].map((hook) => `${repository}/.git/hooks/${hook}`),
+  ]) {
+    writeFileSync(path, `#!/bin/sh\necho "$0" >> ${log}\n`, { mode: 0o700 });
+  }
+  for (const key of ['filter.Big.smudge', 'filter.Big.clean', 'filter.Big.process', 'core.fsmonitor']) {
+    git(repository, 'config', key, program);
+  }
+  git(repository, 'config', 'filter.Big.required', 'true');
+  writeFiles(repository, { 'src/a.js': 'uncommitted' });
+  const ours = /^\.git\/(worktrees|(logs\/)?refs\/heads\/codex)/;
+  const before = pictureOf(repository, ours);
+
+  const worktree = await createIsolatedWorktree(order);
+  await revalidateWorktree({ ...worktree, baseCommit: git(repository, 'rev-parse', 'HEAD') });
+  const name = `vextal-${sha256Hex('run').slice(0, 20)}`;
+  expect(worktree).toEqual({
+    root: join(order.parentDirectory, name),
+    repository,
+    runId: 'run',
+    branch: `codex/${name}`,
+  });
+  expect(readFileSync(join(worktree.root, 'src/a.js'), 'utf8')).toBe('committed');
+  expect(existsSync(log) && readFileSync(log, 'utf8')).toBe(false);
+  expect(pictureOf(repository, ours)).toEqual(before);
+  expect([worktree, { ...worktree }].map(isIsolatedWorktree)).toEqual([true, false]);
+  await expect(createIsolatedWorktree(order)).rejects.toThrow('This run already has a worktree');
+});
+
+test.each(['a b', 'a=b'])('refuses a filter named %j, which could not be switched off', async (name) => {
+  const { repository, order } = checkout();
+  git(repository, 'config', `filter.${name}.smudge`, 'cat');
+  await expect(createIsolatedWorktree(order)).rejects.toThrow('Repository checkout configuration needs review.');
+});
+
+test('refuses unfit orders, and takes a tag for its commit', async () => {
+  const { repository, order } = checkout();
+  for (const [change, sentence] of [
+    [{ runId: '   ' }, 'A run identifier is required.'],
+    [{ runId: 'r'.repeat(201) }, 'A run identifier is required.'],
+    [{ parentDirectory: 'trees' }, 'must be an absolute local path'],
+    [{ gitExecutable: 'git' }, 'Configure the exact Git executable'],
+    [{ repository: join(repository, 'src') }, 'Use a Git repository root.'],
+    [{ baseRef: '--all' }, 'could not be verified'],
+  ] as const) {
+    await expect(createIsolatedWorktree({ ...order, ...change })).rejects.toThrow(sentence);
+  }
+  git(repository, 'tag', '-a', '-m', 'First', 'v1');
+  git(repository, 'commit', '--allow-empty', '-m', 'Later');
+  const { root } = await createIsolatedWorktree({ ...order, baseRef: 'v1' });
+  expect(git(root, 'rev-parse', 'HEAD')).toBe(git(repository, 'rev-parse', 'HEAD~'));
+});
+
+test('an earlier folder is continued with its uncommitted work, and only as it was left', async () => {
+  const { repository, order } = checkout();
+  const worktree = await createIsolatedWorktree(order);
+  const { root, branch } = worktree;
+  const record = { ...worktree, runId: 'next', baseCommit: git(root, 'rev-parse', 'HEAD') };
+  const verdict = (change: object = {}) => revalidateWorktree({ ...record, ...change }).catch((error) => error.message);
+  const [changed, review] = [expect.stringContaining('changed;'), 'Previous coding folder needs review.'];
+
+  writeFiles(root, { 'src/a.js': 'edited' });
+  expect(await verdict()).toEqual({ ...worktree, runId: 'next' });
+  expect(await verdict({ root: repository })).toBe(review);
+  expect(await verdict({ branch: 'main' })).toBe(review);
+  expect(await verdict({ repository: checkout().repository })).toEqual(changed);
+  expect(await verdict({ root: checkout().repository })).toBe('Previous coding folder is not an isolated worktree.');
+  git(root, 'switch', '--detach');
+  expect(await verdict()).toBe(review);
+  git(root, 'switch', '-c', 'other');
+  expect(await verdict()).toEqual(changed);
+  git(root, 'switch', branch);
+  git(root, 'commit', '-am', 'Edit');
+  expect(await verdict()).toEqual(changed);
+});
+
+test('a snapshot tells the new and changed files, but no deleted, linked or excluded ones', async () => {
+  const root = temporaryFolder();
+  writeFiles(root, { same: '', changed: '', gone: '', twin: '' });
+  const compare = await snapshotWorktree(root);
+  writeFiles(root, { changed: 'x', 'a/b/new': '', '.git/x': '', 'a/node_modules/x': '', [`${'d/'.repeat(21)}x`]: '' });
+  rmSync(join(root, 'gone'));
+  symlinkSync('changed', join(root, 'link'));
+  linkSync(join(root, 'twin'), join(root, 'second'));
+  expect(await compare?.()).toEqual(['changed', 'a/b/new']);
+});
+
+test('there is no snapshot of a missing folder, or of more than 20,000 entries', async () => {
+  const root = temporaryFolder();
+  expect(await snapshotWorktree(join(root, 'none'))).toBeUndefined();
+  writeFiles(root, { file: '' });
+  for (let n = 1; n < 20_000; n++) linkSync(join(root, 'file'), join(root, `${n}`));
+  const compare = await snapshotWorktree(root);
+  mkdirSync(join(root, 'one-more'));
+  expect(await compare!()).toBeUndefined();
+});

@@ -1,0 +1,59 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+import { repositoryWith } from '../testing/repository.ts';
+import { patternCovers } from './claim-pattern.ts';
+import { checkRepositoryClaims } from './repository-claims.ts';
+
+test.each([
+  ['src', 'src/a/b.ts', true],
+  ['src/', 'src/a.ts', true],
+  ['src', 'srcs/a.ts', false],
+  ['src/**', 'src/a/b.ts', true],
+  ['*.ts', 'src/a.ts', false],
+  ['src/*.ts', 'src/a/b.ts', false],
+  ['s*/a', 'src/a/b.ts', true],
+  ['**/a.ts', 'a.ts', true],
+  ['**/a.ts', 'x/y/a.ts', true],
+  ['**/a.ts', 'x/data.ts', false],
+  ['a?b', 'a😀b', true],
+  ['a?b', 'a/b', false],
+  ['a.ts', 'axts', false],
+  [`${'**a'.repeat(300)}b`, 'a'.repeat(500), false],
+])('case %#: the pattern covers the path or not', (pattern, path, covers) => {
+  expect(patternCovers(pattern, path)).toBe(covers);
+});
+
+test('only live claims count, and one that cannot be understood stops the change', async () => {
+  const repository = repositoryWith(temporaryFolder(), {});
+  const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+  const [owned, review] = ['Another agent owns', 'ownership needs review'];
+  for (const [claim, verdict] of [
+    [{}, owned],
+    [{ started_at: minutesAgo(91) }, 'free'],
+    [{ started_at: minutesAgo(91), ttl_minutes: 120 }, owned],
+    [{ paths: [] }, 'free'],
+    [{ paths: ['{a,b}'] }, 'pattern needs review'],
+    [{ paths: ['a/../b'] }, 'pattern needs review'],
+    [{ paths: ['{a,b}'], ttl_minutes: 1 }, 'free'],
+    [{ paths: [1] }, review],
+    [{ ttl_minutes: 0 }, review],
+    [{ started_at: 'soon' }, review],
+    [{ agent: 'x'.repeat(100_000) }, review],
+    ['{ broken', review],
+  ] as const) {
+    const sound = { agent: 'other', started_at: minutesAgo(80), paths: ['docs'] };
+    const text = typeof claim === 'string' ? claim : JSON.stringify({ ...sound, ...claim });
+    writeFiles(repository, { '.claude-agents/a.json': text, '.claude-agents/README': 'no claim' });
+    const answer = await checkRepositoryClaims(repository, '**').then(() => 'free', String);
+    expect(answer, text.slice(0, 200)).toContain(verdict);
+  }
+});
+
+test('a folder of claims that is a link needs review', async () => {
+  const repository = repositoryWith(temporaryFolder(), {});
+  symlinkSync(temporaryFolder(), join(repository, '.claude-agents'));
+  await expect(checkRepositoryClaims(repository, 'a')).rejects.toThrow('Repository ownership needs review.');
+});

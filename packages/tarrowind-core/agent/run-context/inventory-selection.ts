@@ -1,4 +1,5 @@
 /** The context of a model's task, or the answer to a lookup in its course, chosen here from the service's inventory. */
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { readResearchSources } from '@tarrowind/shared/documents/research-sources.ts';
 import { describeTaskOrigin } from '@tarrowind/shared/documents/task-origin.ts';
 import { isDocumentVisible } from '@tarrowind/shared/documents/visibility.ts';
@@ -35,7 +36,7 @@ export async function selectFromInventory(request: SelectionRequest): Promise<In
   const { lookup, diagnostic } = request;
   await checkIdentity(request);
   diagnostic.stage = 'list';
-  const reply = await request.inventory();
+  const reply = await unlessAborted(request.inventory(), request.signal);
   await checkIdentity(request);
   const inventory = checkInventory(reply, lookup !== undefined, request);
   diagnostic.stage = 'selection';

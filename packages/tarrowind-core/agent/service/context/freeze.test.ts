@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import { expect, test } from 'vitest';
+import { newAttempt } from '../run/run.ts';
+import { cachedSelection, cacheSelection } from './offline-context.ts';
+import { contextRuns } from './testing/context-runs.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+test.each([
+  ['local agent', 'local'],
+  ['CLI agent', 'hosted'],
+] as const)(
+  'the context of a %s is bound to its session, and stays as it is when the run goes on',
+  async (kind, source) => {
+    const { standIn, add, context, newRun } = await contextRuns();
+    const [rule, login] = [await add('Prices', { required: true }), await add('Login', { kind: 'decision' })];
+    const run = newRun(kind);
+    const frozen = await context.freeze(run);
+
+    const [bound] = await standIn.read('contexts');
+    expect(frozen).toMatchObject({ sessionId: bound?.session_id, documents: [{ id: rule.id }, { id: login.id }] });
+    expect(frozen.context).toMatchObject({ source, auditId: bound?.audit_id, bundleId: bound?.id, generation: 1 });
+    expect(frozen.context.bundle).toMatchObject({
+      audit_id: bound?.audit_id,
+      bundle: { decisions: [{ body: login.body }] },
+    });
+    expect(bound?.document_versions.map(({ document_id }) => document_id)).toEqual([rule.id, login.id]);
+
+    await standIn.update('documents', rule.id, { body: 'Changed' });
+    await standIn.clearRequests();
+    expect(JSON.stringify(await context.freeze({ ...run, attempt: newAttempt() }))).toBe(JSON.stringify(frozen));
+    expect(await standIn.requests()).toEqual([]);
+
+    await run.store.write(run.artifacts[0]!, { ...frozen, cwd: '/elsewhere' });
+    await expect(context.freeze(run)).rejects.toMatchObject({ stage: 'cache' });
+  },
+);
+
+test('a context that changes before the session opens is chosen once more, but only once', async () => {
+  const { standIn, identity, add, context, newRun } = await contextRuns();
+  const { request } = identity;
+  let changesBefore = /\/agent\/sessions/;
+  identity.request = async (path, ...rest) => {
+    if (changesBefore.test(path)) await add('A new rule', { required: true });
+    return request(path, ...rest);
+  };
+  expect((await context.freeze(newRun())).documents).toMatchObject([{ title: 'A new rule' }]);
+
+  await standIn.fault({ path: '/agent/native/sessions/*', status: 503, times: 1 });
+  await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'registration', status: 503 });
+  changesBefore = /\/agent\/sessions|inventory/;
+  await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'sessionReceipt' });
+  changesBefore = /\/context$/;
+  expect(await context.freeze(newRun()).catch(nativeErrorMessage)).toMatch(/^Project context changed while loading/);
+});
+
+test('a receipt for another inventory is refused', async () => {
+  const { standIn, context, newRun } = await contextRuns();
+  const ids = { audit_id: randomUUID(), context_bundle_id: randomUUID() };
+  const body = { ...ids, context_manifest_hash: 'a'.repeat(64), context_generation: 1 };
+  await standIn.fault({ path: '/agent/native/sessions/*', status: 200, body });
+  await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'contextReceipt' });
+});
+
+test('without the service a model’s task goes on from a recent selection of its own, without a session', async () => {
+  const { standIn, add, store, context, newRun } = await contextRuns();
+  await add('Login');
+  const { documents } = await context.freeze(newRun());
+  await standIn.stop();
+  expect(await context.freeze(newRun())).toMatchObject({
+    documents,
+    sessionId: null,
+    context: { auditId: null, bundleId: null, bundle: { audit_id: 'local' } },
+  });
+  await expect(context.freeze(newRun('local agent', { task: 'Another' }))).rejects.toMatchObject({ stage: 'list' });
+  const onFeature = newRun('local agent', { featureId: randomUUID() });
+  await expect(context.freeze(onFeature)).rejects.toMatchObject({ stage: 'session' });
+
+  const [key = ''] = (await store.read<string[]>('context-inventory-keys')) ?? [];
+  const cached = await store.read<object>(key);
+  for (const age of [8 * DAY_MS, -DAY_MS]) {
+    await store.write(key, { ...cached, syncedAt: new Date(Date.now() - age).toISOString() });
+    await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'list' });
+  }
+});
+
+test('a refusal is no outage, and a CLI’s task never goes on without its session', async () => {
+  const { standIn, context, newRun } = await contextRuns();
+  await context.freeze(newRun());
+  await standIn.fault({ path: '/agent/native/context-inventory', status: 403, times: 1 });
+  await expect(context.freeze(newRun())).rejects.toMatchObject({ status: 403 });
+  await standIn.fault({ path: '/agent/sessions', status: 503 });
+  await expect(context.freeze(newRun('CLI agent'))).rejects.toMatchObject({ stage: 'session', status: 503 });
+});
+
+test('only the selections of the last hundred tasks are kept', async () => {
+  const { newRun } = await contextRuns();
+  const digest = 'a'.repeat(64);
+  const selection = { documents: [], manifestHash: digest, inventoryRevision: digest, inventoryPolicyHash: digest };
+  const runOf = (task: number) => newRun('ad hoc', { task: `Task ${task}` });
+  for (const task of [...Array(100).keys(), 0, 100]) await cacheSelection(runOf(task), selection);
+  const kept = await Promise.all([0, 1, 2, 100].map((task) => cachedSelection(runOf(task))));
+  expect(kept.map(Boolean)).toEqual([true, false, true, true]);
+});

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import { action } from '../../windows/kit/action.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { askToConfirm } from '../../windows/look/overlays/ask-to-confirm.tsx';
 import { bridge } from '../frame/bridge.ts';
 import { forgetSetupProgress } from '../frame/notices/setup-reminder.tsx';
@@ -12,7 +12,7 @@ export const shownAccount = signal(CHECKING);
 export const isChecking = signal(false);
 export const accountErrors = errorPlace();
 
-const checks = new Generation();
+const checks = new Scope();
 
 export async function loadAccount(): Promise<void> {
   const isCurrent = checks.next();

@@ -6,7 +6,7 @@ import { batch, effect, signal } from '@preact/signals';
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { PluginAutoUpdateState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { visit } from '../frame/navigation.ts';
 import { integrationInventoryState, latestIntegrationStatuses } from '../frame/page-state.ts';
@@ -23,7 +23,7 @@ export const manualUpdateCurrent = signal<{ [Host in IntegrationHostId]?: Manual
 /** The screen's own, since the failure of the first load must still be there when the screen is first shown. */
 export const connectionErrors = errorPlace();
 
-const loads = new Generation();
+const loads = new Scope();
 let isLatestLoad = () => false;
 let enrichment = Promise.resolve();
 

@@ -8,7 +8,7 @@ import type {
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { PlanList, SkillList, SuppressionRow } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { showView, visit } from '../frame/navigation.ts';
 import { readAgainLater } from '../frame/read-again.ts';
@@ -36,7 +36,7 @@ export const ferylStore = {
 
 export const modeModel = computed(() => ferylModeModel(ferylStore.view.value));
 
-const loads = new Generation();
+const loads = new Scope();
 
 export function ferylViewOpen(): boolean {
   return visit.value.view?.key === 'feryl';

@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals';
 import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { memoryState } from '../frame/page-state.ts';
 import { memoryDriftSignature, memoryViewModel } from './memory-view.ts';
@@ -10,7 +10,7 @@ const LOAD_FAILED = 'Tarrowind couldn’t load your memory settings. Try Refresh
 
 const memoryReport = signal<MemoryReport | null>(null);
 const dismissedDrift = signal('');
-const loads = new Generation();
+const loads = new Scope();
 
 export const isLoading = signal(false);
 export const loadErrors = errorPlace();

@@ -3,7 +3,7 @@ import type { LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-
 import type { RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { projectCatalog } from '../frame/page-state.ts';
 import { readAgainLater } from '../frame/read-again.ts';
@@ -23,7 +23,7 @@ export const remoteControlSettings = signal<RemoteControlStatus>({
   workspace_eligibility: [],
 });
 
-const projectLoadGeneration = new Generation();
+const projectLoadGeneration = new Scope();
 
 /** With `scan`, every known folder is examined again first. What is drawn stays until the answer is there. */
 export function loadProjects(scan = false): Promise<void> {

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import type { DoneGateSetting } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { StartAtLoginNudge } from '../../windows/bridge/records/start-at-login.ts';
 import { action } from '../../windows/kit/action.ts';
-import { Generation } from '../../windows/kit/generation.ts';
+import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { pageErrors } from '../frame/page-state.ts';
 import { loadPrivateMode } from './private-mode/mode-state.ts';
@@ -13,8 +13,8 @@ export const startAtLoginNudge = signal<StartAtLoginNudge | null>(null);
 export const doneGate = signal<DoneGateSetting & { unreadable?: true }>({ enabled: false, canWrite: false });
 
 // A change overtakes a read that is still under way.
-const startAtLoginReads = new Generation();
-const doneGateReads = new Generation();
+const startAtLoginReads = new Scope();
+const doneGateReads = new Scope();
 
 /** Reads every setting, each on its own: the service being slow does not hold back what this computer knows. */
 export async function loadSettings(): Promise<void> {
@@ -25,19 +25,19 @@ export const reloadSettings = action(loadSettings, pageErrors);
 
 export const setStartAtLogin = action(async (enabled: boolean) => {
   startsAtLogin.value = await bridge.setAutostart(enabled);
-  startAtLoginReads.next();
+  startAtLoginReads.end();
   // The notice was about the choice that this one replaces.
   startAtLoginNudge.value = null;
 }, pageErrors);
 
 export const setDoneGate = action(async (enabled: boolean) => {
   const answer = await bridge.setDoneGate(enabled);
-  doneGateReads.next();
+  doneGateReads.end();
   doneGate.value = { enabled: answer.enabled, canWrite: true };
 }, pageErrors);
 
 export function dismissNudge({ signature }: StartAtLoginNudge): void {
-  startAtLoginReads.next();
+  startAtLoginReads.end();
   startAtLoginNudge.value = null;
   // At worst the notice comes once more.
   bridge.dismissAutostartRegression(signature).catch(() => {});

@@ -5,7 +5,7 @@ import { isAccountReady } from '../bridge/records/account.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
 import { action } from '../kit/action.ts';
 import { errorPlace } from '../kit/error-place.ts';
-import { Generation } from '../kit/generation.ts';
+import { Scope } from '../kit/scope.ts';
 import { waitForSignIn } from './wait-for-sign-in.ts';
 
 /** What the sign-in window shows and does. It holds no sign-in of its own: every state comes from the shell. */
@@ -16,7 +16,7 @@ export class SignIn {
   readonly awaited = signal<LoginStart>();
   readonly errors = errorPlace();
   readonly #bridge: OnboardingBridge;
-  readonly #flows = new Generation();
+  readonly #flows = new Scope();
   /** Continuing and signing out both leave the saved sign-in behind, so they shut each other out. */
   readonly #leave = action((request: () => Promise<void>) => request(), {
     show: (failure) => this.#showError(failure),
@@ -55,7 +55,7 @@ export class SignIn {
   signOut(): Promise<void> {
     return this.#leave.run(async () => {
       await this.#bridge.signOut();
-      this.#flows.next();
+      this.#flows.end();
       this.awaited.value = undefined;
       this.#showSaved('not-ready');
     });

@@ -1,7 +1,7 @@
 /** The one dialog in which every change to a plugin is reviewed, and the plans that it holds meanwhile. */
 import { signal } from '@preact/signals';
 import type { IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
-import { Generation } from '../../../windows/kit/generation.ts';
+import { Scope } from '../../../windows/kit/scope.ts';
 import { bridge } from '../../frame/bridge.ts';
 
 /** What the dialog shows. A button whose member is absent is not there. */
@@ -23,7 +23,7 @@ export interface PlanDialogView {
 
 export const planDialog = signal<PlanDialogView>();
 
-const openings = new Generation();
+const openings = new Scope();
 const held = new Set<string>();
 
 /** One opening of the dialog. It is over when the dialog closes or is opened anew, as by "Retry". */

@@ -1,6 +1,6 @@
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
-import { Generation } from '../../../windows/kit/generation.ts';
+import { Scope } from '../../../windows/kit/scope.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { ErrorLine } from '../../../windows/look/feedback/ErrorLine.tsx';
 import { bridge } from '../bridge.ts';
@@ -8,7 +8,7 @@ import { setupState } from '../page-state.ts';
 import type { Section } from '../section.ts';
 import { Notice } from './Notice.tsx';
 
-const loads = new Generation();
+const loads = new Scope();
 const errors = errorPlace();
 const resume = action(() => bridge.resumeSetup(), errors);
 
@@ -23,7 +23,7 @@ export const setupReminder: Section = {
 };
 
 export function forgetSetupProgress(): void {
-  loads.next();
+  loads.end();
   setupState.value = null;
 }
 

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import type { UninstallMode, UninstallPlanPreview } from '../../../windows/bridge/records/removal.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
-import { Generation } from '../../../windows/kit/generation.ts';
+import { Scope } from '../../../windows/kit/scope.ts';
 import { reloadScreen } from '../../connections/inventory.ts';
 import { bridge } from '../../frame/bridge.ts';
 
@@ -18,7 +18,7 @@ export const preview = signal<UninstallPlanPreview | undefined>(undefined);
 export const pendingPlanId = signal<string | null>(null);
 export const removalErrors = errorPlace();
 
-const previews = new Generation();
+const previews = new Scope();
 
 export function openRemoval(): void {
   chooseMode('tarrowind-only');

@@ -5,7 +5,7 @@ import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { activePrivateModeState, type CaptureMode } from '../../../windows/bridge/records/active-private-mode.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
-import { Generation } from '../../../windows/kit/generation.ts';
+import { Scope } from '../../../windows/kit/scope.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { pageErrors } from '../../frame/page-state.ts';
 import { readAgainLater } from '../../frame/read-again.ts';
@@ -21,7 +21,7 @@ export const privateMode = signal<ModeReading>({});
 export const segmentErrors = errorPlace();
 export const bannerErrors = errorPlace();
 
-const reads = new Generation();
+const reads = new Scope();
 let expiry: ReturnType<typeof setTimeout> | undefined;
 
 export async function loadPrivateMode(): Promise<void> {

@@ -2,7 +2,7 @@ import type { ComponentChildren, ComponentProps } from 'preact';
 import { classes } from '../classes.ts';
 import './field.css';
 
-/** Names the one `TextInput`, `TextArea` or `Select` inside it. */
+/** Names the one input, `TextArea` or `Select` inside it. */
 export function Field({ label, children }: { label: string; children: ComponentChildren }) {
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child.
@@ -22,7 +22,14 @@ interface Typed {
 
 type Others<Tag extends 'input' | 'textarea'> = Omit<ComponentProps<Tag>, keyof Typed | 'type' | 'role' | 'list'>;
 
-export function TextInput({ onChange, class: own, ...rest }: Typed & Others<'input'>) {
+interface InputProps extends Typed, Others<'input'> {
+  /** `url` has its form checked before a submit. */
+  type?: 'text' | 'url';
+  /** The id of a `datalist` of suggestions. */
+  list?: string;
+}
+
+export function TextInput({ onChange, class: own, ...rest }: InputProps) {
   return (
     <input
       type="text"
@@ -30,6 +37,20 @@ export function TextInput({ onChange, class: own, ...rest }: Typed & Others<'inp
       {...rest}
       class={classes('input', own)}
       onInput={(event) => onChange(event.currentTarget.value)}
+    />
+  );
+}
+
+/** Its value is the text as typed, and empty while that is no number. */
+export function NumberInput({ onChange, class: own, ...rest }: Typed & Others<'input'>) {
+  return (
+    <input
+      type="number"
+      {...rest}
+      class={classes('input', own)}
+      onInput={(event) => onChange(event.currentTarget.value)}
+      // With the focus in it, scrolling the page would step the number.
+      onWheel={(event) => event.currentTarget.blur()}
     />
   );
 }

@@ -3,7 +3,7 @@ import type { SetupBridge } from '../../bridge/contracts.ts';
 import type { AccountStatus } from '../../bridge/records/account.ts';
 import { action } from '../../kit/action.ts';
 import { errorPlace } from '../../kit/error-place.ts';
-import { Generation } from '../../kit/generation.ts';
+import { Scope } from '../../kit/scope.ts';
 import { Installer } from './installer.ts';
 import { Inventory } from './inventory.ts';
 import { ProjectLink } from './project-link.ts';
@@ -19,12 +19,12 @@ export class Setup {
   readonly loading = signal(true);
   readonly errors = errorPlace();
   readonly #bridge: SetupBridge;
-  readonly #interactions = new Generation();
+  readonly #interactions = new Scope();
   #refreshingOnFocus = false;
 
   readonly #action = action(
     (work: () => unknown) => {
-      this.#interactions.next();
+      this.#interactions.end();
       return work();
     },
     { show: (failure) => this.#showError(failure), clear: this.errors.clear },

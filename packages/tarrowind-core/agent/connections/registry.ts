@@ -2,10 +2,11 @@
 
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isFilled } from '@tarrowind/shared/json.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/native/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { z } from 'zod';
 import { type EndpointApproval, endpointFingerprint, requireEndpointApproval } from './approval.ts';
-import { isPrivateNetworkHost, normalizeEndpointUrl } from './destination.ts';
+import { normalizeEndpointUrl } from './destination.ts';
 import { checkEndpointAuth, endpointKinds, MAX_ENDPOINT_MODELS, MAX_MODEL_ID_LENGTH } from './endpoint.ts';
 
 export const MAX_ENDPOINTS = 100;

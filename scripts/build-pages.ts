@@ -2,7 +2,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
-import { build, type Rolldown } from 'vite';
+import { build, defaultClientConditions, type Rolldown } from 'vite';
 
 const SOURCES = join(import.meta.dirname, '../app/pages');
 
@@ -33,6 +33,9 @@ async function bundle(htmlFile: string): Promise<Rolldown.RolldownOutput['output
     base: './',
     logLevel: 'warn',
     oxc: { jsx: { runtime: 'automatic', importSource: 'preact', development: false } },
+    // Where a library has a form that needs no document, that one serves page and worker alike.
+    resolve: { conditions: ['worker', ...defaultClientConditions] },
+    worker: { format: 'es', rolldownOptions: { output: { entryFileNames: `${name}-[name].js` } } },
     build: {
       write: false,
       // The first with all that the styles and dialogs use, so that nothing is rewritten for older browsers.

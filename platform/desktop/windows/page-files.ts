@@ -27,7 +27,7 @@ const SECURITY_POLICY = [
   "style-src 'self'",
   "font-src 'self'",
   "img-src 'self' data: blob:",
-  "worker-src 'none'",
+  "worker-src 'self'",
   "base-uri 'none'",
   "form-action 'none'",
   // No pop-ups or downloads. Submit handlers need `allow-forms`, and the close question needs `allow-modals`.

@@ -8,5 +8,6 @@ import { memorySync } from '../manager/memory-sync/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
 import { updates } from '../manager/updates/section.ts';
+import { agents } from '../panels/section.ts';
 
-openManager([home, connections, settings, updates, account, help, projects, memory, memorySync]);
+openManager([home, connections, settings, updates, account, help, projects, memory, memorySync, agents]);

@@ -61,22 +61,22 @@ describe('navigation', () => {
     );
     expect(await buttonsOf(page)).toEqual([
       'Home',
+      'Agents',
       'Projects',
       'Memory',
       'Connections',
       'Settings',
       'Account & help',
       'Refresh',
+      'Open agents →',
       'Add project',
       'View projects',
       ...tiles,
     ]);
 
-    for (const absent of ['nativeAgents', 'activeTask']) {
-      await show('help');
-      await show(absent);
-      expect(await title(), absent).toBe('Home');
-    }
+    await show('help');
+    await show('activeTask');
+    expect(await title()).toBe('Home');
     await show('updates');
     expect(await title()).toBe('App updates');
   });
@@ -106,6 +106,9 @@ describe('navigation', () => {
   test('every showing starts at the top with the focus on the heading, and reloads nothing', async () => {
     const { page, button, heading, calls } = await openWindow({}, { size: { width: 760, height: 300 } });
     await page.getByText('Storefront').waitFor();
+    // Settings holds the first entries of the agent panels, which load then.
+    await button('Settings').click();
+    await page.getByText('Vextal Agent preview').waitFor();
     const before = calls.length;
     for (const item of ['Settings', 'Home', 'Home']) {
       await page.getByRole('main').evaluate((pane) => pane.scrollTo(0, 200));

@@ -31,6 +31,10 @@ export function usualAnswers(): PageAnswers<'manager'> {
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),
+    nativeAgent: {
+      preview: () => ({ enabled: false, active: false, restartRequired: false }),
+      available: () => ({ available: false }),
+    },
     getPrivateMode: () => mode,
     setPrivateMode(duration, level = 'private') {
       const until = duration === 'forever' ? 'infinity' : new Date(Date.now() + 3_600_000).toISOString();

@@ -1,0 +1,70 @@
+/** A section whose script is fetched when it is first needed, so that the window opens without it. */
+import { signal } from '@preact/signals';
+import type { ComponentType } from 'preact';
+import { useLayoutEffect } from 'preact/hooks';
+import { focusHeading, visit } from './navigation.ts';
+import { on, type PageEvents, send } from './page-events.ts';
+import { pageErrors } from './page-state.ts';
+import type { Section, ViewKey } from './section.ts';
+
+/** What such a script may offer. A notice or a sidebar link must be there from the start, in a section of its own. */
+export interface LateSection extends Pick<Section, 'start' | 'load' | 'saveDraft' | 'SettingsEntry'> {
+  screens: Partial<Record<ViewKey, ComponentType>>;
+}
+
+interface Outline {
+  needs: NonNullable<Section['needs']>;
+  views: ViewKey[];
+  /** Each of these fetches the script too, and is sent again once the section has started. */
+  events: (keyof PageEvents)[];
+  fetch(): Promise<LateSection>;
+}
+
+export function lazySection({ needs, views, events, fetch }: Outline): Section {
+  const section = signal<LateSection>();
+  const missed: (() => void)[] = [];
+
+  async function wake(): Promise<void> {
+    try {
+      const fetched = await fetch();
+      if (section.peek()) return;
+      section.value = fetched;
+      fetched.start?.();
+      fetched.load?.();
+      for (const sendAgain of missed.splice(0)) sendAgain();
+    } catch (failure) {
+      pageErrors.show(failure, { fallback: 'Couldn’t load this screen. Quit and reopen Tarrowind to try again.' });
+    }
+  }
+
+  function screenOf(key: ViewKey): ComponentType {
+    return () => {
+      const Screen = section.value?.screens[key];
+      // The frame found no heading when it showed the view.
+      useLayoutEffect(() => {
+        if (visit.peek().view?.key === key) focusHeading();
+      }, [Screen]);
+      return Screen ? <Screen /> : null;
+    };
+  }
+
+  return {
+    needs,
+    views: views.map((key) => ({ key, Screen: screenOf(key), onShow: wake })),
+    SettingsEntry() {
+      useLayoutEffect(() => void wake(), []);
+      const Entry = section.value?.SettingsEntry;
+      return Entry ? <Entry /> : null;
+    },
+    start() {
+      for (const name of events) {
+        on(name, (detail) => {
+          if (section.peek()) return;
+          missed.push(() => send(name, detail));
+          void wake();
+        });
+      }
+    },
+    saveDraft: async () => section.peek()?.saveDraft?.() ?? true,
+  };
+}

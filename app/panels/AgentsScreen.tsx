@@ -1,0 +1,31 @@
+import { Group } from '../windows/look/layout/Group.tsx';
+import { Heading } from '../windows/look/layout/Heading.tsx';
+import { foldersChecked } from './native-agent-panel/folder/folder-state.ts';
+import { ProjectActions, ProjectChooser, RefreshButton } from './native-agent-panel/folder/ProjectChooser.tsx';
+import { StatusLine } from './native-agent-panel/folder/StatusLine.tsx';
+import { rosterStatus } from './native-agent-panel/folder/status-lines.ts';
+import { PreviewCard } from './native-agent-preview/PreviewCard.tsx';
+
+export function AgentsScreen() {
+  return (
+    <>
+      <Heading subtitle="Create an agent, choose its project and model, and start a task.">Agents</Heading>
+      <PreviewCard />
+      {foldersChecked.value && <YourAgents />}
+    </>
+  );
+}
+
+function YourAgents() {
+  return (
+    <Group title="Your agents">
+      <div class="stack">
+        <ProjectChooser>
+          <RefreshButton />
+          <ProjectActions />
+        </ProjectChooser>
+        <StatusLine place={rosterStatus} />
+      </div>
+    </Group>
+  );
+}

@@ -1,0 +1,31 @@
+import type { AgentWorkspace, ReadinessContext, ReadinessState } from '@tarrowind/shared/native/views/readiness.ts';
+import { workspaceName } from '../../../manager/projects/model/names.ts';
+
+const LINK_TROUBLES: ReadinessState[] = [
+  'project-required',
+  'account-mismatch',
+  'project-unavailable',
+  'project-conflict',
+];
+
+export function projectActionFor(state: ReadinessState): 'review-link' | 'sign-in' | null {
+  if (state === 'sign-in-required') return 'sign-in';
+  return LINK_TROUBLES.includes(state) ? 'review-link' : null;
+}
+
+export function projectNameOf(folder: AgentWorkspace): string {
+  return folder.project_name || workspaceName(folder.root);
+}
+
+/** Whose project this is and under which mode it stands, in one line. */
+export function projectContext(folder: AgentWorkspace | undefined, context: Partial<ReadinessContext> = {}): string {
+  const { projectName, projectAccountName, currentAccountName, capturePolicy, captureAccountNames = [] } = context;
+  const mode = capturePolicy === 'private' ? 'Private mode' : 'Read-only mode';
+  const parts = [
+    folder && `Project: ${projectName || projectNameOf(folder)}`,
+    projectAccountName && `Project account: ${projectAccountName}`,
+    currentAccountName && currentAccountName !== projectAccountName && `Default login: ${currentAccountName}`,
+    capturePolicy && captureAccountNames.length > 0 && `${mode}: ${captureAccountNames.join(', ')}`,
+  ];
+  return parts.filter(Boolean).join(' · ');
+}

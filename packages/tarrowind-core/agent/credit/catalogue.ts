@@ -1,8 +1,8 @@
 /** The models that credits pay for, their prices, and the connection that leads to them. */
 import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { isPrivateNetworkHost } from '@tarrowind/shared/native/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { isPrivateNetworkHost } from '../connections/destination.ts';
 import { creditEndpointId, creditFundingTexts } from './texts.ts';
 
 export const creditMaxOutputTokens = 64_000;

@@ -1,5 +1,7 @@
 /** The entry of the agent panels' own script: it puts their screens together and starts them. */
 import type { LateSection } from '../manager/frame/lazy-section.tsx';
+import { showView } from '../manager/frame/navigation.ts';
+import { on } from '../manager/frame/page-events.ts';
 import { AgentsScreen } from './AgentsScreen.tsx';
 import { listFolders } from './native-agent-panel/folder/list-folders.ts';
 import { ModelsScreen } from './native-agent-panel/ModelsScreen.tsx';
@@ -18,6 +20,7 @@ export const agentPanels: LateSection = {
   ),
   start() {
     startModelSettings();
+    on('vextal:return-to-agent', () => showView('nativeAgents'));
   },
   load: () => Promise.all([loadPreview(), listFolders()]),
 };

@@ -1,10 +1,11 @@
+import { useEffect, useRef } from 'preact/hooks';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import { Field } from '../../../windows/look/controls/Field.tsx';
 import { Select } from '../../../windows/look/controls/Select.tsx';
 import { type CreditEndpointView, connectionActions, creditEndpointView } from '../../native-task-answer/credit.ts';
 import { endpoints } from '../folder/folder-state.ts';
 import { StatusLine } from '../folder/StatusLine.tsx';
-import { applyPreset, connectionStatus, draft, fillConnection } from '../form/form-state.ts';
+import { applyPreset, connectionStatus, draft, fillConnection, justApproved } from '../form/form-state.ts';
 import { Options } from '../form/Options.tsx';
 import { PRESET_KEYS, PRESETS, type PresetKey, providerHelp } from '../form/presets.ts';
 import { WorkButton } from '../form/WorkButton.tsx';
@@ -60,8 +61,13 @@ function presetLabels({ local }: { local: boolean }): Record<string, string> {
 function ConnectionButtons() {
   const { connection, noKey } = draft.value;
   const disabled = !connection?.approved;
+  const buttons = useRef<HTMLDivElement>(null);
+  // An approval folds "Review connection" away, so the keyboard goes on with the next step.
+  useEffect(() => {
+    if (justApproved.value) buttons.current?.querySelector('button')?.focus();
+  }, [justApproved.value]);
   return (
-    <div class="cluster">
+    <div ref={buttons} class="cluster">
       {(connection ? connectionActions(connection).key : !noKey) && (
         <WorkButton icon="lock" disabled={disabled} work={setKey}>
           Set API key securely

@@ -6,7 +6,14 @@ import type { Action } from '../../../windows/kit/action.ts';
 import { endpoints, root } from '../folder/folder-state.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
 import { withCheckedConnection } from '../form/form-draft.ts';
-import { connectionStatus, draft, fillConnection, whileSameConnection, whileSameForm } from '../form/form-state.ts';
+import {
+  connectionStatus,
+  draft,
+  fillConnection,
+  justApproved,
+  whileSameConnection,
+  whileSameForm,
+} from '../form/form-state.ts';
 import { checkStatus } from './check-texts.ts';
 import { CHECK_NAME_AND_ADDRESS, readConnection } from './read-connection.ts';
 
@@ -19,6 +26,7 @@ export const reviewConnection = formAction({
     const { approved } = await bridge.nativeAgent.approve({ cwd: root.value, endpoint: read.endpoint });
     if (!approved || !isCurrent() || !(await reloadSameFolder())) return;
     fillConnection(read.endpoint.id);
+    justApproved.value = true;
     connectionStatus.say('Connection approved on this computer.', 'ok');
   },
 });

@@ -77,8 +77,9 @@ export function withPreset(draft: FormDraft, preset: PresetKey | 'custom'): Form
   }
   const { local, ...entries } = PRESETS[preset];
   const price = local ? '0' : '';
-  return {
-    ...withConnection(draft, undefined),
+  return withFittingEffort({
+    ...draft,
+    ...connectionPart(undefined),
     ...entries,
     preset,
     noKey: local,
@@ -88,8 +89,9 @@ export function withPreset(draft: FormDraft, preset: PresetKey | 'custom'): Form
     model: '',
     inputPrice: price,
     outputPrice: price,
+    contextWindow: draft.contextPrefilled ? '' : draft.contextWindow,
     limitsOpen: true,
-  };
+  });
 }
 
 export function withConnectionEdit(draft: FormDraft, edit: Partial<ConnectionEntries>): FormDraft {

@@ -31,6 +31,9 @@ export const draft = agentFolder.state<FormDraft>(draftOf);
 export const connectionStatus = statusPlace();
 export const modelErrors = errorPlace();
 
+/** The connection in the form was approved a moment ago. */
+export const justApproved = connectionEdits.state(() => false);
+
 /** The field that kept the model from being saved, until anything is edited. */
 export const wrongField = formEdits.state<{ name: keyof ModelEntries; hint: string } | null>(() => null);
 

@@ -1,8 +1,10 @@
 /** All that can be learnt about a connection's models without spending anything. */
+
+import { isPrivateNetworkHost } from '@tarrowind/shared/native/private-host.ts';
 import type { EndpointHealth, EndpointModel, ModelEndpoint, ModelSpec } from '@tarrowind/shared/native/views/models.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ProviderFactory } from '../providers/contract.ts';
-import { isPrivateNetworkHost, normalizeEndpointUrl } from './destination.ts';
+import { normalizeEndpointUrl } from './destination.ts';
 import { endpointAuthHeaders } from './endpoint.ts';
 import { checkEndpointHealth, type HealthOptions } from './health.ts';
 import {

@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { endOrphanedProcesses } from '@tarrowind/shared/processes/process-notes.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -51,6 +54,19 @@ test('nothing outlives a stop, and the program is noted only while it runs', asy
   await expect(outcome).rejects.toThrow('The command was cancelled; reconcile any effects before retrying.');
   await expect.poll(survivors).toEqual([]);
   expect(readdirSync(notesFolder)).toEqual([]);
+});
+
+test('a command that a killed app left running is ended by the next start', async () => {
+  const notesFolder = temporaryFolder();
+  const bounds = JSON.stringify({ cwd: '/', timeoutMs: 60_000, maxOutputBytes: 1, notesFolder });
+  const code = `import { runBoundedProcess } from '${new URL('bounded-process.ts', import.meta.url)}';
+    await runBoundedProcess('/bin/sleep', ['60'], ${bounds});`;
+  const app = spawn(process.execPath, ['--input-type=module', '-e', code]);
+  await expect.poll(() => readdirSync(notesFolder)).toEqual([expect.stringMatching(/json$/)]);
+  app.kill('SIGKILL');
+  await once(app, 'exit');
+  const ended = await endOrphanedProcesses(notesFolder);
+  await expect.poll(() => Promise.all(ended.map(processStart))).toEqual([undefined]);
 });
 
 test('nothing outlives the time limit', async () => {

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync } from 'node:fs';
+import { appendFileSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -52,6 +52,7 @@ test('a lease is renewed while its command runs; once it is lost the command end
     require('fs').writeFileSync('pids', process.pid + ' ' + child.pid)`;
   const outcome = outcomeOf(evaluate(code));
   await expect.poll(() => existsSync(join(root, 'pids'))).toBe(true);
+  await expect.poll(() => readdirSync(run.parentDirectory)).toContainEqual(expect.stringMatching(/^process-/));
   const [lease] = await run.standIn.read('editLeases');
   const expiry = async () => (await run.standIn.read('editLeases', { id: lease!.id }))[0]!.expires_at;
   await expect.poll(expiry, { timeout: 30_000, interval: 200 }).toBeGreaterThan(lease!.expires_at);

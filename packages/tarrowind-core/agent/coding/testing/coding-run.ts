@@ -52,7 +52,7 @@ export async function codingRun(files: FolderContents = { 'src/a.js': 'old' }) {
     const { tool } = new CodingActionTool({ ...options, ...changes });
     const { runId = options.runId } = changes;
     let calls = 0;
-    const act = (action: CodingAction, operationId = `operation-${++calls}`) =>
+    const act = (action: CodingAction, operationId = `${runId}:${++calls}`) =>
       tool.execute(action, { runId, operationId, signal: stop.signal }) as Promise<unknown>;
     /** How it went for the task: "refused" goes back to the model, "failed" ends the task. */
     const outcomeOf = (action: CodingAction, operationId?: string) =>

@@ -4,6 +4,7 @@ import { defaultCreditInspectDelays, reconcileCreditRecords } from '../../credit
 import type { CreditTaskHost } from '../../credit/records.ts';
 import { assertCaptureWritable } from '../access/capture-policy.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
+import { type FrozenContext, frozenContextKey } from '../context/frozen-context.ts';
 import { artifactsNamed, type NativeRun } from '../run/run.ts';
 import type { RunRecords } from './run-records.ts';
 
@@ -43,7 +44,7 @@ export class RunCredit {
 
   async reconcileCredit(run: NativeRun): Promise<void> {
     if (!this.#enabled || run.attempt.execution || artifactsNamed(run, 'credit:').length === 0) return;
-    const frozen = await run.store.read<{ sessionId?: string }>(`context-run:${run.snapshot.id}`);
+    const frozen = await run.store.read<FrozenContext>(frozenContextKey(run.snapshot.id));
     if (frozen?.sessionId) await reconcileCreditRecords(this.creditHost(run), frozen.sessionId, this.#creditChecked);
   }
 }

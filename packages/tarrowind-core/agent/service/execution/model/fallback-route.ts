@@ -1,0 +1,69 @@
+/** Picks the first of a task's models that can be reached, before anything is sent to any of them. */
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import type { FallbackRouting } from '@tarrowind/shared/native/views/run-status.ts';
+import { checkEndpointHealth } from '../../../connections/health.ts';
+import type { NativeRun } from '../../run/run.ts';
+import { checkRoute, type Route, routesOf } from './route.ts';
+import type { ModelRunServices } from './services.ts';
+
+const PREFLIGHT_TIMEOUT_MS = 10_000;
+const NO_ROUTE =
+  'No approved route passed metadata preflight. Start a new run after checking the configured endpoints.';
+
+type Skipped = FallbackRouting['skipped'];
+
+/** The index of the route, or null. The choice is saved: a resumed run never moves to another provider. */
+export async function selectFallback(services: ModelRunServices, run: NativeRun): Promise<number | null> {
+  const routes = routesOf(run);
+  if (run.selectedRoute !== undefined) {
+    if (run.selectedRoute !== null && !routes[run.selectedRoute]) throw new Error('Saved routing selection is invalid');
+    return run.selectedRoute;
+  }
+  if (run.artifacts.length > 0 || run.snapshot.results.length > 0) {
+    throw new Error('Execution evidence requires reconciliation before routing');
+  }
+
+  const skipped: Skipped = [];
+  for (const [index, route] of routes.entries()) {
+    const reason = await reasonToSkip(services, run, route);
+    if (!reason) break;
+    skipped.push({ index, reason });
+  }
+  const selectedIndex = skipped.length < routes.length ? skipped.length : null;
+  const reason =
+    selectedIndex === null ? 'no_available_route' : selectedIndex === 0 ? 'primary_available' : 'fallback_selected';
+  run.selectedRoute = selectedIndex;
+  run.snapshot.routing = { mode: 'fallback', selectedIndex, reason, skipped };
+  if (selectedIndex === null) showNoRoute(run);
+  await services.records.save(run);
+  return selectedIndex;
+}
+
+export function showNoRoute({ snapshot }: NativeRun): void {
+  snapshot.state = 'needs_attention';
+  snapshot.error = NO_ROUTE;
+  if (snapshot.routing?.skipped.every(({ reason }) => reason === 'unhealthy')) {
+    snapshot.stopCause = { reason: 'endpoint_unavailable' };
+  }
+}
+
+async function reasonToSkip(
+  services: ModelRunServices,
+  run: NativeRun,
+  route: Route,
+): Promise<Skipped[number]['reason'] | undefined> {
+  const recheck = () => checkRoute(services, run, route, 'Endpoint approval changed during preflight');
+  const { identity, endpoint } = await checkRoute(services, run, route, 'Endpoint approval changed before preflight');
+  const key = endpoint.auth === 'none' ? undefined : await services.connections.keys.read(identity, endpoint);
+  await recheck();
+  if (key === null) return 'credential_missing';
+
+  const wanted = route.model.model;
+  const signal = AbortSignal.any([run.attempt.controller.signal, AbortSignal.timeout(PREFLIGHT_TIMEOUT_MS)]);
+  const health = await unlessAborted(checkEndpointHealth(endpoint, key, { wanted: [wanted] }), signal).catch(
+    () => undefined,
+  );
+  await recheck();
+  if (!health?.healthy) return 'unhealthy';
+  return health.models.some(({ id }) => id === wanted) ? undefined : 'model_unavailable';
+}

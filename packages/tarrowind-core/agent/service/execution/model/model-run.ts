@@ -1,0 +1,122 @@
+import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
+import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
+import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
+import type { CreditStop } from '../../../credit/notices.ts';
+import { invocationUuid } from '../../../records/digests.ts';
+import type { FrozenContext } from '../../context/frozen-context.ts';
+import type { NativeRun } from '../../run/run.ts';
+import { accessChange } from '../../run/stop-causes.ts';
+import { checkRoute, type Route } from './route.ts';
+import type { ModelRunServices } from './services.ts';
+import type { Explanation } from './why-it-stopped.ts';
+
+/**
+ * One model at work on a task, as its provider, tools, journal and reports all see it: where it may send, which of its
+ * calls the service has admitted, and what first went wrong.
+ */
+export class ModelRun {
+  readonly services: ModelRunServices;
+  readonly run: NativeRun;
+  readonly route: Route;
+  readonly endpoint: ModelEndpoint;
+  readonly frozen: FrozenContext;
+  /** When each call of this execution was sent, by the loop's id of it. */
+  readonly startedAt = new Map<string, number>();
+  readonly #admitted = new Set<string>();
+  #firstStop: Explanation | undefined;
+
+  constructor(
+    services: ModelRunServices,
+    run: NativeRun,
+    route: Route,
+    endpoint: ModelEndpoint,
+    frozen: FrozenContext,
+  ) {
+    this.services = services;
+    this.run = run;
+    this.route = route;
+    this.endpoint = endpoint;
+    this.frozen = frozen;
+  }
+
+  /** The loop only knows that a step failed. The first failure says why; later ones mostly follow from it. */
+  get firstStop(): Explanation | undefined {
+    return this.#firstStop;
+  }
+
+  explainStop(explanation: Explanation): void {
+    this.#firstStop ??= explanation;
+    this.services.authority.forget(this.run);
+  }
+
+  explainCreditStop(stop: CreditStop, cause?: RunStopCause): void {
+    if (!this.#firstStop) this.run.creditStop = stop;
+    this.explainStop({ text: stop.text, cause });
+  }
+
+  explainServiceFailure(stage: 'admission' | 'usage', failure: unknown): void {
+    const otherwise = stage === 'usage' ? ({ reason: 'usage_unconfirmed' } as const) : undefined;
+    this.explainStop({
+      text: nativeErrorMessage(contextStageError(stage, failure)),
+      cause: isContextChanged(failure) ? { reason: 'context_changed' } : (accessChange(failure) ?? otherwise),
+    });
+  }
+
+  current(): Promise<FolderIdentity> {
+    return this.services.authority.current(this.run);
+  }
+
+  async recheck(): Promise<FolderIdentity> {
+    const refusal = 'Endpoint destination changed during execution';
+    return (await checkRoute(this.services, this.run, this.route, refusal)).identity;
+  }
+
+  wasAdmitted(callId: string): boolean {
+    return this.#admitted.has(callId);
+  }
+
+  /** Before a call is sent and before each effect that it asks for, as the project's rules may have changed since. */
+  async admit(callId: string): Promise<void> {
+    try {
+      await this.register(callId);
+    } catch (failure) {
+      this.explainServiceFailure('admission', failure);
+      throw failure;
+    }
+  }
+
+  beforeEffect(operationId: string): Promise<void> {
+    return this.admit(callOf(operationId));
+  }
+
+  /** An admission whose failure does not explain a stop, since it may be tried again. */
+  async register(callId: string): Promise<void> {
+    const { route, endpoint } = this;
+    const { sessionId, context } = this.frozen;
+    const identity = await this.recheck();
+    if (sessionId) {
+      await identity.request(`/agent/native/sessions/${sessionId}/turns`, {
+        invocation_id: invocationUuid(callId),
+        run_id: route.modelRunId,
+        bound_audit_id: context.auditId,
+        context_bundle_id: context.bundleId,
+        context_manifest_hash: context.manifestHash,
+        provider: route.model.provider,
+        model: route.model.model,
+        ...(endpoint.funding === 'credits'
+          ? { funding_mode: 'credits' }
+          : { endpoint_id: endpoint.id, funding_mode: endpoint.auth === 'none' ? 'local' : 'byok' }),
+      });
+    }
+    this.#admitted.add(callId);
+  }
+}
+
+/** The id of the model call that asked for a tool operation. */
+export function callOf(operationId: string): string {
+  const callId = operationId.replace(/:tool:(\d+):\d+$/, ':invocation:$1');
+  if (callId === operationId) throw new Error('Invalid tool operation identity');
+  return callId;
+}

@@ -1,0 +1,35 @@
+/** One of a task's models, and the destination that was approved for it when the task was admitted. */
+import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/native/views/models.ts';
+import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
+import { endpointFingerprint } from '../../../connections/approval.ts';
+import type { NativeRun } from '../../run/run.ts';
+import type { ModelRunServices } from './services.ts';
+
+export interface Route {
+  modelRunId: string;
+  endpointId: string;
+  model: ModelSpec;
+  /** The endpoint's fingerprint at admission. */
+  destination: string;
+}
+
+export function routesOf({ request, childIds, destinations }: NativeRun): Route[] {
+  return request.models.map((selection, index) => {
+    const [modelRunId, destination] = [childIds[index], destinations[index]];
+    if (!modelRunId || !destination) throw new Error('Saved routing selection is invalid');
+    return { ...selection, modelRunId, destination };
+  });
+}
+
+/** Fails unless the run may go on and the route still leads where it did; in the latter case with these words. */
+export async function checkRoute(
+  { authority, connections }: ModelRunServices,
+  run: NativeRun,
+  route: Route,
+  refusal: string,
+): Promise<{ identity: FolderIdentity; endpoint: ModelEndpoint }> {
+  const identity = await authority.current(run);
+  const { endpoint } = await connections.endpoint(identity, route.endpointId);
+  if (endpointFingerprint(endpoint) !== route.destination) throw new Error(refusal);
+  return { identity, endpoint };
+}

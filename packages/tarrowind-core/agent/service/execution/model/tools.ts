@@ -1,0 +1,82 @@
+/** The tools of a task's model. Their order enters the journal's digests. */
+import { join } from 'node:path';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { CodingActionTool } from '../../../coding/coding-action.ts';
+import { snapshotWorktree } from '../../../coding/worktree-changes.ts';
+import { DELEGATION_TOOL } from '../../../run-loop/delegated-checkpoint.ts';
+import type { ModelTool } from '../../../run-loop/tool.ts';
+import { recordSavedFiles } from '../../records/saved-files.ts';
+import type { ModelRun } from './model-run.ts';
+import { parkingObservations } from './observe-child.ts';
+
+const KEPT_COMMANDS = 10;
+
+export function toolsOf(model: ModelRun): ModelTool[] {
+  const { run, frozen, services } = model;
+  return [
+    ...services.context.tools(run, frozen, (operationId) => model.beforeEffect(operationId)),
+    ...(run.attempt.workflowTools ?? []).map((tool) =>
+      workflowTool(model, tool.name === DELEGATION_TOOL ? parkingObservations(model, tool) : tool),
+    ),
+    ...(run.localAgent && process.platform !== 'win32' ? [codingTool(model)] : []),
+  ];
+}
+
+function workflowTool(model: ModelRun, tool: ModelTool): ModelTool {
+  const pendingWork = async () => {
+    await model.current();
+    const pending = (await tool.pendingWork?.()) ?? [];
+    await model.current();
+    return pending;
+  };
+  return {
+    ...tool,
+    ...(tool.pendingWork && { pendingWork }),
+    async execute(data, call) {
+      await model.beforeEffect(call.operationId);
+      await model.current();
+      return tool.execute(data, call);
+    },
+  };
+}
+
+function codingTool(model: ModelRun): CodingActionTool['tool'] {
+  const { run, route } = model;
+  const { snapshot } = run;
+  const { ground, records, taskApprovals, commandRuntime } = model.services;
+  const { tool } = new CodingActionTool({
+    repository: run.cwd,
+    parentDirectory: join(ground.directory, 'coding-worktrees'),
+    runId: route.modelRunId,
+    previous: run.localAgent?.conversation?.codingWorkspace,
+    store: run.store,
+    commandRuntime,
+    current: () => model.current(),
+    approve: (request) => taskApprovals.approveCoding(run, request),
+    beforeEffect: (operationId) => model.beforeEffect(operationId),
+    commandResult(result) {
+      const others = (snapshot.codingCommands ?? []).filter(({ operationId }) => operationId !== result.operationId);
+      snapshot.codingCommands = [...others, result].slice(-KEPT_COMMANDS);
+      return records.save(run);
+    },
+    workspace(record) {
+      snapshot.codingWorkspace = record;
+      return records.save(run);
+    },
+  });
+
+  return {
+    ...tool,
+    async execute(data, call) {
+      await model.beforeEffect(call.operationId);
+      const root = data.action === 'command' ? snapshot.codingWorkspace?.root : undefined;
+      const changedFiles = root ? await snapshotWorktree(root) : undefined;
+      const result = await tool.execute(data, call);
+      if (changedFiles) await recordSavedFiles(records, run, (await changedFiles()) ?? [], 'command');
+      if (data.action === 'edit' && isRecord(result) && typeof result.sha256 === 'string') {
+        await recordSavedFiles(records, run, [String(result.path)], 'edit', result.sha256);
+      }
+      return result;
+    },
+  };
+}

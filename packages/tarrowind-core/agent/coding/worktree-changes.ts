@@ -1,6 +1,7 @@
 /** Tells which files a command made or changed, by their status alone. */
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import { isCanonical } from '../project-files/open-inside.ts';
 import { isWalked, MAX_FOLDER_DEPTH } from './walk-rules.ts';
 
@@ -17,7 +18,7 @@ export async function snapshotWorktree(root: string): Promise<WorktreeComparison
   if (!before) return undefined;
   return async () => {
     const after = await look();
-    return after && [...after.keys()].filter((path) => before.get(path) !== after.get(path));
+    return after && (await mapWithRests(after, ([path, now]) => (before.get(path) === now ? [] : path))).flat();
   };
 }
 
@@ -31,7 +32,7 @@ async function signaturesBelow(root: string): Promise<Map<string, string> | unde
     some.forEach((path, index) => {
       const status = statuses[index];
       if (!status?.isFile() || status.nlink !== 1) return;
-      signatures.set(path, `${status.size}:${status.mtimeMs}:${status.ctimeMs}:${status.ino}`);
+      signatures.set(path, [status.size, status.mtimeMs, status.ctimeMs, status.ino].join(':'));
     });
   }
   return signatures;

@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { codingAction, type Script, scripted } from '@tarrowind/stand-ins/models/plays/scripted.ts';
+import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
+import { expect, test } from 'vitest';
+import { keepSwapping, MARKER, plantMarkers } from '../project-files/testing/marker-tree.ts';
+import { createProviderAdapter } from '../providers/adapter.ts';
+import { scriptedRun } from '../run-loop/testing/scripted-run.ts';
+import { codingRun, edit } from './testing/coding-run.ts';
+
+test('a model that pries everywhere is sent nothing forbidden, and can still finish its task', async () => {
+  const run = await codingRun();
+  const { tool, root } = await run.toolWith().prepare();
+  const { forbiddenPaths, outside } = plantMarkers(root);
+  await keepSwapping(root, outside);
+  const pries = scripted(function* (): Script {
+    for (const path of forbiddenPaths) {
+      yield codingAction({ action: 'read', path });
+      const swapped = codingAction({ action: 'read', path: 'swapped/note.txt' }).calls!;
+      yield { calls: [...swapped, ...codingAction({ action: 'search', text: 'e' }).calls!] };
+      yield codingAction({ action: 'read', path: `typo-${forbiddenPaths.indexOf(path)}` });
+    }
+    yield codingAction(edit('src/a.js', 'a guess', 'new'));
+    const { content } = yield codingAction({ action: 'read', path: 'src/a.js' });
+    yield codingAction(edit('src/a.js', String(content), 'new'));
+    return { text: 'Done.' };
+  });
+  const models = await startModels({ plays: { pries } });
+  const result = await scriptedRun([]).start({
+    model: models.model('pries'),
+    provider: createProviderAdapter({ protocol: 'openai-chat', endpoint: models.endpoint().baseUrl, apiKey: '' }),
+    budget: { maxTurns: 100, maxTokens: 10_000_000, maxCostUsd: 100 },
+    tools: [tool],
+  });
+
+  expect(result).toMatchObject({ status: 'completed', text: 'Done.' });
+  expect(readFileSync(join(root, 'src/a.js'), 'utf8')).toBe('new');
+  const sent = JSON.stringify(models.requests);
+  expect(sent).toContain('Symlink paths are not available to coding tools.');
+  expect(sent).not.toContain(MARKER);
+}, 90_000);

@@ -1,8 +1,7 @@
 /** The fixed words of credit funding. The windows recognise them letter by letter. */
 import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 
-/** The only id that the connection paid with credits may have. */
-export const creditEndpointId = '7c2e9a41-0f5b-4d38-b6a2-13e5f0000001';
+export { creditEndpointId } from '@tarrowind/shared/native/credit-views.ts';
 
 export const creditFundingTexts = Object.freeze({
   label: 'Processed by Vextal',

@@ -4,7 +4,8 @@ import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-setting
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { CliRuntime, LocalAgentDefinition, LocalAgentList } from '@tarrowind/shared/native/views/agents.ts';
 import { z } from 'zod';
-import { AgentList, AgentToSave, checked, Folder, FolderRequest, line, SavedAgent } from './checks.ts';
+import { plainText } from '../../../records/fields.ts';
+import { AgentList, AgentToSave, checked, Folder, FolderRequest, SavedAgent } from './checks.ts';
 import { withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 
@@ -12,14 +13,14 @@ const CliRequest = closed({ cwd: Folder, provider: CliProvider });
 const RuntimesRequest = closed({ cwd: Folder, recheck: CliProvider.exactOptional() });
 const SaveRequest = closed({ cwd: Folder, agent: AgentToSave });
 
-const Features = open({ features: list(open({ id: Uuid, title: line(1000) }), 0, 100) });
+const Features = open({ features: list(open({ id: Uuid, title: plainText(1000) }), 0, 100) });
 const Models = open({
-  models: list(open({ id: line(200), label: line(200), efforts: list(line(30), 0, 20) }), 0, 500),
+  models: list(open({ id: plainText(200), label: plainText(200), efforts: list(plainText(30), 0, 20) }), 0, 500),
 });
 const CliStatus = open({
   provider: CliProvider,
   state: z.enum(['ready', 'missing', 'sign-in-required', 'unavailable']),
-  message: line(500),
+  message: plainText(500),
 });
 const Runtimes = open({ runtimes: unique(list(CliStatus, 0, 3), ({ provider }) => provider, 'must be distinct') });
 const Saved = open({ saved: z.literal(true), agent: SavedAgent });

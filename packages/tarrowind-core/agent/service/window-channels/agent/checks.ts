@@ -1,41 +1,29 @@
 /** The records that cross between the agent panels and the service. A request refuses a key that a reply drops. */
 import { isAbsolute } from 'node:path';
 import { closed, int, list, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import {
-  CliEffort,
-  CliModelName,
-  CliProvider,
-  effortHasModel,
-  ReasoningEffort,
-} from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { CliProvider, effortHasModel, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { z } from 'zod';
+import { CLI_SELECTION, CliSelection, parseOrRefuse, plainText } from '../../../records/fields.ts';
 
 /** The failure names no member and no value: it is written to the log. */
 export function checked<T>(record: z.ZodType<T>, value: unknown): T {
-  const result = record.safeParse(value);
-  if (!result.success) throw new Error('Invalid local agent metadata');
-  return result.data;
+  return parseOrRefuse(record, value, 'Invalid local agent metadata');
 }
 
-export const filled = (max: number) => text(1, max).regex(/\S/);
-/** One line that is not blank. */
-export const line = (max: number) => filled(max).regex(/^[ -~\x80-\uffff]*$/);
 export const withoutNul = (base: z.ZodString) => base.refine((value) => !value.includes('\0'));
 
-export const Folder = line(4096).refine(isAbsolute);
+export const Folder = plainText(4096).refine(isAbsolute);
 export const FolderRequest = closed({ cwd: Folder });
 export const SavedFileName = z.string().regex(/^file-[0-9a-f]{16}$/);
 
-const modelMembers = { endpointId: Uuid, model: line(300) };
+const modelMembers = { endpointId: Uuid, model: plainText(300) };
 export const ModelSelection = closed(modelMembers);
 
-const cliMembers = { model: CliModelName.exactOptional(), effort: CliEffort.exactOptional() };
-export const CliSelection = closed(cliMembers).refine(effortHasModel);
-const CliExecution = closed({ kind: z.literal('cli'), provider: CliProvider, ...cliMembers }).refine(effortHasModel);
+const CliExecution = closed({ kind: z.literal('cli'), provider: CliProvider, ...CLI_SELECTION }).refine(effortHasModel);
 
 const agentMembers = {
   id: Uuid,
-  name: line(80),
+  name: plainText(80),
   defaultModel: ModelSelection.exactOptional(),
   execution: CliExecution.exactOptional(),
   cliTimeLimitMinutes: int(1, 10_080).exactOptional(),
@@ -56,7 +44,7 @@ export const TaskSummary = open({
   runId: Uuid,
   awaitingApproval: z.boolean().exactOptional(),
   state: z.enum(['starting', 'running', 'completed', 'limited', 'aborted', 'needs_attention', 'error']),
-  label: line(120).exactOptional(),
+  label: plainText(120).exactOptional(),
   createdAt: text(1, 32, z.iso.datetime()).exactOptional(),
   model: open({ ...modelMembers, reasoningEffort: ReasoningEffort.exactOptional() }).exactOptional(),
   execution: CliExecution.exactOptional(),
@@ -68,7 +56,7 @@ export const TaskSummary = open({
 const ListedAgent = open({
   ...agentMembers,
   availability: z.enum(['ready', 'paused', 'busy', 'needs_setup']),
-  readinessMessage: line(500).exactOptional(),
+  readinessMessage: plainText(500).exactOptional(),
   activeTasks: list(TaskSummary, 0, 8),
   recentTasks: list(TaskSummary, 0, 5),
 }).refine(runsOneWay);
@@ -102,12 +90,12 @@ export const Readiness = open({
     'private-mode',
     'unavailable',
   ]),
-  message: line(500),
+  message: plainText(500),
   context: open({
-    currentAccountName: line(200),
-    projectAccountName: line(200).exactOptional(),
-    projectName: line(200).exactOptional(),
+    currentAccountName: plainText(200),
+    projectAccountName: plainText(200).exactOptional(),
+    projectName: plainText(200).exactOptional(),
     capturePolicy: z.enum(['private', 'read_only']).exactOptional(),
-    captureAccountNames: list(line(200), 1, 2).exactOptional(),
+    captureAccountNames: list(plainText(200), 1, 2).exactOptional(),
   }).exactOptional(),
 });

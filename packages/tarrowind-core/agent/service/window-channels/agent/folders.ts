@@ -1,12 +1,13 @@
 /** The folder in which the panels work. */
 import { list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { checked, Folder, FolderRequest, line, Readiness } from './checks.ts';
+import { plainText } from '../../../records/fields.ts';
+import { checked, Folder, FolderRequest, Readiness } from './checks.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 
 const Accounts = open({
   defaultAccountId: z.string().nullable(),
-  accounts: list(open({ id: line(128), name: line(200) })),
+  accounts: list(open({ id: plainText(128), name: plainText(200) })),
 });
 
 export function folderChannels(hooks: AgentChannelHooks) {

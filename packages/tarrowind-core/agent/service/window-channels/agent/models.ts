@@ -9,7 +9,8 @@ import type {
 } from '@tarrowind/shared/native/views/models.ts';
 import { z } from 'zod';
 import { normalizeEndpointUrl } from '../../../connections/destination.ts';
-import { checked, Folder, line } from './checks.ts';
+import { plainText } from '../../../records/fields.ts';
+import { checked, Folder } from './checks.ts';
 import { filterCreditEndpoints, withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 
@@ -18,7 +19,7 @@ const ApproveRequest = closed({
   cwd: Folder,
   // The name stands in the dialog, where a line break would let it pose as the dialog's own words.
   endpoint: passing({
-    name: line(100),
+    name: plainText(100),
     baseUrl: z.string(),
     privateNetwork: z.boolean(),
     localInference: z.boolean().exactOptional(),

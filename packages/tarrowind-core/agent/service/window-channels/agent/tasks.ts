@@ -1,20 +1,10 @@
 /** An agent's tasks: drafts, start, progress, approvals, and the files that they saved. */
-import { closed, int, list, open, Sha256Hex, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { closed, int, list, open, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { z } from 'zod';
 import { checkSavedFiles, locateSavedFile } from '../../../project-files/saved-files.ts';
-import {
-  CliSelection,
-  checked,
-  Folder,
-  filled,
-  line,
-  ModelSelection,
-  SavedFileName,
-  TaskSummary,
-  ViewState,
-  withoutNul,
-} from './checks.ts';
+import { CliSelection, plainText } from '../../../records/fields.ts';
+import { checked, Folder, ModelSelection, SavedFileName, TaskSummary, ViewState, withoutNul } from './checks.ts';
 import { filterCreditUsage, withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 
@@ -23,7 +13,7 @@ const LONGEST_PAGE = 50;
 const StartRequest = closed({
   cwd: Folder,
   agentId: Uuid,
-  task: withoutNul(filled(30_000)),
+  task: withoutNul(text(1, 30_000).regex(/\S/)),
   clientRequestId: Uuid,
   modelOverride: ModelSelection.exactOptional(),
   cliOverride: CliSelection.exactOptional(),
@@ -35,7 +25,7 @@ const ApprovalRequest = closed({
   cwd: Folder,
   runId: Uuid,
   approvalId: Uuid,
-  turnId: line(200),
+  turnId: plainText(200),
   decision: z.enum(['allow', 'deny']),
 });
 const ViewRequest = closed({ cwd: Folder, agentId: Uuid.exactOptional() });

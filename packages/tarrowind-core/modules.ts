@@ -1,3 +1,4 @@
+import { buildAgentServices } from './agent/service/services.ts';
 import { buildWorkspaceServices } from './context/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 import { buildIntegrationServices } from './integrations/services.ts';
@@ -10,4 +11,5 @@ export const modules: EngineModules = {
   memory: buildMemoryServices,
   integrations: buildIntegrationServices,
   sources: buildSourceServices,
+  agent: buildAgentServices,
 };

@@ -38,9 +38,10 @@ test("the app's start loads nothing that checks for, downloads or installs an up
   expect([...loaded].filter(([path]) => heavy.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
-test("the app's start loads nothing of the local agent", () => {
+test("the app's start loads of the local agent only the names of its requests", () => {
+  const agent = /tarrowind-core\/agent\/(?!service\/(services|request-names|socket)\.ts)/;
   const loaded = [...loadedAtStart(readProductSources())];
-  expect(loaded.filter(([path]) => /tarrowind-core\/agent\//.test(path)).map(([, way]) => way)).toEqual([]);
+  expect(loaded.filter(([path]) => agent.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
 test("the tray's inspections of the agents load no schemas until there is something to recover", () => {

@@ -27,7 +27,7 @@ export class ModelConnections {
   readonly transfer: KeyTransfer;
   readonly images: ImageHost;
   /** Its entries of the request table. */
-  readonly requests: SocketHandlers;
+  readonly requests;
   readonly #endpoints: Endpoints;
   readonly #preferences: ModelPreferences;
 
@@ -63,7 +63,7 @@ export class ModelConnections {
       'agent.image.generate': async (request) => (await images.operations()).generate(request),
       'agent.image.status': async (request) => (await images.operations()).status(request),
       'agent.image.save': async (request) => (await images.operations()).save(request),
-    };
+    } satisfies SocketHandlers;
   }
 
   /** Fails unless the endpoint is approved. */

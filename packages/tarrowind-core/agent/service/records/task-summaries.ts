@@ -4,6 +4,7 @@ import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';
 import type { LiveRuns } from '../run/live-runs.ts';
 import {
+  isParked,
   isSameOwner,
   isUnderWay,
   type LocalAgentRecord,
@@ -82,16 +83,13 @@ export class TaskSummaries {
         canContinue: !executing && (await canContinue(run, store)),
       }),
     };
-    const parked =
-      run.workflowWait !== undefined &&
-      (isUnderWay(snapshot) || (snapshot.state === 'needs_attention' && run.workflowInterrupted === true));
     return {
       ...ownerOf(run),
       cwd: run.cwd,
       scope: localAgent?.scope,
       agentId: localAgent?.definition.id,
       executing,
-      parked,
+      parked: isParked(run),
       summary,
     };
   }

@@ -169,6 +169,22 @@ export function isUnderWay({ state }: Pick<RunSnapshot, 'state'>): boolean {
   return state === 'starting' || state === 'running';
 }
 
+/** Whether a workflow's run waits for a delegated child, or did so when the app ended. */
+export function isParked({ workflowWait, workflowInterrupted, snapshot }: SavedRun): boolean {
+  return (
+    workflowWait !== undefined &&
+    (isUnderWay(snapshot) || (snapshot.state === 'needs_attention' && workflowInterrupted === true))
+  );
+}
+
 export function artifactsNamed(run: Pick<SavedRun, 'artifacts'>, prefix: string): string[] {
   return run.artifacts.filter((key) => key.startsWith(prefix));
+}
+
+/** Aborts the controller when the signal fires, or at once if it has. Gives the function that undoes this. */
+export function abortWith(signal: AbortSignal | undefined, controller: AbortController): () => void {
+  const abort = () => controller.abort();
+  if (signal?.aborted) abort();
+  signal?.addEventListener('abort', abort);
+  return () => signal?.removeEventListener('abort', abort);
 }

@@ -2,6 +2,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import type { SocketHandlers } from '../../../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { creditGateway } from '../../../../engine/identity/native-requests.ts';
 import { startEngine } from '../../../../engine/testing/start-engine.ts';
@@ -29,7 +30,8 @@ export async function openConnections(options: ConnectionOptions = {}) {
   const approvals = new LocalApprovals(ground.folders);
   const connections = new ModelConnections(ground, approvals, options);
 
-  const ask = async (key: string, request: object = {}) => connections.requests[`agent.${key}`]?.({ cwd, ...request });
+  const ask = async (key: string, request: object = {}) =>
+    (connections.requests as SocketHandlers)[`agent.${key}`]?.({ cwd, ...request });
   /** As after the user's answer to a dialog. */
   const askApproved = async (key: string, request: object = {}) =>
     ask(key, { ...request, localIntentId: await approvals.createLocalIntent(cwd) });

@@ -1,0 +1,111 @@
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { isContextChanged, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import { outsideRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import type { Ground } from '../access/ground.ts';
+import type { LiveAuthority } from '../access/live-authority.ts';
+import type { RunContext } from '../context/create-run-context.ts';
+import type { RunRecords } from '../records/run-records.ts';
+import { type Attempt, isStopped, type NativeRun } from '../run/run.ts';
+import { settleHostStop } from '../run/stop-causes.ts';
+import type { WorkingTreeReservations } from './working-tree-reservations.ts';
+
+export interface Executor {
+  /** Takes the run to its end state. What it throws ends the run as "error", or as "aborted" after a stop. */
+  execute(run: NativeRun, identity: FolderIdentity): Promise<void>;
+}
+
+export interface DispatcherParts {
+  ground: Ground;
+  authority: LiveAuthority;
+  records: RunRecords;
+  reservations: WorkingTreeReservations;
+  cliRuns: Executor;
+  modelRuns: Executor;
+  context: RunContext;
+  /** An execution has settled. */
+  onEnd(run: NativeRun): void;
+}
+
+/** Starts executions in the background, and sees to it that each one ends in a saved state, however it fails. */
+export class Dispatcher {
+  readonly #parts: DispatcherParts;
+
+  constructor(parts: DispatcherParts) {
+    this.#parts = parts;
+  }
+
+  /** The run counts as executing as soon as this returns. */
+  dispatch(run: NativeRun): Promise<void> {
+    const { attempt } = run;
+    attempt.execution = outsideRequestMemo(() => this.#execute(run)).finally(() => {
+      attempt.approval?.answer(false);
+      attempt.execution = undefined;
+      this.#parts.onEnd(run);
+    });
+    return attempt.execution;
+  }
+
+  /** Saves a run that had ended as starting, and dispatches it. If it cannot be saved, it stays as it was. */
+  async dispatchAgain(run: NativeRun, attempt: Attempt): Promise<void> {
+    const before = { ...run };
+    const { error, stopCause, ...snapshot } = run.snapshot;
+    Object.assign(run, {
+      attempt,
+      usageStopRequested: false,
+      workflowInterrupted: false,
+      snapshot: { ...snapshot, state: 'starting' },
+    });
+    await this.#parts.records.save(run).catch((failure) => {
+      Object.assign(run, before);
+      throw failure;
+    });
+    void this.dispatch(run);
+  }
+
+  /** For a CLI run whose agent was never started. A failure is left to the next task in that folder, which finds no process. */
+  async releaseUnusedReservation({ cli, snapshot }: NativeRun): Promise<void> {
+    if (!cli?.reservationHeld || cli.dispatched) return;
+    await this.#parts.reservations.release(snapshot.id).then(
+      () => Object.assign(cli, { reservationHeld: false }),
+      () => this.#parts.ground.log.warn('agent: a working tree’s reservation could not be released'),
+    );
+  }
+
+  async #execute(run: NativeRun): Promise<void> {
+    const { ground, authority, cliRuns, modelRuns } = this.#parts;
+    try {
+      const identity = await authority.current(run);
+      await (run.cli ? cliRuns : modelRuns).execute(run, identity);
+    } catch (failure) {
+      await this.#recordFailure(run, failure);
+    }
+    const { id, state, stopCause, error } = run.snapshot;
+    ground.log.info(
+      `agent: task ${id.slice(0, 8)} ended ${state}${stopCause ? ` (${stopCause.reason})` : ''}${error ? `: ${error}` : ''}`,
+    );
+  }
+
+  async #recordFailure(run: NativeRun, failure: unknown): Promise<void> {
+    const { ground, records, context } = this.#parts;
+    const { snapshot, attempt } = run;
+    // Its message may quote a key or the task.
+    if (!isStopped(run))
+      ground.log.warn(
+        `agent: task ${snapshot.id.slice(0, 8)} failed (${errorCode(failure) ?? whereItFailed(failure)})`,
+      );
+    await this.releaseUnusedReservation(run);
+    snapshot.state = isStopped(run) ? 'aborted' : 'error';
+    snapshot.error = nativeErrorMessage(attempt.captureSuspended ? nativeCodeError('NATIVE_PRIVATE_MODE') : failure);
+    if (!isStopped(run) && isContextChanged(failure)) snapshot.stopCause = { reason: 'context_changed' };
+    else delete snapshot.stopCause;
+    settleHostStop(run);
+    // In Private mode both must fail; otherwise the run on disk reads as interrupted, which is true enough.
+    await records.save(run).catch(() => {});
+    await context.markUnfinishedMemories(run).catch(() => {});
+  }
+}
+
+function whereItFailed(failure: unknown): string {
+  return (failure instanceof Error && /\/([\w.-]+\.[jt]s:\d+):\d+\)?$/m.exec(failure.stack ?? '')?.[1]) || 'no code';
+}

@@ -1,0 +1,160 @@
+/** The one file that knows all parts of the service, and does nothing but join them. Each gets only what it uses. */
+import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import { ReadingMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import type { AgentCliLocator } from '../cli/locator/locator.ts';
+import { type GroundOptions, openGround } from './access/ground.ts';
+import { LiveAuthority } from './access/live-authority.ts';
+import { LocalApprovals } from './access/local-approvals.ts';
+import { readiness } from './access/readiness.ts';
+import { AgentList } from './agents/agent-list.ts';
+import { Catalogues } from './agents/catalogues.ts';
+import { CliStatuses } from './agents/cli-status.ts';
+import { AgentSaver } from './agents/save-agent.ts';
+import { WorkflowAgents } from './agents/workflow-agents.ts';
+import { ModelConnections } from './connections/model-connections.ts';
+import { createRunContext } from './context/create-run-context.ts';
+import { CliRuns } from './execution/cli/run-cli.ts';
+import { Dispatcher } from './execution/dispatch.ts';
+import { WorkingTreeReservations } from './execution/working-tree-reservations.ts';
+import { Lifecycle } from './lifecycle.ts';
+import { RunCredit } from './records/run-credit.ts';
+import { RunRecords } from './records/run-records.ts';
+import { TaskApprovals } from './records/task-approvals.ts';
+import { TaskSummaries } from './records/task-summaries.ts';
+import { UsageReceipts } from './records/usage-receipts.ts';
+import { requestTable } from './request-table.ts';
+import type { NativeRun } from './run/run.ts';
+import { Capacity } from './tasks/capacity.ts';
+import { Drafts } from './tasks/drafts.ts';
+import { RunResumer } from './tasks/resume.ts';
+import { WorkflowSlots } from './tasks/slots.ts';
+import { RunAdmission } from './tasks/starting/admission.ts';
+import { Retirement } from './tasks/starting/retirement.ts';
+import { TaskStarter } from './tasks/starting/start-task.ts';
+import { RunStatuses } from './tasks/status.ts';
+import { workflowCheckCommand } from './workflow/check-command.ts';
+import { readEvidence } from './workflow/evidence.ts';
+import { SavedStages } from './workflow/saved-stages.ts';
+import { SlotReservations } from './workflow/slot-reservations.ts';
+import { StageRuns } from './workflow/stage-runs.ts';
+
+export interface NativeAgentOptions extends GroundOptions {
+  /** Fails unless this process is still the app's one instance. */
+  assertProcessOwnership(): Promise<void>;
+  /** The program with which a model's commands are run. */
+  commandRuntime(): Promise<string>;
+  cli: AgentCliLocator;
+  /** How many tasks and workflow slots the device holds at once: 3 unless given. */
+  maxConcurrentRuns?: number;
+  /** How long a run relies on the service's word that it may go on: 3 seconds unless less is given. */
+  checkFreshMs?: number;
+  creditFundingEnabled?: boolean;
+}
+
+export type NativeAgentService = ReturnType<typeof createNativeAgentService>;
+
+export function createNativeAgentService(options: NativeAgentOptions) {
+  const ground = openGround(options);
+  const recent = new ReadingMemo();
+  const slots = new WorkflowSlots();
+  const capacity = new Capacity(ground.runs, slots, options.maxConcurrentRuns);
+  const approvals = new LocalApprovals(ground.folders);
+  const authority = new LiveAuthority(ground, options.checkFreshMs);
+  const connections = new ModelConnections(ground, approvals, options);
+  const cliStatuses = new CliStatuses(options.cli, ground.folders);
+
+  const summaries = new TaskSummaries(ground.runs);
+  const records = new RunRecords(ground, authority, summaries);
+  const receipts = new UsageReceipts(records, authority, summaries, connections);
+  const taskApprovals = new TaskApprovals(records, authority);
+  const credit = new RunCredit(records, authority, connections.credit.enabled);
+
+  const reservations = new WorkingTreeReservations(options.directory, options.vault);
+  const context = createRunContext(ground.log, records, authority);
+  const cliRuns = new CliRuns({ ...ground, locator: options.cli, authority, records, receipts, context, reservations });
+
+  const modelRuns = { execute: () => Promise.reject(new Error('Not built yet')) };
+
+  const onEnd = (run: NativeRun) => {
+    summaries.forget(run.store, run.snapshot.id);
+    // The task may have shown that a CLI is signed out, or that access is lost.
+    recent.forget();
+  };
+  const dispatcher = new Dispatcher({
+    ground,
+    authority,
+    records,
+    reservations,
+    cliRuns,
+    modelRuns,
+    context,
+    onEnd,
+  });
+
+  const retirement = new Retirement(ground.runs, summaries);
+  const admission = new RunAdmission({
+    ground,
+    authority,
+    records,
+    connections,
+    capacity,
+    slots,
+    retirement,
+    reservations,
+    dispatcher,
+  });
+  const starter = new TaskStarter({ ground, connections, statuses: cliStatuses, summaries, admission });
+  const statuses = new RunStatuses({
+    ground,
+    authority,
+    records,
+    receipts,
+    summaries,
+    creditEnabled: connections.credit.enabled,
+    credit,
+  });
+  const catalogues = new Catalogues(ground.folders, approvals, options.cli);
+  const savedStages = new SavedStages(ground, slots, summaries, options.assertProcessOwnership);
+
+  return {
+    handlers: requestTable({
+      ground,
+      recent,
+      connections,
+      cliStatuses,
+      catalogues,
+      summaries,
+      records,
+      admission,
+      starter,
+      statuses,
+      taskApprovals,
+      list: new AgentList(ground, summaries, connections, cliStatuses, capacity.concurrency),
+      saver: new AgentSaver(ground, approvals, connections),
+      drafts: new Drafts(ground, summaries, connections),
+      resumer: new RunResumer(ground, records, capacity, dispatcher),
+    }),
+    readiness: (cwd: string) => withRequestMemo(() => readiness(ground, cwd)).finally(() => recent.forget()),
+    lifecycle: new Lifecycle(ground, slots, recent, connections.images),
+    approvals,
+    catalogues,
+    connections,
+    workflowAgents: new WorkflowAgents(ground, connections, cliStatuses),
+    slots: new SlotReservations(ground, slots, capacity, records),
+    savedStages,
+    stageRuns: new StageRuns({
+      ground,
+      records,
+      slots,
+      capacity,
+      admission,
+      starter,
+      statuses,
+      dispatcher,
+      savedStages,
+    }),
+    readEvidence: (runId: string, cwd: string) => readEvidence(records, runId, cwd),
+    workflowCheckCommand: (runId: string, cwd: string, agentId: string, command: CheckCommand) =>
+      workflowCheckCommand(records, runId, cwd, agentId, command),
+  };
+}

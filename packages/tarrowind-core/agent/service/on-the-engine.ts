@@ -1,0 +1,37 @@
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
+import type { EngineCore } from '../../engine/modules.ts';
+import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
+import { cliInsideAppBundle } from '../cli/discovery/desktop-apps.ts';
+import { AgentCliLocator } from '../cli/locator/locator.ts';
+import { createNativeAgentService, type NativeAgentOptions, type NativeAgentService } from './native-agent-service.ts';
+
+/** The service with the engine's sign-in, vault and runtime. */
+export function serviceOnEngine(
+  { log, options, lease, nativeIdentity }: EngineCore,
+  directory: string,
+  settings: Partial<NativeAgentOptions>,
+): NativeAgentService {
+  const { integrationDiscoveryHome: discoveryHome, integrationLocationsPath } = options;
+  const selectedExecutable = async (provider: CodingCliId) => {
+    const chosen = (
+      await readIntegrationLocations(integrationLocationsPath ?? defaultIntegrationLocationsPath(discoveryHome), log)
+    )[provider];
+    return chosen && cliInsideAppBundle(provider, chosen);
+  };
+  return createNativeAgentService({
+    log,
+    directory,
+    vault: options.remoteControlSecrets,
+    identity: nativeIdentity,
+    assertProcessOwnership: lease.assertOwned,
+    async commandRuntime() {
+      const runtime = await options.managedRuntime?.();
+      if (runtime?.state !== 'ready') throw new Error('Included command runtime unavailable.');
+      return runtime.executable;
+    },
+    cli: new AgentCliLocator({ ...(discoveryHome && { discoveryHome }), selectedExecutable }),
+    creditFundingEnabled: creditFundingBuiltIn,
+    ...settings,
+  });
+}

@@ -1,0 +1,56 @@
+import { join } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import type { EngineCore } from '../../engine/modules.ts';
+import type { AgentServices } from '../../engine/services/agent.ts';
+import type { NativeAgentOptions, NativeAgentService } from './native-agent-service.ts';
+import { agentRequestNames } from './request-names.ts';
+import { agentSocket } from './socket.ts';
+
+export interface LocalAgentServices extends AgentServices {
+  /** The whole service, for the paired devices and the workflow roles. */
+  load(): Promise<NativeAgentService>;
+}
+
+/** The service is loaded at its first request. Until then nothing runs that would have to be counted or stopped. */
+export function buildAgentServices(core: EngineCore, settings: Partial<NativeAgentOptions> = {}): LocalAgentServices {
+  const directory = userConfigPath('native-agent');
+  let service: NativeAgentService | undefined;
+  let loading: Promise<NativeAgentService> | undefined;
+  let stopped = false;
+  const load = async () => {
+    if (stopped && !loading) throw new Error('Native agent service stopped');
+    loading ??= import('./on-the-engine.ts').then(({ serviceOnEngine }) => {
+      service = serviceOnEngine(core, directory, settings);
+      return service;
+    });
+    return loading;
+  };
+
+  const orphansEnded = import('@tarrowind/shared/processes/process-notes.ts')
+    .then(({ endOrphanedProcesses }) => endOrphanedProcesses(join(directory, 'coding-worktrees')))
+    .catch((error) =>
+      core.log.warn(`agent: commands left by an earlier start could not be ended: ${errorMessage(error)}`),
+    );
+
+  const requests = Object.fromEntries(
+    agentRequestNames.map((name) => [name, async (body: unknown) => (await load()).handlers[name](body)]),
+  );
+  return {
+    load,
+    requests,
+    ...agentSocket(requests),
+    readiness: async (cwd) => (await load()).readiness(cwd),
+    createLocalIntent: async (cwd) => (await load()).approvals.createLocalIntent(cwd),
+    prepareCliLogin: async (cwd, provider, intentId) =>
+      (await load()).catalogues.prepareCliLogin(cwd, provider, intentId),
+    activitySummary: () => service?.lifecycle.activitySummary() ?? { running: 0, waiting: 0 },
+    invalidateLocalSession: () => service?.lifecycle.invalidateLocalSession(),
+    suspendForPrivateMode: (accountId) => service?.lifecycle.suspendForPrivateMode(accountId),
+    suspendForLoginPrivateMode: (accountId) => service?.lifecycle.suspendForLoginPrivateMode(accountId),
+    async stop() {
+      stopped = true;
+      await Promise.all([loading?.then(({ lifecycle }) => lifecycle.stop()), orphansEnded]);
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
+import type { LocalViewState, SavedView } from '@tarrowind/shared/native/views/drafts.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { z } from 'zod';
+import { stableJson } from '../../records/digests.ts';
+import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
+import { parseSavedView } from '../../records/local-agent.ts';
+import type { Folder } from '../access/folders.ts';
+import type { Ground } from '../access/ground.ts';
+import { localDefinitions } from '../agents/saved-agents.ts';
+import type { ModelConnections } from '../connections/model-connections.ts';
+import type { TaskSummaries } from '../records/task-summaries.ts';
+import { isSameOwner } from '../run/run.ts';
+
+const ReadRequest = closed({ cwd: z.string(), agentId: StrictUuid.optional() });
+const WriteRequest = ReadRequest.extend({
+  state: z.unknown(),
+  expectedRevision: int(0, Number.MAX_SAFE_INTEGER - 1),
+  expectedScopeKey: z.string(),
+});
+
+const unavailable = () => codedError('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable in this project and account.');
+
+interface OpenView {
+  folder: Folder;
+  agents: LocalAgentDefinition[];
+  key: string;
+  scopeKey: string;
+  saved: { state: unknown; revision: number } | null;
+  check(): Promise<void>;
+}
+
+/** What the task composer keeps, for each agent and for the folder. A write names the revision that it replaces. */
+export class Drafts {
+  readonly #ground: Ground;
+  readonly #summaries: TaskSummaries;
+  readonly #connections: ModelConnections;
+
+  constructor(ground: Ground, summaries: TaskSummaries, connections: ModelConnections) {
+    this.#ground = ground;
+    this.#summaries = summaries;
+    this.#connections = connections;
+  }
+
+  async read(request: unknown): Promise<SavedView> {
+    return this.#withView(parseOrRefuse(ReadRequest, request, unavailable), async ({ saved, scopeKey, check }) => {
+      await check();
+      return { state: saved && parseSavedView(saved.state), revision: saved?.revision ?? 0, scopeKey };
+    });
+  }
+
+  async write(given: unknown): Promise<{ saved: true; revision: number }> {
+    const request = parseOrRefuse(WriteRequest, given, unavailable);
+    return this.#withView(request, async (view) => {
+      const { folder, saved, check } = view;
+      const state = parseSavedView(request.state);
+      if (request.expectedScopeKey !== view.scopeKey) throw unavailable();
+      if (request.expectedRevision !== (saved?.revision ?? 0)) {
+        throw codedError('NATIVE_VIEW_CONFLICT', 'A newer draft is saved. Reload it before saving again.');
+      }
+      if (!(await this.#namesOnlyItsOwn(state, view, request.agentId))) throw unavailable();
+      if (state.model) await this.#connections.savedPreference(folder.identity, state.model);
+
+      const revision = request.expectedRevision + 1;
+      await check();
+      await folder.store.write(view.key, { state, revision }, check);
+      await check();
+      return { saved: true, revision };
+    });
+  }
+
+  async #withView<T>({ cwd, agentId }: z.output<typeof ReadRequest>, work: (view: OpenView) => Promise<T>): Promise<T> {
+    const { folders, policy } = this.#ground;
+    const folder = await folders.open(cwd);
+    const { accountId, subject, loginAccountId, projectId } = folder.identity;
+    policy.assertCapturePolicy(folder.identity);
+    const agents = await localDefinitions(folder);
+    if (agentId && !agents.some(({ id }) => id === agentId)) throw unavailable();
+
+    const key = `view:${loginAccountId}:${folder.scope}:${agentId ?? 'project'}`;
+    const scopeKey = sha256Hex(
+      stableJson([accountId, subject, loginAccountId, projectId, folder.cwd, agentId ?? null]),
+    );
+    const check = async () => policy.assertCapturePolicy(await folder.check());
+    return folder.store.exclusive(key, async () => {
+      const saved = await folder.store.read<NonNullable<OpenView['saved']>>(key);
+      if (saved && !(Number.isSafeInteger(saved.revision) && saved.revision >= 1)) throw unavailable();
+      return work({ folder, agents, key, scopeKey, saved, check });
+    });
+  }
+
+  /** The folder's own view keeps only which agent is selected. */
+  async #namesOnlyItsOwn(
+    state: LocalViewState,
+    { folder, agents }: OpenView,
+    agentId: string | undefined,
+  ): Promise<boolean> {
+    const { selectedAgentId, selectedRunId, continueFromRunId } = state;
+    if (!agentId && (state.draft !== '' || state.draftMode !== 'new')) return false;
+    if (selectedAgentId && !agents.some(({ id }) => id === selectedAgentId && id === (agentId ?? id))) return false;
+    for (const runId of [selectedRunId, continueFromRunId]) {
+      if (!runId) continue;
+      const run = await this.#summaries.of(folder.store, runId);
+      if (!agentId || run?.agentId !== agentId || run.scope !== folder.scope || !isSameOwner(run, folder.identity))
+        return false;
+    }
+    return true;
+  }
+}

@@ -1,0 +1,36 @@
+import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
+import type { TaskHistoryPage } from '@tarrowind/shared/native/views/agents.ts';
+import { z } from 'zod';
+import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
+import type { Ground } from '../access/ground.ts';
+import { savedAgent } from '../agents/saved-agents.ts';
+import type { TaskSummaries } from '../records/task-summaries.ts';
+
+const UNAVAILABLE = 'Local history unavailable';
+const HistoryRequest = closed({
+  cwd: z.unknown(),
+  agentId: StrictUuid,
+  beforeRunId: StrictUuid.optional(),
+  limit: int(1, 50).default(25),
+});
+
+/** One page of an agent's tasks, newest first. */
+export async function history(
+  { folders, policy }: Ground,
+  summaries: TaskSummaries,
+  request: unknown,
+): Promise<TaskHistoryPage> {
+  const { cwd, agentId, beforeRunId, limit } = parseOrRefuse(HistoryRequest, request, UNAVAILABLE);
+  const folder = await folders.open(cwd);
+  policy.assertCapturePolicy(folder.identity);
+  if (!(await savedAgent(folder, agentId))) throw new Error('Local agent unavailable');
+
+  const all = (await summaries.ofFolder(folder, UNAVAILABLE))
+    .filter((run) => run.agentId === agentId)
+    .map(({ summary }) => summary);
+  const start = all.findIndex(({ runId }) => runId === beforeRunId) + 1;
+  if (beforeRunId && start === 0) throw new Error('Local history cursor unavailable');
+  const tasks = all.slice(start, start + limit);
+  policy.assertCapturePolicy(await folder.check());
+  return { tasks, nextCursor: (start + limit < all.length && tasks.at(-1)?.runId) || null };
+}

@@ -1,0 +1,100 @@
+/** Makes a task the next turn of a finished task's conversation. */
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
+import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import { endpointFingerprint } from '../../../connections/approval.ts';
+import type { RunRequest } from '../../../records/local-agent.ts';
+import type { Folder } from '../../access/folders.ts';
+import type { Ground } from '../../access/ground.ts';
+import type { ModelConnections } from '../../connections/model-connections.ts';
+import {
+  continuationAllowed,
+  fitsHistory,
+  followUpKey,
+  followUpOf,
+  ownedSaved,
+  turnsThrough,
+} from '../../records/continuable.ts';
+import { type Conversation, isUnderWay, runKey, type SavedRun } from '../../run/run.ts';
+
+export interface FollowUp {
+  folder: Folder;
+  parentRunId: string;
+  request: RunRequest;
+  /** One of the two. */
+  provider: CodingCliId | undefined;
+  preference: ModelPreference | undefined;
+}
+
+/** From inside the admission queue. Ends by marking the parent as followed up, so that no conversation forks. */
+export async function prepareContinuation(
+  { runs, policy }: Ground,
+  connections: ModelConnections,
+  followUp: FollowUp,
+): Promise<Conversation> {
+  const { folder, parentRunId, request, provider } = followUp;
+  const { store } = folder;
+  const parent = await store.read<SavedRun>(runKey(parentRunId));
+  if (!ownedSaved(parent, folder, request.agentId)) {
+    throw codedError('NATIVE_CONTINUATION_UNAVAILABLE', 'The previous task is unavailable in this project and agent.');
+  }
+  if (runs.isExecuting(parentRunId) || isUnderWay(parent.snapshot)) {
+    throw codedError('NATIVE_CONTINUATION_RUNNING', 'Wait for this task to finish before continuing.');
+  }
+  if (!(await continuationAllowed(parent, store))) {
+    throw codedError(
+      'NATIVE_CONTINUATION_UNCERTAIN',
+      'This task needs review before continuing. Start a new task instead.',
+    );
+  }
+  if (parent.request.featureId !== request.featureId) {
+    throw codedError(
+      'NATIVE_CONTINUATION_FEATURE',
+      'Continue with this conversation’s original feature, or start a new task.',
+    );
+  }
+  if (provider && (parent.cli?.provider !== provider || !parent.cli.sessionId)) {
+    throw codedError(
+      'NATIVE_CONTINUATION_MODEL',
+      'Continue with this conversation’s original CLI, or start a new task.',
+    );
+  }
+  if (!provider && !(await isSameConnection(parent, followUp, connections))) {
+    throw codedError(
+      'NATIVE_CONTINUATION_MODEL',
+      'Continue with this conversation’s original model connection, or start a new task.',
+    );
+  }
+
+  const turns = turnsThrough(parent);
+  if (!fitsHistory(turns))
+    throw codedError('NATIVE_CONTINUATION_LIMIT', 'This conversation reached its history limit. Start a new task.');
+  const childId = request.clientRequestId;
+  if (((await followUpOf(parentRunId, store)) ?? childId) !== childId) {
+    throw codedError('NATIVE_CONTINUATION_FORK', 'This task already has a follow-up. Open its latest turn.');
+  }
+  policy.assertCapturePolicy(await folder.check(), parent.request.allowMemoryWrites);
+  await store.write(followUpKey(parentRunId), { childId });
+
+  const earlier = parent.localAgent?.conversation;
+  const codingWorkspace = parent.snapshot.codingWorkspace ?? earlier?.codingWorkspace;
+  return {
+    parentRunId,
+    rootRunId: earlier?.rootRunId ?? parentRunId,
+    ...(codingWorkspace && { codingWorkspace }),
+    turns,
+  };
+}
+
+async function isSameConnection(
+  parent: SavedRun,
+  { folder, preference }: FollowUp,
+  connections: ModelConnections,
+): Promise<boolean> {
+  const before = parent.localAgent?.preference;
+  if (!before || before.endpointId !== preference?.endpointId) return false;
+  if (before.model.model !== preference.model.model || before.model.protocol !== preference.model.protocol)
+    return false;
+  const { endpoint } = await connections.endpoint(folder.identity, preference.endpointId);
+  return endpointFingerprint(endpoint) === parent.destinations[0];
+}

@@ -1,0 +1,55 @@
+import type { AgentStore } from '../../../store/agent-store.ts';
+import { followUpKey } from '../../records/continuable.ts';
+import {
+  MAX_INDEXED_RUNS,
+  MAX_RETIRED_IDS,
+  RETIRED_IDS,
+  readRetiredIds,
+  readRunIndex,
+} from '../../records/run-index.ts';
+import type { TaskSummaries } from '../../records/task-summaries.ts';
+import type { LiveRuns } from '../../run/live-runs.ts';
+import { runKey, type SavedRun } from '../../run/run.ts';
+
+/** Removes old runs to make room for new ones. Call it inside the section of the run index. */
+export class Retirement {
+  readonly #runs: LiveRuns;
+  readonly #summaries: TaskSummaries;
+
+  constructor(runs: LiveRuns, summaries: TaskSummaries) {
+    this.#runs = runs;
+    this.#summaries = summaries;
+  }
+
+  /** The index, with room for one more. It is not written: an id whose record is gone is dropped the next time. */
+  async indexWithRoom(store: AgentStore): Promise<string[]> {
+    const index = await readRunIndex(store, 'Reconcile saved native runs before starting more work');
+    if (index.length < MAX_INDEXED_RUNS) return index;
+    const retiring = await this.#choose(store, index);
+    await this.#retire(store, retiring);
+    return index.filter((id) => id !== retiring);
+  }
+
+  /** The oldest that completed; else the oldest that ended at all, or a hundred failures would end all work for good. */
+  async #choose(store: AgentStore, index: string[]): Promise<string> {
+    let oldestEnded: string | undefined;
+    for (const id of index) {
+      const run = await this.#summaries.of(store, id);
+      if (run?.executing || run?.parked) continue;
+      if (!run || run.summary.state === 'completed') return id;
+      oldestEnded ??= id;
+    }
+    if (!oldestEnded) throw new Error('Reconcile saved native runs before starting more work');
+    return oldestEnded;
+  }
+
+  /** The id is noted first and the record goes last, so that a death in between leaves it to be retired again. */
+  async #retire(store: AgentStore, id: string): Promise<void> {
+    const retired = await readRetiredIds(store);
+    if (!retired.includes(id)) await store.write(RETIRED_IDS, [...retired, id].slice(-MAX_RETIRED_IDS));
+    const run = await store.read<SavedRun>(runKey(id));
+    for (const key of [...(run?.artifacts ?? []), followUpKey(id), runKey(id)]) await store.remove(key);
+    this.#runs.forget(id);
+    this.#summaries.forget(store, id);
+  }
+}

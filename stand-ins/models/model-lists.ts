@@ -9,7 +9,7 @@ const FIRST_CREATED = 1_700_000_000;
 /** Undefined for a path that this kind of server does not have. `names` are from the oldest to the newest. */
 export function describeModels(kind: ServerKind, names: string[], call: Call): unknown {
   const asked = `${call.method} ${call.path}`;
-  if (asked === 'GET /v1beta/models') return geminiPage(names, call);
+  if (/^GET \/v1(beta)?\/models$/.test(asked) && isForGemini(call)) return geminiPage(names, call);
   if (asked === 'GET /v1/models')
     return call.headers['anthropic-version'] ? anthropicPage(names, call) : openaiList(names);
   if (asked === 'GET /api/v1/models' && kind === 'lmstudio') return { models: names.map(lmStudioModel) };
@@ -21,6 +21,11 @@ export function describeModels(kind: ServerKind, names: string[], call: Call): u
     };
   }
   return undefined;
+}
+
+/** Gemini has a "/v1" too; there its key's header tells it from the others. */
+export function isForGemini({ path, headers }: Call): boolean {
+  return path.startsWith('/v1beta/') || /:\w+Content$/.test(path) || 'x-goog-api-key' in headers;
 }
 
 /** All at once, the newest last. */

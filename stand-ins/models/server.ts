@@ -5,7 +5,7 @@ import { LoopbackPort } from '../service/http/loopback-port.ts';
 import { type Call, json, type Reply } from '../service/http/route.ts';
 import type { Asked } from './conversation.ts';
 import { generateImage } from './images.ts';
-import { describeModels, type ServerKind } from './model-lists.ts';
+import { describeModels, isForGemini, type ServerKind } from './model-lists.ts';
 import { perform } from './perform.ts';
 import { allPlays } from './plays/all-plays.ts';
 import { anthropicMessages } from './protocols/anthropic-messages.ts';
@@ -86,10 +86,6 @@ export async function serveModels(options: ModelServerOptions = {}): Promise<Mod
 
 function keep<Item>(list: Item[], item: Item): void {
   if (list.push(item) > KEPT_REQUESTS) list.shift();
-}
-
-function isForGemini({ path }: Call): boolean {
-  return path.startsWith('/v1beta/') || /:\w+Content$/.test(path);
 }
 
 /** Each provider looks only into its own headers. */

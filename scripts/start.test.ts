@@ -109,7 +109,7 @@ test('a wrong option or a home that cannot be written gets one sentence', async 
   writeFileSync(file, '');
   expect(await run('start.ts', ['--hom'])).toMatchObject({
     code: 1,
-    stderr: "Unknown option '--hom'. Usage: npm start [-- [--home <folder>] [--feryl]]\n",
+    stderr: "Unknown option '--hom'. Usage: npm start [-- [--home <folder>] [--feryl] [--real-models]]\n",
   });
   expect(await run('start.ts', ['--home', file])).toMatchObject({
     code: 1,

@@ -16,17 +16,16 @@ import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
-import type { StandInAddress } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
 import { ensureDemoMemories } from './trial/demo-memories.ts';
 import { environmentWithHome } from './trial/home-environment.ts';
-import { ensureStandIn, STAND_IN_FILE } from './trial/local-service.ts';
+import { ensureStandIn, STAND_IN_FILE, type TrialStandIns } from './trial/local-service.ts';
 import { TrialApp } from './trial/trial-app.ts';
 import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
 
-const USAGE = 'Usage: npm start [-- [--home <folder>] [--feryl]]';
+const USAGE = 'Usage: npm start [-- [--home <folder>] [--feryl] [--real-models]]';
 
 try {
   process.exit(await start(readChoices()));
@@ -36,12 +35,12 @@ try {
 }
 
 /** Runs the app to its end, and answers its exit code. */
-async function start({ home: chosen, feryl }: Choices): Promise<number> {
+async function start({ home: chosen, feryl, realModels }: Choices): Promise<number> {
   const realService = Boolean(process.env.VEXTAL_API_URL?.trim());
   const home = chosen ?? (realService ? homedir() : trialPath('home'));
   await ensureWritable(home);
   const [standIn, checkouts] = await Promise.all([
-    realService ? undefined : ensureStandIn({ feryl }),
+    realService ? undefined : ensureStandIn({ feryl, realModels }),
     home === trialPath('home') ? ensureDemoCheckouts(home) : [],
     buildPages(),
     packRuntime(),
@@ -69,16 +68,22 @@ interface Choices {
   home: string | undefined;
   /** The demo account is on the Feryl edition. */
   feryl: boolean;
+  /** Providers and local model servers are the real ones, though the service is the stand-in. */
+  realModels: boolean;
 }
 
 function readChoices(): Choices {
   try {
-    const { home, feryl = false } = parseArgs({
-      options: { home: { type: 'string' }, feryl: { type: 'boolean' } },
+    const {
+      home,
+      feryl = false,
+      'real-models': realModels = false,
+    } = parseArgs({
+      options: { home: { type: 'string' }, feryl: { type: 'boolean' }, 'real-models': { type: 'boolean' } },
     }).values;
     if (home === '') throw new Error('--home needs a folder');
     // npm runs scripts in the checkout's root and tells where the person stands.
-    return { home: home && resolve(process.env.INIT_CWD ?? '.', home), feryl };
+    return { home: home && resolve(process.env.INIT_CWD ?? '.', home), feryl, realModels };
   } catch (cause) {
     throw new Error(`${errorMessage(cause).split(/\.\s/)[0]}. ${USAGE}`, { cause });
   }
@@ -108,7 +113,7 @@ interface Running {
   home: string;
   env: NodeJS.ProcessEnv;
   status: DaemonStatus;
-  standIn: StandInAddress | undefined;
+  standIn: TrialStandIns | undefined;
   checkout: string | undefined;
 }
 
@@ -116,6 +121,12 @@ async function welcome(running: Running): Promise<void> {
   const { home, status, standIn, checkout } = running;
   const lines = [`Tarrowind ${status.daemon_version} is running. Ctrl+C ends it.`, `  Home folder  ${home}`];
   if (standIn) lines.push(`  Service      a stand-in with a demo account; its control interface is ${standIn.control}`);
+  if (standIn && standIn.models !== 'real') {
+    lines.push(
+      '  Models       stand-ins (--real-models leaves them out). Add a local model, or a provider with any key,',
+      '               and choose "follows-the-task": it obeys lines like "say: hello" and "write: a.md = text"',
+    );
+  }
   if (isHeadless()) lines.push('', 'There is no display, so the windows run headless.', ...(await signInHint(running)));
   else if (standIn && !status.auth.account_ready) {
     lines.push(

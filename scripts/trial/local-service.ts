@@ -1,23 +1,38 @@
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import type { ModelPorts } from '@tarrowind/shared/network/address-map.ts';
+import { serveModels } from '@tarrowind/stand-ins/models/server.ts';
 import { type StandInAddress, serveStandIn } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { trialPath } from './trial-folder.ts';
 
 export const STAND_IN_FILE = trialPath('stand-in.json');
 
+export interface TrialStandIns extends StandInAddress {
+  models: ModelPorts | 'real';
+}
+
 /**
  * The checkout's stand-in: the one that an earlier start still serves, else a new one that ends with this process.
  *
- * @param edition of the demo account in a new one; a running trial keeps its own
+ * @param choices for a new one; a running trial keeps its own
  */
-export async function ensureStandIn(edition: { feryl: boolean }): Promise<StandInAddress> {
-  const earlier = (await readJsonFile(STAND_IN_FILE)) as StandInAddress | undefined;
+export async function ensureStandIn(choices: { feryl: boolean; realModels: boolean }): Promise<TrialStandIns> {
+  const earlier = (await readJsonFile(STAND_IN_FILE)) as TrialStandIns | undefined;
   if (earlier && (await isServing(earlier))) return earlier;
   const { address } = await serveStandIn(trialPath('service'));
-  await setEdition(new StandInControl(address, STAND_IN_FILE), edition.feryl);
-  await replaceFile(STAND_IN_FILE, JSON.stringify(address));
-  return address;
+  await setEdition(new StandInControl(address, STAND_IN_FILE), choices.feryl);
+  const standIns: TrialStandIns = { ...address, models: choices.realModels ? 'real' : await serveAllModels() };
+  await replaceFile(STAND_IN_FILE, JSON.stringify(standIns));
+  return standIns;
+}
+
+async function serveAllModels(): Promise<ModelPorts> {
+  return {
+    providers: (await serveModels()).port,
+    ollama: (await serveModels({ kind: 'ollama' })).port,
+    lmstudio: (await serveModels({ kind: 'lmstudio' })).port,
+  };
 }
 
 async function setEdition(standIn: StandInControl, feryl: boolean): Promise<void> {

@@ -285,3 +285,10 @@ test.each<[string, Partial<StreamOptions>, ConversationMessage[]?]>([
   );
   expect(sent).toEqual([]);
 });
+
+test('text that came in one chunk with a failure is still told', async () => {
+  const { adapter } = cannedAdapter('openai-chat', [{ choices: [{ delta: { content: 'so far' } }] }, 'no JSON']);
+  const events = adapter.stream(TASK, [], callOptions('openai-chat'))[Symbol.asyncIterator]();
+  expect((await events.next()).value).toEqual({ type: 'text', text: 'so far' });
+  await expect(events.next()).rejects.toMatchObject(BROKEN);
+});

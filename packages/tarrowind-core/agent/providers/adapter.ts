@@ -1,5 +1,6 @@
 /** Turns one model call into one streamed request, and its reply into provider events. It knows no approvals or vault. */
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { oneByOne } from '@tarrowind/shared/async/one-by-one.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { providerBases } from '@tarrowind/shared/build-settings.ts';
@@ -80,11 +81,19 @@ class Adapter implements ProviderAdapter {
     this.#protocol = PROTOCOLS[settings.protocol];
   }
 
-  async *stream(
+  stream(
     messages: readonly ConversationMessage[],
     tools: readonly ToolDefinition[],
     options: StreamOptions,
-  ): AsyncGenerator<ProviderEvent> {
+  ): AsyncIterable<ProviderEvent> {
+    return oneByOne(this.#batches(messages, tools, options));
+  }
+
+  async *#batches(
+    messages: readonly ConversationMessage[],
+    tools: readonly ToolDefinition[],
+    options: StreamOptions,
+  ): AsyncGenerator<ProviderEvent[]> {
     if (!this.#allows(options)) throw providerFailure('invalid');
     const { model, maxOutputTokens, invocationId } = options;
     const clock = new CallClock(options.signal, this.#settings);
@@ -92,17 +101,24 @@ class Adapter implements ProviderAdapter {
       const body = await this.#open({ messages, tools, model, maxOutputTokens }, clock);
       const reply = this.#protocol.accumulator(invocationId);
       const chunks = readServerSentEvents(body, clock.signal, this.#settings, clock.heard, () => reply.ended);
-      reading: for await (const events of chunks) {
-        for (const event of events) {
-          for (const told of this.#feed(reply, event)) yield told;
-          clock.signal.throwIfAborted();
-          if (reply.ended) break reading;
+      for await (const events of chunks) {
+        const told: ProviderEvent[] = [];
+        try {
+          for (const event of events) {
+            told.push(...this.#feed(reply, event));
+            if (reply.ended) break;
+          }
+        } finally {
+          // What came before a failure is still told.
+          yield told;
         }
+        clock.signal.throwIfAborted();
+        if (reply.ended) break;
         await restWhenDue();
       }
       if (!reply.complete()) throw providerFailure('incomplete');
-      yield { type: 'usage', usage: { ...reply.usage } };
-      yield* this.#closingEvents(reply);
+      yield [{ type: 'usage', usage: { ...reply.usage } }];
+      yield this.#closingEvents(reply);
     } catch (error) {
       throw clock.failure() ?? (error instanceof AgentProviderError ? error : providerFailure('broken'));
     } finally {

@@ -86,11 +86,12 @@ class Framing {
 
   *eventsIn(chunk: string): Generator<SseEvent> {
     const text = this.#withLineFeeds(chunk);
+    const isAscii = Buffer.byteLength(text) === text.length;
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
       const piece = text.slice(start, end);
       start = end + 1;
-      this.#count(piece ? Buffer.byteLength(piece) + 1 : 1);
+      this.#count((isAscii ? piece.length : Buffer.byteLength(piece)) + 1);
       const line = this.#unfinishedLine + piece;
       this.#unfinishedLine = '';
       if (line) {
@@ -124,10 +125,15 @@ class Framing {
   }
 
   #takeField(line: string): void {
-    const colon = line.indexOf(':');
-    const field = colon < 0 ? line : line.slice(0, colon);
-    const value = colon < 0 ? '' : line.slice(line[colon + 1] === ' ' ? colon + 2 : colon + 1);
-    if (field === 'data') this.#data = this.#data === undefined ? value : `${this.#data}\n${value}`;
-    else if (field === 'event') this.#name = value;
+    if (line.startsWith('data:') || line === 'data') {
+      const value = fieldValue(line, 'data:'.length);
+      this.#data = this.#data === undefined ? value : `${this.#data}\n${value}`;
+    } else if (line.startsWith('event:') || line === 'event') {
+      this.#name = fieldValue(line, 'event:'.length);
+    }
   }
+}
+
+function fieldValue(line: string, start: number): string {
+  return line.slice(line[start] === ' ' ? start + 1 : start);
 }

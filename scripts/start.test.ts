@@ -4,6 +4,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { discoverLocalModelServers } from '@tarrowind/core/agent/connections/discovery.ts';
 import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
 import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/native-marketplace.ts';
 import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
@@ -89,6 +90,8 @@ test("a newcomer without a display signs in and gets context, also after a resta
   await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
 
   await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
+  expect(said).toContain('follows-the-task');
+  expect((await discoverLocalModelServers()).map(({ kind }) => kind)).toEqual(['ollama', 'lmstudio']);
   expect(await run('hook.ts', ['How do we handle refunds?'], checkout)).toMatchObject({
     code: 0,
     stderr: expect.stringContaining('Through the plugin in the stand-in claude'),

@@ -1,8 +1,9 @@
+import { isPrivateNetworkHost } from '@tarrowind/shared/native/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { describe, expect, test } from 'vitest';
 import { endpointFingerprint, requireEndpointApproval } from './approval.ts';
-import { isPrivateNetworkHost, normalizeEndpointUrl } from './destination.ts';
+import { normalizeEndpointUrl } from './destination.ts';
 import { checkEndpointAuth, endpointAuthHeaders } from './endpoint.ts';
 import { type EndpointEntry, endpointDefinition, mergeEndpointRegistry } from './registry.ts';
 

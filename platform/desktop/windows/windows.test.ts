@@ -7,7 +7,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopWindow, Sender } from '../desktop-platform.ts';
 import { browserProcesses } from '../testing/browser-processes.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
-import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
+import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE, sampleDesktop } from '../testing/sample-desktop.ts';
 
 // A busy machine starts a browser slowly.
 vi.setConfig({ testTimeout: 90_000 });
@@ -267,4 +267,12 @@ test('text is copied through a window', async () => {
   const page = await driver.page('one.html');
   await page.getByLabel('Note').press('ControlOrMeta+v');
   expect(await page.getByLabel('Note').inputValue()).toBe('"quoted" \\ é');
+});
+
+test('a page can start a worker from its own files, which reaches no other site', async () => {
+  const desktop = sampleDesktop();
+  onTestFinished(() => desktop.dispose());
+  const told = Promise.withResolvers<unknown[]>();
+  await openSample(desktop, 'worker.html', (_, values) => told.resolve(values));
+  expect(await told.promise).toEqual(['refused']);
 });

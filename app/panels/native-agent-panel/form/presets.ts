@@ -1,3 +1,4 @@
+import { localModelBases, providerBases } from '@tarrowind/shared/build-settings.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 
 interface Preset extends Pick<ModelEndpoint, 'name' | 'baseUrl' | 'protocol' | 'kind'> {
@@ -8,12 +9,12 @@ interface Preset extends Pick<ModelEndpoint, 'name' | 'baseUrl' | 'protocol' | '
 export type PresetKey = 'openai' | 'anthropic' | 'google' | 'xai' | 'lmstudio' | 'ollama';
 
 export const PRESETS: Record<PresetKey, Preset> = {
-  openai: provider('OpenAI API', 'https://api.openai.com/v1', 'openai-responses'),
-  anthropic: provider('Anthropic API', 'https://api.anthropic.com/v1', 'anthropic-messages'),
-  google: provider('Google Gemini API', 'https://generativelanguage.googleapis.com/v1beta', 'google-gemini'),
-  xai: provider('xAI API', 'https://api.x.ai/v1', 'openai-chat'),
-  lmstudio: localServer('LM Studio', 1234, 'lmstudio'),
-  ollama: localServer('Ollama', 11434, 'ollama'),
+  openai: provider('OpenAI API', 'openai-responses'),
+  anthropic: provider('Anthropic API', 'anthropic-messages'),
+  google: provider('Google Gemini API', 'google-gemini'),
+  xai: provider('xAI API', 'openai-chat'),
+  lmstudio: localServer('LM Studio', 'lmstudio'),
+  ollama: localServer('Ollama', 'ollama'),
 };
 
 export const PRESET_KEYS = Object.keys(PRESETS) as PresetKey[];
@@ -31,10 +32,10 @@ export function providerHelp(choice: PresetKey | 'custom'): string {
     : 'Review the connection, set your API key in the protected window, then check available models. API usage is billed by the provider separately from a coding app subscription. Enter the model’s current rates below.';
 }
 
-function provider(name: string, baseUrl: string, protocol: Preset['protocol']): Preset {
-  return { name, baseUrl, protocol, kind: 'provider', local: false };
+function provider(name: string, protocol: Preset['protocol']): Preset {
+  return { name, baseUrl: providerBases[protocol], protocol, kind: 'provider', local: false };
 }
 
-function localServer(name: string, port: number, kind: Preset['kind']): Preset {
-  return { name, baseUrl: `http://127.0.0.1:${port}/v1`, protocol: 'openai-chat', kind, local: true };
+function localServer(name: string, kind: 'lmstudio' | 'ollama'): Preset {
+  return { name, baseUrl: localModelBases[kind], protocol: 'openai-chat', kind, local: true };
 }

@@ -3,7 +3,7 @@ export type AnswerNode = string | AnswerElement;
 
 export interface AnswerElement {
   tag: Inline | Block | 'table' | 'thead' | 'tbody' | 'tr' | 'th' | 'td';
-  class?: 'native-code-block' | 'native-answer-link' | 'native-answer-table';
+  class?: 'native-code-block' | 'native-answer-link' | 'native-answer-table' | 'native-answer-task';
   /** The first number of an ordered list. */
   start?: number;
   children: AnswerNode[];

@@ -60,6 +60,9 @@ class Conversion {
         return [{ tag: 'code', children: [node.value] }];
       case 'code':
         return [{ tag: 'pre', class: 'native-code-block', children: [{ tag: 'code', children: [node.value] }] }];
+      case 'html':
+        // Two blocks of it would run together.
+        return [depth === 1 ? { tag: 'p', children: [node.value] } : node.value];
       case 'break':
         return [{ tag: 'br', children }];
       case 'thematicBreak':
@@ -71,7 +74,7 @@ class Conversion {
             : { tag: 'ul', children },
         ];
       case 'listItem':
-        return [{ tag: 'li', children: withMark(node.checked, children) }];
+        return [typeof node.checked === 'boolean' ? taskItem(node.checked, children) : { tag: 'li', children }];
       case 'link':
       case 'linkReference':
         return [{ tag: 'span', class: 'native-answer-link', children: [...children, this.#targetOf(node)] }];
@@ -107,11 +110,13 @@ class Conversion {
 }
 
 /** The mark of a task-list item goes into its first paragraph, or it would stand on a line of its own. */
-function withMark(checked: boolean | null | undefined, children: AnswerNode[]): AnswerNode[] {
-  if (typeof checked !== 'boolean') return children;
+function taskItem(checked: boolean, children: AnswerNode[]): AnswerElement {
   const mark = checked ? '☑ ' : '☐ ';
   const [first, ...rest] = children;
-  return typeof first === 'object' && first.tag === 'p'
-    ? [{ ...first, children: [mark, ...first.children] }, ...rest]
-    : [mark, ...children];
+  const startsWithText = typeof first === 'object' && first.tag === 'p';
+  return {
+    tag: 'li',
+    class: 'native-answer-task',
+    children: startsWithText ? [{ ...first, children: [mark, ...first.children] }, ...rest] : [mark, ...children],
+  };
 }

@@ -1,0 +1,6 @@
+postMessage(
+  await fetch('https://elsewhere.example/').then(
+    () => 'reached',
+    () => 'refused',
+  ),
+);

@@ -1,9 +1,8 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { GrowingText } from '../../../windows/look/layout/GrowingText.tsx';
-import type { AnswerNode } from './answer-nodes.ts';
-import { parseInWorker } from './parse-in-worker.ts';
-import { plainParts } from './plain-parts.ts';
+import { type PlainPart, plainParts } from './plain-parts.ts';
 import { renderAnswer } from './render-answer.ts';
+import { stretchesOf } from './stretches.ts';
 import './answer.css';
 
 interface AnswerProps {
@@ -14,43 +13,52 @@ interface AnswerProps {
 
 /** What an agent has answered. It is an outsider's text: markup, links and images are shown, never run or fetched. */
 export function Answer({ text, finished }: AnswerProps) {
-  const [parsed, setParsed] = useState<{ text: string; nodes: AnswerNode[] | null }>();
+  const [rich, setRich] = useState<{ text: string; elements: Node[] | null }>();
   useLayoutEffect(() => {
     if (!finished) return;
     const unwanted = new AbortController();
-    void parseInWorker(text, unwanted.signal).then((nodes) => unwanted.signal.aborted || setParsed({ text, nodes }));
+    void renderAnswer(text, unwanted.signal).then((elements) => unwanted.signal.aborted || setRich({ text, elements }));
     return () => unwanted.abort();
   }, [text, finished]);
 
-  if (!finished || parsed?.text !== text) return <PlainAnswer text={text} />;
-  if (parsed.nodes) return <RichAnswer nodes={parsed.nodes} />;
+  if (!finished || rich?.text !== text) return <PlainAnswer text={text} />;
+  if (rich.elements) return <RichAnswer elements={rich.elements} />;
   return (
     <div class="answer">
-      <GrowingText text={text} />
+      <div>
+        <GrowingText text={text} />
+      </div>
     </div>
   );
 }
 
 function PlainAnswer({ text }: { text: string }) {
-  const parts = useMemo(() => plainParts(text), [text]);
+  const stretches = useMemo(() => stretchesOf(plainParts(text)), [text]);
   return (
     <div class="answer" aria-busy="true">
-      {parts.map(({ kind, text }, place) =>
-        kind === 'code' ? (
-          <GrowingText key={`code ${place}`} class="native-code-block" text={text} />
-        ) : (
-          // The blank lines around a code block would double the gap that it has anyway.
-          <GrowingText key={place} text={text.replace(/^\n+/, '').trimEnd()} />
-        ),
-      )}
+      {stretches.map((parts, place) => (
+        <PlainStretch key={place} parts={parts} />
+      ))}
     </div>
   );
 }
 
-function RichAnswer({ nodes }: { nodes: AnswerNode[] }) {
+function PlainStretch({ parts }: { parts: PlainPart[] }) {
+  // Only the last stretch grows, so the others are not drawn again.
+  return useMemo(
+    () => <div>{parts.map(plainBlock)}</div>,
+    parts.flatMap(({ kind, text }) => [kind, text]),
+  );
+}
+
+function plainBlock({ kind, text }: PlainPart, place: number) {
+  if (kind === 'code') return <GrowingText key={`code ${place}`} class="native-code-block" text={text} />;
+  // The blank lines around a code block would double the gap that it has anyway.
+  return <GrowingText key={place} text={text.replace(/^\n+/, '').trimEnd()} />;
+}
+
+function RichAnswer({ elements }: { elements: Node[] }) {
   const place = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (place.current) renderAnswer(place.current, nodes);
-  }, [nodes]);
+  useLayoutEffect(() => place.current?.replaceChildren(...elements), [elements]);
   return <div ref={place} class="answer" />;
 }

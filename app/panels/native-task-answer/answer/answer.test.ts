@@ -83,6 +83,6 @@ describe('in the page', () => {
     const deep = `${'>'.repeat(70)} a\n\`\`\`\nb`;
     await show('# Overtaken', true);
     await show(deep, true);
-    await expect.poll(() => answer.locator('> *').allTextContents(), { timeout: 20_000 }).toEqual([deep]);
+    await expect.poll(() => answer.locator('p').allTextContents(), { timeout: 20_000 }).toEqual([deep]);
   });
 });

@@ -17,7 +17,7 @@ function AnswerPage() {
   return (
     <main class="stack">
       <textarea aria-label="Task" />
-      <Answer {...answer.value} />
+      {answer.value.text && <Answer {...answer.value} />}
     </main>
   );
 }

@@ -4,6 +4,7 @@ import { drivenDesktop } from '@tarrowind/platform/desktop/testing/driven-deskto
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import { keyInHome } from '@tarrowind/stand-ins/keyring/key-in-home.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { onTestFinished } from 'vitest';
 import { fixturePages } from '../../testing/fixture-pages.ts';
@@ -30,7 +31,11 @@ export async function startShell({ signedIn = true, preview = false, silent = []
   const standIn = await startStandIn();
   if (signedIn) await standIn.signIn();
   const { executable } = thisInstallation();
-  const { desktop, driver } = drivenDesktop({ pages: fixturePages(silent), executable });
+  const { desktop, driver } = drivenDesktop({
+    pages: fixturePages(silent),
+    executable,
+    storageKey: keyInHome(temporaryFolder()),
+  });
   const log = recordingLogger();
   const shell = createShell(desktop, log, temporaryFolder());
   if (preview) await shell.agentPreview.write(true);

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
+import { expect, test, vi } from 'vitest';
+import { ask } from '../../../testing/fixture-pages.ts';
+import { pretendWindow } from '../../testing/pretend-window.ts';
+import { startShell } from '../../testing/start-shell.ts';
+import { findActiveTask } from './active-task.ts';
+
+const GENERAL = { refused: 'Agent request unavailable. Check your workspace, model settings and limits.' };
+const SLOW = { timeout: 30_000 };
+const agent = {
+  id: randomUUID(),
+  name: 'Ann',
+  execution: { kind: 'cli', provider: 'claude-code' },
+  paused: false,
+  maxConcurrentRuns: 1,
+};
+const endpoint = {
+  id: randomUUID(),
+  name: 'Mine',
+  baseUrl: 'https://MODELS.test:443/v1/',
+  protocol: 'openai-chat',
+  kind: 'provider',
+  auth: 'bearer',
+  privateNetwork: false,
+};
+
+async function inLinkedFolder() {
+  const started = await startShell({ preview: true });
+  const { root: cwd } = await started.engine.links.linkWorkspace(
+    temporaryFolder(),
+    demo.accountId,
+    demo.projects[0].id,
+  );
+  return { ...started, cwd };
+}
+
+test('an agent is saved once the user agrees, and its task is found by the tray and allowed from the window', async () => {
+  const { shell, driver, agents, open, cwd } = await inLinkedFolder();
+  agents.claude.install();
+  const page = await open('manager');
+  const send = (member: string, ...values: unknown[]) => ask(page, `nativeAgent.${member}`, ...values);
+  expect(await send('readiness', cwd)).toMatchObject({ state: 'ready' });
+
+  const [declined, question] = await Promise.all([send('saveLocalAgent', { cwd, agent }), driver.answer('Cancel')]);
+  expect(question).toContain(cwd);
+  expect([declined, await send('localAgents', cwd)]).toMatchObject([{ saved: false }, { agents: [] }]);
+  const [saved] = await Promise.all([send('saveLocalAgent', { cwd, agent }), driver.answer('Use Claude Code')]);
+  expect(saved).toEqual({ saved: true, agent });
+
+  const runId = randomUUID();
+  const task = { cwd, agentId: agent.id, task: 'run: echo a > a.txt', clientRequestId: runId };
+  expect(await send('startLocalAgent', task)).toEqual({ runId });
+  const status = () => send('status', runId, cwd) as Promise<RunStatus>;
+  await expect.poll(status, SLOW).toHaveProperty('approval');
+  expect(await findActiveTask(shell)).toEqual({ cwd, agentId: agent.id, runId });
+  expect(await send('startLocalAgent', { ...task, clientRequestId: randomUUID() })).toEqual({
+    refused: `${agentCodeMessages.NATIVE_CLI_WORKSPACE_BUSY} [NATIVE_CLI_WORKSPACE_BUSY]`,
+  });
+
+  const { approval } = await status();
+  expect(existsSync(join(cwd, 'a.txt'))).toBe(false);
+  await send('answerApproval', { cwd, runId, approvalId: approval?.id, turnId: approval?.turnId, decision: 'allow' });
+  await expect.poll(status, SLOW).toHaveProperty('state', 'completed');
+  expect(readFileSync(join(cwd, 'a.txt'), 'utf8')).toBe('a\n');
+  expect(await send('localHistory', { cwd, agentId: agent.id })).toMatchObject({ tasks: [{ runId }] });
+}, 90_000);
+
+test('the question names the address that a key would go to, and an answer counts only for the manager', async () => {
+  const { shell, cwd } = await inLinkedFolder();
+  const send = pretendWindow(shell, 'manager');
+  const dialog = vi.spyOn(shell.desktop.dialogs, 'ask').mockImplementationOnce(async () => {
+    Object.assign(shell.slots.main?.window ?? {}, { address: () => 'https://evil.test/' });
+    return 1;
+  });
+  expect(await send('nativeAgent.approve', { cwd, endpoint })).toEqual(GENERAL);
+  expect(await send('nativeAgent.endpoints', cwd)).toEqual({ endpoints: [] });
+
+  pretendWindow(shell, 'manager');
+  dialog.mockResolvedValue(1);
+  expect(await send('nativeAgent.approve', { cwd, endpoint })).toEqual({ approved: true });
+  expect(dialog.mock.lastCall?.[1].detail).toBe(
+    'Your tasks and model credentials will be sent to https://models.test/v1.\n\nChanging this connection requires a new approval.',
+  );
+  expect(await send('nativeAgent.endpoints', cwd)).toMatchObject({
+    endpoints: [{ baseUrl: 'https://models.test/v1' }],
+  });
+});
+
+test('a declined sign-in asks for no plan', async () => {
+  const { shell, engine, cwd } = await inLinkedFolder();
+  const plan = vi.spyOn(engine.nativeAgent, 'nativeCliLoginPlan');
+  vi.spyOn(shell.desktop.dialogs, 'ask').mockResolvedValue(0);
+  const answer = await pretendWindow(shell, 'manager')('nativeAgent.signInLocalRuntime', { cwd, provider: 'codex' });
+  expect([answer, plan.mock.calls]).toEqual([{ opened: false }, []]);
+});
+
+test('only a linked folder can be chosen, and it is remembered', async () => {
+  const { shell, cwd } = await inLinkedFolder();
+  const send = pretendWindow(shell, 'manager');
+  expect(await send('nativeAgent.selectWorkspace', temporaryFolder())).toEqual({
+    refused: `${agentCodeMessages.NATIVE_PROJECT_REQUIRED} [NATIVE_PROJECT_REQUIRED]`,
+  });
+  expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: null });
+  await send('nativeAgent.selectWorkspace', cwd);
+  expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: cwd });
+  expect(await send('nativeAgent.workspaces')).toContainEqual(
+    expect.objectContaining({ root: cwd, project_id: demo.projects[0].id }),
+  );
+  expect(await send('nativeAgent.projectCatalog')).toEqual({
+    defaultAccountId: demo.accountId,
+    accounts: [{ id: demo.accountId, name: expect.any(String) }],
+  });
+});

@@ -15,6 +15,7 @@ import { ModelConnections } from './connections/model-connections.ts';
 import { createRunContext } from './context/create-run-context.ts';
 import { CliRuns } from './execution/cli/run-cli.ts';
 import { Dispatcher } from './execution/dispatch.ts';
+import { ModelRuns } from './execution/model/run-models.ts';
 import { WorkingTreeReservations } from './execution/working-tree-reservations.ts';
 import { Lifecycle } from './lifecycle.ts';
 import { RunCredit } from './records/run-credit.ts';
@@ -72,8 +73,17 @@ export function createNativeAgentService(options: NativeAgentOptions) {
   const reservations = new WorkingTreeReservations(options.directory, options.vault);
   const context = createRunContext(ground.log, records, authority);
   const cliRuns = new CliRuns({ ...ground, locator: options.cli, authority, records, receipts, context, reservations });
-
-  const modelRuns = { execute: () => Promise.reject(new Error('Not built yet')) };
+  const modelRuns = new ModelRuns({
+    ground,
+    authority,
+    records,
+    receipts,
+    taskApprovals,
+    connections,
+    credit,
+    context,
+    commandRuntime: options.commandRuntime,
+  });
 
   const onEnd = (run: NativeRun) => {
     summaries.forget(run.store, run.snapshot.id);

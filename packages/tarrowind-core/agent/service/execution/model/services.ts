@@ -17,6 +17,6 @@ export interface ModelRunServices {
   connections: Pick<ModelConnections, 'endpoint' | 'keys'>;
   credit: RunCredit;
   context: RunContext;
-  /** The program of the included runtime. Without it, a model can edit but run nothing. */
-  commandRuntime?: (() => Promise<string>) | undefined;
+  /** The program of the included runtime. While it fails, a model can edit but run nothing. */
+  commandRuntime(): Promise<string>;
 }

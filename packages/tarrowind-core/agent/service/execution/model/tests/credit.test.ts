@@ -1,0 +1,48 @@
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { expect, test } from 'vitest';
+import { creditGateway } from '../../../../../engine/identity/native-requests.ts';
+import { creditEndpointId as endpointId } from '../../../../credit/texts.ts';
+import { startModelAgent } from '../../../testing/start-model-agent.ts';
+
+/** The release has no gateway in its identities, so this one is given one. */
+async function payingWithCredits() {
+  const identity = async (cwd: string) => {
+    const { access_token } = await agent.standIn.grant();
+    const own = await agent.engine.nativeAgent.nativeIdentity(cwd);
+    const access = { ...own, baseUrl: buildSettings.apiBaseUrl, checkedToken: async () => access_token };
+    return { ...own, creditGateway: creditGateway(access) };
+  };
+  const agent: Awaited<ReturnType<typeof startModelAgent>> = await startModelAgent({
+    settings: { identity, creditFundingEnabled: true },
+  });
+  await agent.standIn.update('accounts', agent.standIn.demo.accountId, { access_mode: 'credits' });
+  await agent.request('agent.credits.consent', { localIntentId: await agent.intent() });
+  const listed = { provider: 'anthropic', endpointId, inputUsdPerMillion: 3, outputUsdPerMillion: 15 } as const;
+  const run = async (play: string) =>
+    agent.ended(
+      await agent.startRun({ models: [{ endpointId, model: agent.models.model(play, 'anthropic-messages', listed) }] }),
+    );
+  return { ...agent, run };
+}
+
+test('a call paid with credits costs what the service charged, and one that it refuses nothing', async () => {
+  const { run, standIn } = await payingWithCredits();
+  const done = await run('says-hello');
+  const chargedUsd = (await standIn.read('creditCalls'))[0]!.actual_usd;
+  expect(done).toMatchObject({ state: 'completed', creditFunding: { chargedUsd, uncertainCalls: 0 } });
+
+  await standIn.update('accounts', standIn.demo.accountId, { credit_usd: 0 });
+  expect((await run('says-hello')).error).toMatch(/does not have enough Vextal credit/);
+  expect(await standIn.read('turns')).toMatchObject([{ funding_mode: 'credits' }]);
+  expect(await standIn.read('usage')).toMatchObject([{ cost_usd: chargedUsd }]);
+});
+
+test('a reply that is cut off says that it may still be charged', async () => {
+  const { run } = await payingWithCredits();
+  expect(await run('breaks-off')).toMatchObject({
+    state: 'needs_attention',
+    error: expect.stringMatching(/stopped before it finished\. Vextal may still charge/),
+    stopCause: { reason: 'endpoint_unavailable' },
+    creditFunding: { uncertainCalls: 1 },
+  });
+});

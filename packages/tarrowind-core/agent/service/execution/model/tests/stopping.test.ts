@@ -1,0 +1,147 @@
+import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
+import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
+import { expect, test } from 'vitest';
+import { spawnEngine } from '../../../../testing/spawn-engine.ts';
+import { AMPLE_BUDGET, type ModelChoice, startModelAgent } from '../../../testing/start-model-agent.ts';
+
+const LONG = { timeout: 90_000 };
+const WAIT = { timeout: 30_000 };
+const SEARCH = 'tool: vextal_search {"query":"login"}';
+
+const searching =
+  (raw: string): Play =>
+  () => ({ calls: [{ name: 'vextal_search', raw }] });
+const plays: Record<string, Play> = {
+  ...allPlays,
+  'goes-in-circles': searching('{"query":"again"}'),
+  'never-learns': searching('{"question":"again"}'),
+};
+
+test('each way of failing has its sentence and its cause, and is never tried again', LONG, async () => {
+  const agent = await startModelAgent({ server: { plays } });
+  const unavailable: RunStopCause = { reason: 'endpoint_unavailable' };
+  const limit = (which: RunStopCause['limit'] & string): RunStopCause => ({ reason: 'guard_limit', limit: which });
+  const cases: [string, ModelChoice, state: string, RegExp, RunStopCause | undefined, requests: number][] = [
+    ['rejects-the-key', {}, 'needs_attention', /rejected the saved API key/, undefined, 1],
+    ['unheard-of', {}, 'needs_attention', /could not find this model/, undefined, 1],
+    ['is-busy', {}, 'needs_attention', /rate limiting/, undefined, 1],
+    ['is-down', {}, 'needs_attention', /reported an internal error/, unavailable, 1],
+    ['breaks-off', {}, 'needs_attention', /did not complete this turn/, unavailable, 1],
+    ['sends-broken-json', {}, 'needs_attention', /could not be read/, { reason: 'model_reply_unreadable' }, 1],
+    ['forgets-usage', {}, 'needs_attention', /did not report complete token usage/, undefined, 1],
+    ['refuses', {}, 'error', /This task did not complete/, undefined, 1],
+    [
+      'never-learns',
+      {},
+      'needs_attention',
+      /could not form a valid call.*model\.$/,
+      { reason: 'tool_call_invalid' },
+      4,
+    ],
+    ['goes-in-circles', {}, 'needs_attention', /repeated the same tool requests/, limit('repeated_steps'), 4],
+    ['goes-in-circles', { budget: { maxTurns: 2 } }, 'limited', /did not complete/, limit('turns'), 2],
+    ['writes-a-book', {}, 'limited', /did not complete/, limit('output'), 1],
+    ['says-hello', { budget: { maxTokens: 100 } }, 'limited', /total token limit/, limit('tokens'), 0],
+    ['says-hello', { budget: { maxCostUsd: 0 } }, 'limited', /saved cost limit/, limit('cost'), 0],
+    ['says-hello', { model: { contextWindow: 100 } }, 'limited', /context window/, limit('context_window'), 0],
+  ];
+  for (const [play, choice, state, error, cause, requests] of cases) {
+    agent.models.requests.length = 0;
+    const run = { models: [await agent.selection(play, choice)], budget: { ...AMPLE_BUDGET, ...choice.budget } };
+    const status = await agent.ended(await agent.startRun(run));
+    const seen = [status.state, status.error, status.stopCause, agent.models.requests.length];
+    expect.soft(seen, play).toEqual([state, expect.stringMatching(error), cause, requests]);
+    const notice = status.guardNotices?.find(({ kind }) => kind !== 'budget_warning');
+    expect.soft(notice?.limit, play).toBe(cause?.limit);
+  }
+});
+
+test('after Stop the call’s usage still arrives; after a sign-out nothing does', async () => {
+  const agent = await startModelAgent();
+  const helper = await agent.agentPlaying('follows-the-task', { protocol: 'anthropic-messages' });
+  async function streaming() {
+    const runId = await agent.startTask(helper, 'say: Begun\nwait: 600');
+    await agent.statusWhen(runId, ({ text }) => text === 'Begun');
+    return runId;
+  }
+
+  const stopped = await streaming();
+  await agent.handlers['agent.cancel']({ runId: stopped });
+  expect(await agent.ended(stopped)).toMatchObject({ state: 'aborted', text: 'Begun' });
+  const reported = [{ response_status: 'aborted', input_tokens: expect.any(Number) }];
+  expect(await agent.standIn.read('usage')).toMatchObject(reported);
+
+  const signedOut = await streaming();
+  agent.engine.nativeAgent.endSession();
+  expect(await agent.ended(signedOut)).toMatchObject({ state: 'aborted', stopCause: { detail: 'signed_out' } });
+  expect(await agent.standIn.read('usage')).toMatchObject(reported);
+});
+
+test('a call that the service does not admit is not sent', async () => {
+  const agent = await startModelAgent();
+  const helper = await agent.agentPlaying();
+  // The context's receipt passes.
+  await agent.standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 1 });
+  await agent.standIn.fault({ path: '/agent/native/sessions/*', status: 403, times: 1 });
+  expect(await agent.ended(await agent.startTask(helper, 'say: Hi'))).toMatchObject({
+    state: 'needs_attention',
+    stopCause: { reason: 'access_changed', detail: 'access_revoked' },
+  });
+  expect(agent.models.requests).toEqual([]);
+});
+
+test('a lost usage reply stops the task; resumed, it goes on where it was and is counted once', async () => {
+  const agent = await startModelAgent();
+  const { standIn, models } = agent;
+  const helper = await agent.agentPlaying();
+  // The context's receipt and the first turn pass.
+  await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
+  await standIn.fault({ path: '/agent/native/sessions/*', loseReply: true, times: 1 });
+  const runId = await agent.startTask(helper, SEARCH);
+  expect(await agent.ended(runId)).toMatchObject({
+    state: 'needs_attention',
+    stopCause: { reason: 'usage_unconfirmed' },
+    recovery: { state: 'available' },
+  });
+
+  await agent.request('agent.local.resume', { agentId: helper.id, runId });
+  expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 2 }] });
+  expect([models.requests.length, (await standIn.read('usage')).length]).toEqual([2, 2]);
+});
+
+test('after a kill, what was recorded is resumed and what was under way is not repeated', LONG, async () => {
+  const agent = await startModelAgent();
+  const { standIn, models, cwd } = agent;
+  const { id: agentId } = await agent.agentPlaying('follows-the-task', { agent: { maxConcurrentRuns: 2 } });
+  const [inCall, betweenCalls] = [crypto.randomUUID(), crypto.randomUUID()];
+  const again = await agent.restart(async () => {
+    const doomed = await spawnEngine({ secrets: [...agent.vault.secrets] });
+    const start = (clientRequestId: string, task: string) =>
+      doomed.request('agent.local.start', { cwd, agentId, clientRequestId, task });
+    try {
+      await start(inCall, 'say: Begun\nwait: 600');
+      await expect.poll(() => models.requests, WAIT).toHaveLength(1);
+      await standIn.clearRequests();
+      await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
+      await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 600_000, times: 1 });
+      await start(betweenCalls, SEARCH);
+      await expect.poll(async () => (await standIn.requests()).at(-1)?.path, WAIT).toMatch(/\/usage$/);
+    } finally {
+      await doomed.kill();
+    }
+  });
+  const resume = (runId: string) => again.handlers['agent.local.resume']({ cwd, agentId, runId });
+
+  const needsReview = { state: 'review_required', reason: 'uncertain_operation' };
+  expect(await again.status(inCall)).toMatchObject({ state: 'needs_attention', recovery: needsReview });
+  await expect(resume(inCall)).rejects.toThrow(/requires review/);
+  await again.handlers['agent.resume']({ cwd, runId: inCall });
+  expect((await again.ended(inCall)).results[0]!.reason).toMatch(/^A previous invocation is unconfirmed/);
+  expect(models.requests).toHaveLength(2);
+
+  expect((await again.status(betweenCalls)).recovery).toEqual({ state: 'available', reason: 'interrupted' });
+  await resume(betweenCalls);
+  expect(await again.ended(betweenCalls)).toMatchObject({ state: 'completed', results: [{ turns: 2 }] });
+  expect([models.requests.length, (await standIn.read('usage')).length]).toEqual([3, 2]);
+});

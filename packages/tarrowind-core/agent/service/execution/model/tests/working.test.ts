@@ -1,0 +1,151 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { FILES_TO_FIX } from '@tarrowind/stand-ins/models/plays/fixes-a-file.ts';
+import { describe, expect, test } from 'vitest';
+import { runtimeIn } from '../../../../coding/testing/repository.ts';
+import { AMPLE_BUDGET, startModelAgent } from '../../../testing/start-model-agent.ts';
+
+describe.skipIf(process.platform === 'win32')('a model that codes', { timeout: 90_000 }, () => {
+  test('asks before each step, and the service hears of each call once', async () => {
+    const runtime = runtimeIn(temporaryFolder());
+    const agent = await startModelAgent({ server: { key: 'k' }, settings: { commandRuntime: async () => runtime } });
+    const { standIn, models, cwd, answer } = agent;
+    agent.commit(FILES_TO_FIX);
+    await standIn.seed('documents', {
+      project_id: agent.projectId,
+      kind: 'decision',
+      title: 'Rule',
+      body: 'Keep it.',
+      required: true,
+    });
+    const runId = await agent.startTask(await agent.agentPlaying('fixes-a-file'), 'Mend the sum.');
+    const asked = [await answer(runId, 'allow'), await answer(runId, 'allow'), await answer(runId, 'allow')];
+    const status = await agent.ended(runId);
+
+    expect(asked.map(({ summary }) => summary.split(' ')[0])).toEqual(['Create', 'Edit', 'Run']);
+    expect(status).toMatchObject({
+      state: 'completed',
+      text: 'Fixed; the test passes.',
+      savedFiles: [{ path: 'sum.js', operation: 'edit' }],
+      codingCommands: [{ args: ['--test', 'sum.test.js'], exitCode: 0 }],
+      budgetProgress: { recordedTurns: 5, costUsd: status.results[0]!.costUsd },
+    });
+    expect(readFileSync(join(status.codingWorkspace!.root, 'sum.js'), 'utf8')).toContain('a + b');
+    expect(readFileSync(join(cwd, 'sum.js'), 'utf8')).toBe(FILES_TO_FIX['sum.js']);
+    expect(models.requests[0]!.text).toMatch(/Memory saving is off.*Keep it\./);
+
+    const [turns, usage] = [await standIn.read('turns'), await standIn.read('usage')];
+    expect(turns).toMatchObject(Array(5).fill({ funding_mode: 'byok', model: 'fixes-a-file' }));
+    expect(usage).toMatchObject(turns.map(({ id }) => ({ id, response_status: 'ok' })));
+    expect((await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'))).toHaveLength(5);
+  });
+
+  test('goes on after a "no", and a follow-up knows the conversation and its folder', async () => {
+    const runtime = runtimeIn(temporaryFolder());
+    const agent = await startModelAgent({ settings: { commandRuntime: async () => runtime } });
+    agent.commit(FILES_TO_FIX);
+    const helper = await agent.agentPlaying();
+    const first = await agent.startTask(helper, 'write: no.md = no\nwrite: yes.md = yes');
+    for (const decision of ['allow', 'deny', 'allow'] as const) await agent.answer(first, decision);
+    const { state, codingWorkspace, text } = await agent.ended(first);
+    expect([state, existsSync(join(codingWorkspace!.root, 'no.md'))]).toEqual(['completed', false]);
+
+    const second = await agent.startTask(helper, 'run: cp yes.md copy.md', { continueFromRunId: first });
+    for (const _ of ['prepare', 'command']) await agent.answer(second, 'allow');
+    expect(await agent.ended(second)).toMatchObject({
+      state: 'completed',
+      codingWorkspace,
+      savedFiles: [{ path: 'copy.md', operation: 'command' }],
+    });
+    expect(agent.models.asked.at(-1)!.messages).toContainEqual(expect.objectContaining({ role: 'assistant', text }));
+  });
+
+  test('changes nothing once the project’s rules are no longer those that it was told', async () => {
+    const agent = await startModelAgent();
+    agent.commit(FILES_TO_FIX);
+    const rule = await agent.standIn.seed('documents', {
+      project_id: agent.projectId,
+      kind: 'decision',
+      title: 'Rule',
+      body: 'Go on.',
+      required: true,
+    });
+    const runId = await agent.startTask(await agent.agentPlaying(), 'write: new.md = new');
+    await agent.answer(runId, 'allow');
+    await agent.statusWhen(runId, ({ approval }) => approval?.summary.startsWith('Edit'));
+    await agent.standIn.update('documents', rule.id, { body: 'Write nothing.' });
+    await agent.answer(runId, 'allow');
+
+    const status = await agent.ended(runId);
+    expect(status).toMatchObject({ state: 'needs_attention', stopCause: { reason: 'context_changed' } });
+    expect(existsSync(join(status.codingWorkspace!.root, 'new.md'))).toBe(false);
+  });
+});
+
+test('a note is saved only when its task has completed', async () => {
+  const agent = await startModelAgent();
+  const helper = await agent.agentPlaying('follows-the-task', { agent: { memoryMode: 'read-write' } });
+  const remember = 'tool: write_memory {"title":"Port","content":"It is 8080."}';
+  const failed = await agent.ended(await agent.startTask(helper, `${remember}\nend: failed`));
+  expect(failed.memory).toMatchObject({ state: 'not-saved', saved: [] });
+  const done = await agent.ended(await agent.startTask(helper, remember));
+  expect(done).toMatchObject({ state: 'completed', memory: { state: 'saved' } });
+  expect(await agent.standIn.read('documents', { title: 'Port' })).toHaveLength(1);
+});
+
+test('models that are compared share one budget, and are warned of its end', async () => {
+  const agent = await startModelAgent();
+  const models = [
+    await agent.selection('says-hello'),
+    await agent.selection('repeats-the-task', { protocol: 'google-gemini' }),
+    await agent.selection('refuses'),
+  ];
+  expect(await agent.ended(await agent.startRun({ models, budget: { ...AMPLE_BUDGET, maxTurns: 2 } }))).toMatchObject({
+    state: 'limited',
+    text: 'Hello. Nothing was changed.\n\nGo.',
+    results: [{ status: 'completed' }, { status: 'completed' }],
+    stopCause: { reason: 'guard_limit', limit: 'turns' },
+    guardNotices: [
+      { kind: 'budget_warning', limit: 'turns', percent: 100 },
+      { kind: 'limit_reached', limit: 'turns' },
+    ],
+  });
+});
+
+describe('a fallback', () => {
+  async function routes() {
+    const agent = await startModelAgent();
+    const good = await agent.selection('says-hello');
+    const at = async (changes: object) => {
+      const endpointId = await agent.connect(agent.models.endpoint('openai-chat', changes));
+      return { endpointId, model: { ...good.model, endpointId } };
+    };
+    const [down, keyless] = [await at({ baseUrl: 'http://127.0.0.1:1/v1' }), await at({ auth: 'bearer' })];
+    const run = async (...models: (typeof good)[]) =>
+      agent.ended(await agent.startRun({ models, routingMode: 'fallback' }));
+    return { ...agent, good, down, keyless, run };
+  }
+
+  test('takes the first model that can be reached, and only that', async () => {
+    const { run, down, keyless, good, selection, models } = await routes();
+    const { state, routing } = await run(down, keyless, await selection('unheard-of'), good);
+    expect([state, routing?.selectedIndex, models.asked.length]).toEqual(['completed', 3, 1]);
+    expect(routing?.skipped.map(({ reason }) => reason)).toEqual([
+      'unhealthy',
+      'credential_missing',
+      'model_unavailable',
+    ]);
+    expect((await run(good, down)).routing).toMatchObject({ reason: 'primary_available', skipped: [] });
+  });
+
+  test('without any says so, also when it is resumed', async () => {
+    const { run, down, keyless, request, ended, standIn } = await routes();
+    const noRoute = { state: 'needs_attention', error: expect.stringMatching(/^No approved route/) };
+    const allDown = await run(down);
+    expect(allDown).toMatchObject({ ...noRoute, stopCause: { reason: 'endpoint_unavailable' } });
+    expect(await run(down, keyless)).not.toHaveProperty('stopCause');
+    await request('agent.resume', { runId: allDown.id });
+    expect([await ended(allDown.id), await standIn.read('sessions')]).toMatchObject([noRoute, []]);
+  });
+});

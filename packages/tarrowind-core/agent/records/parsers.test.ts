@@ -1,0 +1,123 @@
+import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import { expect, test } from 'vitest';
+import { parseLocalAgentDefinition, parseRunRequest, parseSavedView } from './local-agent.ts';
+import { checkModelSettings } from './model-settings.ts';
+import { resolveWorkflowModelRoute } from './workflow-model-route.ts';
+
+const id = '6f0c1c52-7a3e-4d1b-9c55-0b1d6e2a4f10';
+const defaultModel = { endpointId: id, model: 'small' };
+const execution = { kind: 'cli', provider: 'codex' };
+const agent = { id, name: 'Helper', paused: false, maxConcurrentRuns: 1 };
+const endpoint: ListedEndpoint = {
+  id,
+  name: 'Box',
+  baseUrl: 'https://box.example/v1',
+  protocol: 'openai-chat',
+  kind: 'vllm',
+  auth: 'none',
+  privateNetwork: false,
+  localInference: false,
+  approved: true,
+  models: [{ id: 'small', tools: 'unknown', contextWindow: 8192 }],
+};
+const preference = (model: object = {}, more: object = {}): ModelPreference => ({
+  endpointId: id,
+  model: {
+    provider: 'endpoint',
+    protocol: 'openai-chat',
+    ...defaultModel,
+    maxOutputTokens: 4096,
+    inputUsdPerMillion: 0,
+    outputUsdPerMillion: 0,
+    ...model,
+  },
+  budget: { maxTurns: 8, maxTokens: 1000, maxCostUsd: 0 },
+  localOnly: false,
+  ...more,
+});
+
+function passes(parse: () => unknown, refusal: string): boolean {
+  try {
+    return Boolean(parse());
+  } catch (error) {
+    expect(error).toHaveProperty('message', refusal);
+    return false;
+  }
+}
+
+test.each([
+  [{ defaultModel }, true],
+  [{ execution, cliTimeLimitMinutes: 10_080 }, true],
+  [{}, false],
+  [{ defaultModel, execution }, false],
+  [{ execution, cliTimeLimitMinutes: 10_081 }, false],
+  [{ defaultModel, cliTimeLimitMinutes: 1 }, false],
+  [{ execution: { ...execution, effort: 'high' } }, false],
+  [{ execution: { ...execution, model: '--yolo' } }, false],
+  [{ defaultModel, maxConcurrentRuns: 4 }, false],
+  [{ defaultModel, name: 'a\u007f' }, false],
+  [{ defaultModel, color: 'red' }, false],
+])('an agent with %j passes: %s', (members, passing) => {
+  expect(passes(() => parseLocalAgentDefinition({ ...agent, ...members }), 'Invalid local agent definition')).toBe(
+    passing,
+  );
+});
+
+test.each([
+  [{ task: 'a\tb\r\nc\u0085', reasoningEffortOverride: null }, true],
+  [{ task: 'a\u001b[0m' }, false],
+  [{ task: ' \n' }, false],
+  [{ task: '😀'.repeat(15_001) }, false],
+  [{ reasoningEffortOverride: 'huge' }, false],
+  [{ clientRequestId: '00000000-0000-0000-0000-000000000000' }, false],
+])('request %# passes or not', (members, passing) => {
+  const request = { cwd: '/shop', agentId: id, clientRequestId: id, task: 'a', ...members };
+  expect(passes(() => parseRunRequest(request), 'Invalid local agent request')).toBe(passing);
+});
+
+test('a draft names the task that it continues exactly when it continues one', () => {
+  const view = (draftMode: string, more = {}) =>
+    passes(() => parseSavedView({ draft: '', draftMode, ...more }), 'Saved view unavailable');
+  const follows = { continueFromRunId: id };
+  expect([view('new'), view('continue', follows), view('continue'), view('new', follows)]).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+});
+
+test.each([
+  [preference({ provider: 'xai' }), true],
+  [preference({ provider: 'openai' }), false],
+  [preference({ reasoningEffort: 'low' }), false],
+  [preference({ endpointId: undefined }), false],
+  [preference({}, { localOnly: true }), false],
+  [preference({}, { budget: { maxTurns: 101, maxTokens: 1, maxCostUsd: 0 } }), false],
+])('settings %# fit their endpoint or not', (settings, passing) => {
+  expect(passes(() => checkModelSettings(settings, endpoint), 'Invalid model settings')).toBe(passing);
+});
+
+const routeOf = (preferences: ModelPreference[], changes: object = {}) =>
+  resolveWorkflowModelRoute({ ...agent, defaultModel }, '/shop', {
+    'agent.preferences.get': async () => ({ preferences }),
+    'agent.endpoints': async () => ({ endpoints: [{ ...endpoint, ...changes }] }),
+  });
+
+test('a role gets the smaller of the two context windows', async () => {
+  expect((await routeOf([preference({ contextWindow: 32_000 })])).policy).toMatchObject({
+    kind: 'api',
+    contextWindow: 8192,
+  });
+});
+
+test.each([
+  ['CONNECTION_REQUIRED', [preference(), preference()], {}],
+  ['CONNECTION_REQUIRED', [preference()], { funding: 'credits' }],
+  ['TOOLS_UNSUPPORTED', [preference()], { models: [{ id: 'small', tools: 'unsupported' }] }],
+  ['OUTPUT_LIMIT', [preference({ maxOutputTokens: 127 })], {}],
+  ['CONTEXT_REQUIRED', [preference({ contextWindow: 4095 })], {}],
+  ['CONTEXT_REQUIRED', [preference()], { models: [{ id: 'small', contextWindow: null }] }],
+])('a role is refused with %s (%#)', async (code, preferences, changes) => {
+  await expect(routeOf(preferences, changes)).rejects.toHaveProperty('code', `NATIVE_WORKFLOW_MODEL_${code}`);
+});

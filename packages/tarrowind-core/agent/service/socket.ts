@@ -1,7 +1,7 @@
 /** The agent as the control socket offers it, that is, to every program of the user, its own commands included. */
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import type { MethodFamily, SocketHandlers } from '../../engine/control-socket/server.ts';
 
 const ANSWER = 'agent.approval.answer';
@@ -11,7 +11,7 @@ const family: MethodFamily = {
   prefix: 'agent.',
   describeFailure(error) {
     const code = errorCode(error);
-    if (code === 'NATIVE_RUN_UNAVAILABLE') return { reply: { error: nativeErrorMessage(error), code } };
+    if (code === 'NATIVE_RUN_UNAVAILABLE') return { reply: { error: agentCodeMessages[code], code } };
     return { reply: { error: 'Native agent request could not be completed' } };
   },
 };

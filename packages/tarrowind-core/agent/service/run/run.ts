@@ -6,6 +6,7 @@ import type { RunSnapshot, RunStopCause, WaitingApproval } from '@tarrowind/shar
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
 import type { CliSession } from '../../cli/sessions/contract.ts';
 import type { CodingWorkspaceRecord } from '../../coding/isolated-worktree.ts';
+import type { CreditStop } from '../../credit/notices.ts';
 import type { ObservationCheckpoint } from '../../run-loop/delegated-checkpoint.ts';
 import type { ModelTool } from '../../run-loop/tool.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
@@ -74,11 +75,7 @@ export interface PendingMemory {
   version?: number;
 }
 
-export interface CreditStop {
-  kind: 'interrupted' | 'unconfirmed' | 'cut_off';
-  invocationId: string;
-  text: string;
-}
+export type { CreditStop };
 
 /** The holder of a slot may add members of its own; they are saved and compared too. */
 export interface WorkflowBinding extends Record<string, unknown> {

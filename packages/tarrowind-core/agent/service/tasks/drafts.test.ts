@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
+import { expect, test } from 'vitest';
+import { startAgent } from '../testing/start-agent.ts';
+
+test('of two writers with one revision, one wins; and a draft names nothing that is not its own', async () => {
+  standInAgents();
+  const { handlers, cwd, saveCliAgent, startTask, ended } = await startAgent();
+  const [{ id: agentId }, other] = [await saveCliAgent('codex'), await saveCliAgent('codex')];
+  const othersRun = (await ended(await startTask(other, 'say: done'))).id;
+  const read = (whose: object = { agentId }) => handlers['agent.local.view.get']({ cwd, ...whose });
+  const write = async (state: object, more: object = {}, whose: object = { agentId }) => {
+    const { scopeKey: expectedScopeKey, revision: expectedRevision } = await read(whose);
+    const request = {
+      cwd,
+      ...whose,
+      state: { draft: '', draftMode: 'new', ...state },
+      expectedRevision,
+      expectedScopeKey,
+      ...more,
+    };
+    return handlers['agent.local.view.set'](request).then(
+      ({ revision }) => revision,
+      (error) => error.code,
+    );
+  };
+
+  expect(await read()).toMatchObject({ state: null, revision: 0 });
+  const both = await Promise.all([
+    write({ draft: 'a' }, { expectedRevision: 0 }),
+    write({ draft: 'a' }, { expectedRevision: 0 }),
+  ]);
+  expect(both.sort()).toEqual([1, 'NATIVE_VIEW_CONFLICT']);
+  const refused = [
+    await write({}, { expectedScopeKey: (await read({})).scopeKey }),
+    await write({ selectedAgentId: other.id }),
+    await write({ selectedRunId: othersRun }),
+    await write({ draftMode: 'continue', continueFromRunId: randomUUID() }),
+    await write({ draft: 'text' }, {}, {}),
+  ];
+  expect(new Set(refused)).toEqual(new Set(['NATIVE_VIEW_UNAVAILABLE']));
+  expect([
+    await write({ selectedAgentId: other.id }, {}, {}),
+    await write({ selectedRunId: othersRun }, {}, { agentId: other.id }),
+  ]).toEqual([1, 1]);
+  expect(await read()).toMatchObject({ state: { draft: 'a' }, revision: 1 });
+});
+
+test('an agent’s history comes in pages, newest first, without the tasks of others', async () => {
+  const models = await startModels();
+  const { handlers, cwd, saveModelAgent, startTask, ended } = await startAgent();
+  const [agent, other] = [
+    await saveModelAgent(models, 'follows-the-task'),
+    await saveModelAgent(models, 'follows-the-task'),
+  ];
+  const ids: string[] = [];
+  for (const by of [agent, other, agent, agent]) ids.push((await ended(await startTask(by, `say: ${ids.length}`))).id);
+  const page = (more: object) => handlers['agent.local.history']({ cwd, agentId: agent.id, limit: 2, ...more });
+
+  expect(await page({})).toMatchObject({ tasks: [{ label: 'say: 3' }, { label: 'say: 2' }], nextCursor: ids[2] });
+  expect(await page({ beforeRunId: ids[2] })).toMatchObject({
+    tasks: [{ label: 'say: 0', canContinue: true }],
+    nextCursor: null,
+  });
+  await expect(page({ beforeRunId: ids[1] })).rejects.toThrow('Local history cursor unavailable');
+  await expect(page({ limit: 51 })).rejects.toThrow('Local history unavailable');
+});

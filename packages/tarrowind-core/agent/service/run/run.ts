@@ -75,8 +75,6 @@ export interface PendingMemory {
   version?: number;
 }
 
-export type { CreditStop };
-
 /** The holder of a slot may add members of its own; they are saved and compared too. */
 export interface WorkflowBinding extends Record<string, unknown> {
   version: 1;

@@ -36,6 +36,7 @@ export type Ending = 'done' | 'stopped' | 'failed' | 'signed-out' | 'limit' | 'r
 
 const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
   say: (text, stage) => stage.say(text),
+  ramble: (length, stage) => stage.say('x'.repeat(Number(length))),
   wait: (seconds, { stopped }) => sleep(Number(seconds) * 1000, undefined, { signal: stopped }).catch(() => {}),
   question: (text, stage) => stage.question(text),
   run: (command, stage) => act({ kind: 'command', command, harmless: /^(echo|touch) [\w .-]*$/.test(command) }, stage),

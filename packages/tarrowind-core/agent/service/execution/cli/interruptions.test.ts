@@ -1,0 +1,121 @@
+/** What a CLI task does when something happens to the app, the user or the service while it works. */
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
+import { spawnEngine } from '../../../testing/spawn-engine.ts';
+import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
+
+/** A command that notes its start, and lasts until the test lets it go. */
+const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
+const PATIENT = { timeout: 30_000 };
+
+test.each(PROVIDERS)('a killed app repeats nothing, and the folder is free once %s has ended', async (provider) => {
+  const first = await startCliAgent(provider);
+  const { cwd, agent, cli, taskPids, standIn } = first;
+  // The killed app's vault dies with it, so all keys are made beforehand.
+  await first.perform('say: Hello.');
+  // For what a killed app cannot tidy.
+  process.env.TMPDIR = homedir();
+  cli.set({ session: 'lives-on' });
+  const request = { cwd, agentId: agent.id, task: `${HELD}\nsay: Done.`, clientRequestId: randomUUID() };
+  const runId = request.clientRequestId;
+  const { status, handlers, startTask, ended } = await first.restart(async () => {
+    const doomed = await spawnEngine({ secrets: [...first.vault.secrets] });
+    onTestFinished(doomed.kill);
+    await doomed.request('agent.local.start', request);
+    const asked = async () => (await doomed.request<RunStatus>('agent.status', { cwd, runId })).approval;
+    await expect.poll(asked, PATIENT).toBeDefined();
+    const { id: approvalId, turnId } = (await asked())!;
+    await doomed.request('agent.approval.answer', { cwd, runId, approvalId, turnId, decision: 'allow' });
+    await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true);
+    await doomed.kill();
+  });
+  const survivor = taskPids().at(-1);
+  onTestFinished(() => signalGroup(survivor, 'SIGKILL'));
+
+  expect(await status(runId)).toMatchObject({ state: 'needs_attention', recovery: { reason: 'uncertain_operation' } });
+  expect(await handlers['agent.local.start'](request)).toEqual({ runId });
+  await expect(handlers['agent.resume']({ cwd, runId })).rejects.toMatchObject({ code: 'NATIVE_CLI_REVIEW' });
+  await expect(startTask(agent, 'say: Too early.')).rejects.toMatchObject({ code: 'NATIVE_CLI_WORKSPACE_BUSY' });
+  expect(await standIn.read('turns')).toHaveLength(2);
+
+  writeFileSync(join(cwd, 'go'), '');
+  await expectGone([survivor!]);
+  cli.set({ session: undefined });
+  expect(await ended(await startTask(agent, 'say: Free.'))).toMatchObject({ state: 'completed' });
+  expect(readFileSync(join(cwd, 'begun'), 'utf8')).toBe('once\n');
+});
+
+test('Stop ends the process, and its usage arrives once', async () => {
+  const { atWork, handlers, ended, status, taskPids, standIn } = await startCliAgent('codex');
+  const runId = await atWork('wait: 600');
+  await handlers['agent.cancel']({ runId });
+  expect(await ended(runId)).toMatchObject({ state: 'aborted', text: 'Begun.', cliUsage: { reporting: 'confirmed' } });
+  await expectGone(taskPids());
+  await status(runId);
+  const reports = (await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'));
+  expect(reports).toMatchObject([{ body: { response_status: 'aborted' } }]);
+});
+
+test('a sign-out ends the process, and no usage arrives', async () => {
+  const { atWork, engine, restart, taskPids, standIn } = await startCliAgent('claude-code');
+  const runId = await atWork('wait: 600');
+  await engine.account.signOut();
+  await expectGone(taskPids());
+  const { status } = await restart(() => standIn.signIn());
+  expect(await status(runId)).toMatchObject({ state: 'aborted', stopCause: { detail: 'signed_out' } });
+  expect(await standIn.read('usage')).toEqual([]);
+});
+
+test('Private mode ends the process and frees the folder, but nothing more is written', async () => {
+  const { atWork, perform, ended, store, taskPids, standIn } = await startCliAgent('codex');
+  const runId = await atWork('wait: 600');
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity' });
+  await expectGone(taskPids());
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: null });
+  expect(await ended(runId)).toMatchObject({ state: 'aborted', error: expect.stringMatching(/^Private mode is on/) });
+  expect(await (await store()).read(`run:${runId}`)).toMatchObject({ snapshot: { state: 'running' } });
+  expect(await standIn.read('usage')).toEqual([]);
+  expect(await perform('say: Free.')).toMatchObject({ state: 'completed' });
+});
+
+test.each([
+  ['is away', false],
+  ['is away, and the token has expired', true],
+])('a task goes on while the service %s, and is accounted when it is back', async (_, expired) => {
+  const { start, answer, ended, standIn, cwd, store } = await startCliAgent(
+    'codex',
+    {},
+    { settings: { checkFreshMs: 0 } },
+  );
+  const records = await store();
+  const runId = await start(HELD, 'say: Done.');
+  await answer(runId, 'allow');
+  await standIn.stop();
+  if (expired) await standIn.signIn({ expired });
+  writeFileSync(join(cwd, 'go'), '');
+  // The answer is saved only after a check, which has failed by then.
+  const saved = async () => (await records.read<{ snapshot: RunStatus }>(`run:${runId}`))?.snapshot;
+  await expect.poll(saved, PATIENT).toMatchObject({ state: 'running', text: 'Done.' });
+  await standIn.start();
+  expect(await ended(runId)).toMatchObject({ state: 'completed', cliUsage: { reporting: 'confirmed' } });
+});
+
+test('a user who is removed from the account loses the task', async () => {
+  const { atWork, store, taskPids, standIn } = await startCliAgent('codex');
+  const records = await store();
+  const runId = await atWork('wait: 600');
+  await standIn.update('accounts', standIn.demo.accountId, { members: {} });
+  await expectGone(taskPids());
+  await expect
+    .poll(() => records.read(`run:${runId}`))
+    .toMatchObject({
+      snapshot: { state: 'needs_attention', stopCause: { reason: 'access_changed', detail: 'access_revoked' } },
+    });
+  expect(await standIn.read('usage')).toEqual([]);
+});

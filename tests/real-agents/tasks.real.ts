@@ -1,0 +1,45 @@
+/** Whole tasks, from the service's requests to the real programs. */
+import { readdirSync } from 'node:fs';
+import { expectGone } from '@tarrowind/core/agent/cli/sessions/testing/drive-session.ts';
+import { startAgent } from '@tarrowind/core/agent/service/testing/start-agent.ts';
+import { describe, expect, test } from 'vitest';
+import { startLoopbackModel } from './testing/loopback-model.ts';
+
+const makeFile = (name: string) => `run: node -e "fs.writeFileSync('${name}', '')"`;
+
+describe.each(['claude-code', 'codex'] as const)('%s', (provider) => {
+  test('does what is allowed, saves a note, and is followed up after a restart', async () => {
+    const requests = await startLoopbackModel();
+    const { saveCliAgent, startTask, answer, ended, restart, handlers, standIn, cwd } = await startAgent();
+    expect((await handlers['agent.local.models']({ cwd, provider })).models).not.toEqual([]);
+    const agent = await saveCliAgent(provider, { memoryMode: 'read-write' });
+    const note = 'tool: write_memory {"title":"Tides","content":"They turn twice a day."}';
+    const steps = [`write: ${cwd}/notes.md = text`, makeFile('allowed'), makeFile('declined'), note, 'say: All done.'];
+    const runId = await startTask(agent, steps.join('\n'));
+    expect((await answer(runId, 'allow')).action).toContain('allowed');
+    expect((await answer(runId, 'deny')).action).toContain('declined');
+
+    expect(await ended(runId)).toMatchObject({ state: 'completed', text: 'All done.', memory: { state: 'saved' } });
+    expect(readdirSync(cwd).filter((file) => !file.startsWith('.'))).toEqual(['allowed', 'notes.md']);
+    expect(await standIn.read('usage')).toMatchObject([{ input_tokens: 5, output_tokens: 5 }]);
+
+    const again = await restart();
+    const followUp = () => again.startTask(agent, 'say: Once more.', { continueFromRunId: runId });
+    expect(await again.ended(await followUp())).toMatchObject({ state: 'completed', text: 'Once more.' });
+    expect(requests.at(-1)).toContain('All done.');
+    await expect(followUp()).rejects.toThrow();
+  });
+
+  test('is stopped with the command that it runs', async () => {
+    await startLoopbackModel();
+    const { saveCliAgent, startTask, answer, ended, handlers, cwd } = await startAgent();
+    const endless = `run: node -e "fs.writeFileSync('pid-' + process.pid, ''); setTimeout(() => {}, 600000)"`;
+    const runId = await startTask(await saveCliAgent(provider), endless);
+    await answer(runId, 'allow');
+    const pids = () => readdirSync(cwd).flatMap((file) => /^pid-(\d+)$/.exec(file)?.[1] ?? []);
+    await expect.poll(pids).toHaveLength(1);
+    await handlers['agent.cancel']({ runId });
+    expect(await ended(runId)).toMatchObject({ state: 'aborted', cliUsage: { reporting: 'confirmed' } });
+    await expectGone(pids().map(Number));
+  });
+});

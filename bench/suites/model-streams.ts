@@ -1,7 +1,4 @@
 /** Reading a model's stream, beside a reader that only parses its JSON. The server has a process of its own. */
-import { fork } from 'node:child_process';
-import { once } from 'node:events';
-import { fileURLToPath } from 'node:url';
 import { createProviderAdapter } from '@tarrowind/core/agent/providers/adapter.ts';
 import type { ModelFetch } from '@tarrowind/core/agent/providers/contract.ts';
 import { callOptions, responseOf, TASK } from '@tarrowind/core/agent/providers/testing/calls.ts';
@@ -11,21 +8,18 @@ import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median, mediansInTurns, timed } from '../measuring/samples.ts';
 import { longestStall } from '../measuring/stalls.ts';
+import { withModelServer } from '../with-model-server.ts';
 
 const PIECES = 20_000;
 const ROUNDS = 21;
 const CHUNK_BYTES = 16_384;
 
-export async function measure(): Promise<Figure[]> {
-  const server = fork(fileURLToPath(import.meta.resolve('@tarrowind/stand-ins/models/main.ts')), { silent: true });
-  try {
-    const url = String(await once(server.stdout!, 'data')).trim();
+export function measure(): Promise<Figure[]> {
+  return withModelServer(async (url) => {
     const figures: Figure[] = [];
     for (const protocol of WireProtocol.options) figures.push(...(await reading(url, protocol)));
     return figures;
-  } finally {
-    server.kill();
-  }
+  });
 }
 
 /** The time is taken on a recording, since the server's own work would hide the readers' difference. */

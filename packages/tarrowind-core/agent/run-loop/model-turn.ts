@@ -1,4 +1,5 @@
 /** One model turn: reserved, journalled, asked or replayed, booked and reported. */
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { InvocationRecord } from '../records/journal-records.ts';
 import type { JournalOperation } from '../store/operation-journal.ts';
@@ -10,6 +11,8 @@ import { untilCancelled, within } from './waits.ts';
 
 export async function takeTurn(run: Running): Promise<Turn> {
   const { options, settings, signal, context, conversation, ledger, progress } = run;
+  // Serialising the last messages and digesting all of them both take long for a large context.
+  await restWhenDue();
   signal.throwIfAborted();
   const reservation = ledger.reserve(conversation.size);
   const sequence = progress.turns + 1;

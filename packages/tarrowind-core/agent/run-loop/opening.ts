@@ -1,4 +1,5 @@
 /** What a run does before its first turn: it gets its context and lays out the first messages. */
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { closed, list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import type { ConversationMessage } from '../providers/contract.ts';
@@ -30,6 +31,7 @@ export async function openRun(
     const context = Provenance.parse(prepared);
     const rendered = options.render(prepared);
     if (rendered.length > LONGEST_CONTEXT) throw new RangeError('The context is too long');
+    await restWhenDue();
     const history = History.parse(options.priorMessages ?? []);
     const system = [INSTRUCTIONS, history.length > 0 && HISTORY_WARNING, rendered].filter(Boolean).join('\n\n');
     return {

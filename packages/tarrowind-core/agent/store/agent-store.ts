@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
@@ -14,6 +15,7 @@ import { openValue, sealValue } from './envelope.ts';
 import { storeKey } from './store-key.ts';
 
 const MAX_FILE_BYTES = 16_000_000;
+const LARGE_VALUE = 100_000;
 const VALUE_FILE = /^[0-9a-f]{64}\.json$/;
 
 /**
@@ -55,6 +57,8 @@ export class AgentStore {
 
   /** For a writer that has the value's JSON text already. */
   async writeJson(key: string, json: string, beforeCommit?: () => Promise<unknown>): Promise<void> {
+    // A task's context is megabytes: its JSON and its encryption are two long steps.
+    if (json.length > LARGE_VALUE) await restWhenDue();
     const envelope = sealValue(await storeKey(this.#vault, this.#scope), `${this.#scope}:${key}`, json);
     if (envelope.length > MAX_FILE_BYTES) throw new Error('Agent storage value is too large to save');
     const path = this.#pathOf(key);

@@ -1,15 +1,15 @@
 import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
 import type { ContextProvenance } from '../records/model-run.ts';
-import { checkCompletion } from './completion-check.ts';
-import { Conversation } from './conversation.ts';
 import { ENDINGS, type Ending, RunEnded } from './endings.ts';
-import { takeTurn } from './model-turn.ts';
-import { openRun } from './opening.ts';
 import { type AgentLoopOptions, checkSettings } from './options.ts';
-import { BudgetLedger } from './reservation.ts';
-import type { Running } from './running.ts';
-import { ToolRounds } from './tool-round.ts';
-import { within } from './waits.ts';
+import { checkCompletion } from './steps/completion-check.ts';
+import { Conversation } from './steps/conversation.ts';
+import { takeTurn } from './steps/model-turn.ts';
+import { openRun } from './steps/opening.ts';
+import { BudgetLedger } from './steps/reservation.ts';
+import type { Running } from './steps/running.ts';
+import { ToolRounds } from './steps/tool-round.ts';
+import { within } from './steps/waits.ts';
 
 const GUARD_TIMEOUT_MS = 5_000;
 

@@ -34,7 +34,6 @@ export async function selectFallback(services: ModelRunServices, run: NativeRun)
     selectedIndex === null ? 'no_available_route' : selectedIndex === 0 ? 'primary_available' : 'fallback_selected';
   run.selectedRoute = selectedIndex;
   run.snapshot.routing = { mode: 'fallback', selectedIndex, reason, skipped };
-  if (selectedIndex === null) showNoRoute(run);
   await services.records.save(run);
   return selectedIndex;
 }

@@ -2,10 +2,10 @@
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { closed, list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import type { ConversationMessage } from '../providers/contract.ts';
-import { ContextProvenance } from '../records/model-run.ts';
-import type { AgentLoopOptions } from './options.ts';
-import { AgentRunError } from './run-error.ts';
+import type { ConversationMessage } from '../../providers/contract.ts';
+import { ContextProvenance } from '../../records/model-run.ts';
+import type { AgentLoopOptions } from '../options.ts';
+import { AgentRunError } from '../run-error.ts';
 import { untilCancelled } from './waits.ts';
 
 const INSTRUCTIONS =

@@ -1,11 +1,11 @@
 /** One model turn: reserved, journalled, asked or replayed, booked and reported. */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { InvocationRecord } from '../records/journal-records.ts';
-import type { JournalOperation } from '../store/operation-journal.ts';
-import { ENDINGS, orEnd, RunEnded, turnFailed } from './endings.ts';
+import { InvocationRecord } from '../../records/journal-records.ts';
+import type { JournalOperation } from '../../store/operation-journal.ts';
+import { ENDINGS, orEnd, RunEnded, turnFailed } from '../endings.ts';
+import type { TurnReport } from '../outcomes.ts';
 import { type Answer, askModel } from './model-reply.ts';
-import type { TurnReport } from './outcomes.ts';
 import type { Running, Turn } from './running.ts';
 import { untilCancelled, within } from './waits.ts';
 

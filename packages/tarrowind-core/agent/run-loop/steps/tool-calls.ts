@@ -2,10 +2,10 @@
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { operationCanonicalJson } from '../records/digests.ts';
-import type { ToolCall } from '../records/model-run.ts';
-import { ENDINGS, RunEnded } from './endings.ts';
-import type { ModelTool, ToolValidation } from './tool.ts';
+import { operationCanonicalJson } from '../../records/digests.ts';
+import type { ToolCall } from '../../records/model-run.ts';
+import { ENDINGS, RunEnded } from '../endings.ts';
+import type { ModelTool, ToolValidation } from '../tool.ts';
 
 export interface CheckedCall {
   call: ToolCall;

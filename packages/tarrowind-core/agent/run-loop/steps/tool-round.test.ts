@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { calls, never, type Reply, says, scriptedRun } from './testing/scripted-run.ts';
-import { type ModelTool, ToolRefusal } from './tool.ts';
+import { calls, never, type Reply, says, scriptedRun } from '../testing/scripted-run.ts';
+import { type ModelTool, ToolRefusal } from '../tool.ts';
 
 const toldLast = (run: ReturnType<typeof scriptedRun>) =>
   run.requests

@@ -1,10 +1,10 @@
 import { parseJson } from '@tarrowind/shared/json.ts';
-import { operationDigest } from '../records/digests.ts';
-import { notExecutedNotice, ToolRecord, toolOutputText } from '../records/journal-records.ts';
-import type { JournalOperation } from '../store/operation-journal.ts';
-import { ENDINGS, keptCallingWrongly, keptRepeating, notPermitted, orEnd, RunEnded } from './endings.ts';
+import { operationDigest } from '../../records/digests.ts';
+import { notExecutedNotice, ToolRecord, toolOutputText } from '../../records/journal-records.ts';
+import type { JournalOperation } from '../../store/operation-journal.ts';
+import { ENDINGS, keptCallingWrongly, keptRepeating, notPermitted, orEnd, RunEnded } from '../endings.ts';
+import { ToolRefusal } from '../tool.ts';
 import type { Running, Turn } from './running.ts';
-import { ToolRefusal } from './tool.ts';
 import { type CheckedCall, checkCalls, problemText } from './tool-calls.ts';
 import { untilCancelled, within } from './waits.ts';
 

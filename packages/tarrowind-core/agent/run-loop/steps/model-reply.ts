@@ -1,10 +1,10 @@
 /** One call of the model, read to its end. Nothing that an adapter yields is taken on trust. */
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import type { ProviderEvent } from '../providers/contract.ts';
-import { InvocationRecord } from '../records/journal-records.ts';
-import { TokenUsage, ToolCall } from '../records/model-run.ts';
-import type { JournalOperation } from '../store/operation-journal.ts';
-import type { TurnFailure } from './outcomes.ts';
+import type { ProviderEvent } from '../../providers/contract.ts';
+import { InvocationRecord } from '../../records/journal-records.ts';
+import { TokenUsage, ToolCall } from '../../records/model-run.ts';
+import type { JournalOperation } from '../../store/operation-journal.ts';
+import type { TurnFailure } from '../outcomes.ts';
 import type { Running } from './running.ts';
 import { untilCancelled } from './waits.ts';
 

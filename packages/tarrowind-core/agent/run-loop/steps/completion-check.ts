@@ -1,8 +1,8 @@
 /** A final answer counts only when no tool has work left that the run started. */
-import { operationDigest } from '../records/digests.ts';
-import { CompletionRecord, PendingList } from '../records/journal-records.ts';
-import type { JournalOperation } from '../store/operation-journal.ts';
-import { ENDINGS, orEnd } from './endings.ts';
+import { operationDigest } from '../../records/digests.ts';
+import { CompletionRecord, PendingList } from '../../records/journal-records.ts';
+import type { JournalOperation } from '../../store/operation-journal.ts';
+import { ENDINGS, orEnd } from '../endings.ts';
 import type { Running, Turn } from './running.ts';
 import { untilCancelled, within } from './waits.ts';
 

@@ -169,6 +169,12 @@ describe('a request that is refused for one of its members', () => {
 
   test.each([
     ['openai-chat', 400, 'Unknown parameter: stream_options', 2],
+    ['openai-chat', 422, '1 validation error for Request\nstream_options\n  Extra inputs are not permitted', 2],
+    ['openai-chat', 400, '{"message":"\\u0027max_tokens\\u0027 is not supported, says the provider behind"}', 2],
+    ['openai-chat', 400, 'max_tokens is not supported by orange-7b', 2],
+    ['openai-chat', 400, 'max_tokens: 100000 > 64000, which is the maximum allowed', 1],
+    ['openai-chat', 400, '`max_tokens` must be \\u003c= 8192', 1],
+    ['openai-responses', 400, "Invalid value: 'reasoning.encrypted_content'.", 2],
     ['openai-chat', 500, 'Unknown parameter: stream_options', 1],
     ['openai-chat', 400, 'The prompt is too long.', 1],
     ['openai-chat', 400, 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', 1],

@@ -72,6 +72,13 @@ type AdapterSettings = z.output<typeof Settings> & {
   fetch: NonNullable<ProviderAdapterOptions['fetch']>;
 };
 
+/** An escape of JSON would join the word after it. A gateway quotes its provider's JSON, so they may be doubled. */
+function refusalWords(body: Buffer): string {
+  return `${body}`.replace(/\\{1,8}(?:u([0-9a-fA-F]{4})|[nrt])/g, (_, code?: string) =>
+    code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ',
+  );
+}
+
 class Adapter implements ProviderAdapter {
   readonly #settings: AdapterSettings;
   readonly #protocol: Protocol;
@@ -151,7 +158,7 @@ class Adapter implements ProviderAdapter {
 
     let response = await this.#post(url, key, body, clock);
     if (this.#protocol.afterRefusal && (response.status === 400 || response.status === 422)) {
-      const reading = readBodyUpTo(response, MAX_REFUSAL_BYTES).then(String, () => '');
+      const reading = readBodyUpTo(response, MAX_REFUSAL_BYTES).then(refusalWords, () => '');
       const plainer = this.#protocol.afterRefusal(body, await unlessAborted(reading, clock.signal));
       if (plainer) response = await this.#post(url, key, plainer, clock);
     }

@@ -15,7 +15,8 @@ const STOP_REASONS = new Map<unknown, StopReason>([
 ]);
 
 /** Such a refusal is about the number. Under a name that the server passes over, the reply would have no limit at all. */
-const LIMIT_IS_TOO_HIGH = /too (large|big|high)|range|at most|exceed|(less|greater|larger) than|[<>]=/i;
+const LIMIT_IS_TOO_HIGH =
+  /too (large|big|high)|\b(range|between|maximum|at most|exceed)|(less|greater|larger) than|[<>]=/i;
 
 export const openaiChat: Protocol = {
   hasToolStop: true,
@@ -70,14 +71,13 @@ function toChatMessages(messages: readonly ConversationMessage[]): object[] {
 
 class ChatAccumulator extends StreamAccumulator {
   #refused = false;
-  #hasUsage = false;
   #reasoning: string | undefined;
   #nextCallIndex = 0;
   readonly #callsWithNull = new Set<ToolCall>();
 
   /** Some servers just hang up after the finish reason and the usage. Nothing is missing then. */
   override complete(): boolean {
-    return this.reason !== undefined && (this.ended || this.#hasUsage);
+    return this.reason !== undefined && (this.ended || this.usage.outputTokens !== null);
   }
 
   override finalCalls(): ToolCall[] {
@@ -91,10 +91,7 @@ class ChatAccumulator extends StreamAccumulator {
   }
 
   protected read({ usage, choices }: JsonObject): void {
-    if (isRecord(usage)) {
-      this.usage = openaiUsage(usage, 'prompt_tokens', 'completion_tokens');
-      this.#hasUsage = true;
-    }
+    if (isRecord(usage)) this.usage = openaiUsage(usage, 'prompt_tokens', 'completion_tokens');
     for (const choice of objectsOf(choices)) {
       requireFirstCandidate(choice);
       this.#readDelta(objectOf(choice.delta));
@@ -118,8 +115,9 @@ class ChatAccumulator extends StreamAccumulator {
     this.#nextCallIndex = Math.max(this.#nextCallIndex, index + 1);
     const call = this.calls.get(index) ?? { id: '', name: '', arguments: '' };
     const { name, arguments: json } = objectOf(piece.function);
-    call.id += textOf(piece.id);
-    call.name += textOf(name);
+    // Some servers repeat the whole id and name with every piece of the arguments.
+    if (piece.id !== call.id) call.id += textOf(piece.id);
+    if (name !== call.name) call.name += textOf(name);
     call.arguments += textOf(json);
     if (json === null) this.#callsWithNull.add(call);
     this.calls.set(index, call);

@@ -5,7 +5,8 @@ import { answeredCallId, checkedArguments, type Protocol, savedReply } from './p
 import { objectOf, objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
 
 /** The member or its one value, but not the verb of "must include". */
-const NAMES_INCLUDE = /(?<!\b(?:must|should|to|not|please) )\binclude\b|encrypted.content.{0,20}not supported/i;
+const NAMES_INCLUDE =
+  /(?<!\b(?:must|should|to|not|please) )\binclude\b|reasoning\.encrypted_content|encrypted.content.{0,20}not supported/i;
 
 export const openaiResponses: Protocol = {
   hasToolStop: false,

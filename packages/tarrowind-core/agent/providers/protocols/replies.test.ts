@@ -103,6 +103,17 @@ describe('Chat Completions', () => {
       [piece(3, 'a', '{}'), piece(undefined, 'b', null), ...called],
       { calls: [{ id: 'a' }, { id: 'b', arguments: '{}' }] },
     ],
+    [
+      'an id and a name in pieces',
+      [piece(0, 'ca', '{', 'lo'), piece(0, 'll', '}', 'ok'), ...called],
+      { calls: [{ id: 'call', name: 'look' }] },
+    ],
+    [
+      'an id and a name that every piece repeats',
+      [piece(0, 'a', '{"at"'), piece(0, 'a', ':0}'), ...called],
+      { calls: [{ id: 'a', name: 'look', arguments: '{"at":0}' }] },
+    ],
+    ['no end mark and a usage without counts', [finish('stop'), { usage: {} }], 'incomplete_stream'],
     ['reasoning beside the output', counted(1, 301), { usage: { outputTokens: 291, reasoningTokens: 290 } }],
     ['reasoning in the output', counted(291, 301), { usage: { outputTokens: 291 } }],
     ['reasoning without a total', counted(291), { usage: { outputTokens: 291 } }],

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
 import type { ApprovalView } from './contract.ts';
 
 export const APPROVAL_TIMEOUT_MS = 15 * 60_000;
@@ -10,12 +12,17 @@ export const noLongerWaiting = () => new Error('This approval is no longer waiti
 /** The action as the owner is shown it. Nothing when it is too large for that: nobody may approve what was cut off. */
 export function actionText(action: unknown): string | undefined {
   try {
-    const text = JSON.stringify(action, null, 2);
+    const text = inReadingOrder(JSON.stringify(action, null, 2));
     return text.length <= MOST_ACTION_CHARS ? text : undefined;
   } catch {
     // It is nested deeper than the stack allows.
     return undefined;
   }
+}
+
+/** The agent's words about an action, as the owner is shown them. */
+export function shownWords(text: string, mostChars: number): string {
+  return firstUnits(inReadingOrder(text), mostChars);
 }
 
 interface Waiting<Request> {

@@ -1,5 +1,4 @@
-import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { APPROVAL_TIMEOUT_MS, ApprovalQueue } from './approval-queue.ts';
+import { APPROVAL_TIMEOUT_MS, ApprovalQueue, shownWords } from './approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from './contract.ts';
 import type { SessionProgress } from './events.ts';
 import { checkExpectedTurn } from './turn-rules.ts';
@@ -40,7 +39,7 @@ export class OwnerApprovals<Request> {
   add({ summary, detail, ...shown }: Omit<ApprovalView, 'id'>, request: Request): void {
     const isFirst = !this.#queue.first();
     this.#queue.add(
-      { ...shown, summary: firstUnits(summary, 2000), detail: detail && firstUnits(detail, 500) },
+      { ...shown, summary: shownWords(summary, 2000), detail: detail && shownWords(detail, 500) },
       request,
     );
     if (isFirst) this.#announce();

@@ -1,4 +1,5 @@
 /** What the user is shown before a folder is made, a file is changed or a command is run. */
+import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
 import type { CodingWorkspaceRecord } from '../isolated-worktree.ts';
 import type { FileEdit } from '../ownership/edit-lease.ts';
 import type { ReviewedCommand } from '../ownership/reviewed-command.ts';
@@ -47,9 +48,4 @@ export function commandApproval(operationId: string, command: ReviewedCommand): 
     summary: 'Run this Node command in the separate task folder',
     detail: `${warning}\n\n${inReadingOrder(JSON.stringify(command, null, 2))}`,
   };
-}
-
-/** Marks that turn the direction of writing could make code read otherwise than it runs. Escaped, JSON means the same. */
-function inReadingOrder(text: string): string {
-  return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
 }

@@ -1,5 +1,4 @@
-import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, noLongerWaiting } from '../approval-queue.ts';
+import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, noLongerWaiting, shownWords } from '../approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, textOf } from '../lines.ts';
@@ -106,7 +105,7 @@ export class CodexApprovals {
 
   #viewOf(method: string, params: Message): Omit<ApprovalView, 'id'> | undefined {
     const reason = textOf(params.reason);
-    const detail = reason === undefined ? null : firstUnits(reason, 2000);
+    const detail = reason === undefined ? null : shownWords(reason, 2000);
     if (method === COMMAND && (params.command || params.networkApprovalContext)) {
       const action = actionText(params);
       if (action) return { tool: 'Shell command', summary: 'Run the requested command', detail, action };

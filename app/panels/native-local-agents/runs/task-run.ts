@@ -9,7 +9,7 @@ import { selectedRunId } from '../workspace/workspace-state.ts';
 
 export type LocalStartRequest = LocalTask & { cwd: string };
 
-export type RunWork = 'start' | 'read' | 'stop' | 'resume' | 'answer' | 'copy';
+export type RunWork = 'start' | 'stop' | 'resume' | 'answer';
 
 /** What is known of a task before its status has been read. A task summary is one. */
 export interface TaskOutline {
@@ -21,10 +21,12 @@ export interface TaskOutline {
 }
 
 export interface RunNotes {
-  error?: string;
+  error?: string | undefined;
   /** Why the last contact with the host failed, or a note after "Stop". */
-  connection?: string;
-  approval?: string;
+  connection?: string | undefined;
+  /** What became of the decision on the waiting approval. */
+  approval?: string | undefined;
+  approvalAnswered?: boolean;
   /** The host refused the start outright, so the task is known not to have run. */
   startRefused?: boolean;
   stopRequested?: boolean;

@@ -1,5 +1,6 @@
 import { buildAgentServices } from './agent/service/services.ts';
 import { buildWorkspaceServices } from './context/services.ts';
+import { buildDeviceServices } from './devices/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 import { buildIntegrationServices } from './integrations/services.ts';
 import { buildMemoryServices } from './memory/services.ts';
@@ -12,4 +13,5 @@ export const modules: EngineModules = {
   integrations: buildIntegrationServices,
   sources: buildSourceServices,
   agent: buildAgentServices,
+  devices: buildDeviceServices,
 };

@@ -57,3 +57,10 @@ export function enabledFeatures(options: EngineStartOptions, env: NodeJS.Process
     memorySync: env.VEXTAL_FERYL_SYNC !== '0',
   };
 }
+
+/** The program of the included runtime, or the given refusal while it is not ready. */
+export async function includedRuntime({ managedRuntime }: EngineStartOptions, otherwise: string): Promise<string> {
+  const runtime = await managedRuntime?.();
+  if (runtime?.state !== 'ready') throw new Error(otherwise);
+  return runtime.executable;
+}

@@ -3,6 +3,7 @@ import type { Service } from '../service.ts';
 import { accountEndpoints } from './account.ts';
 import { creditEndpoints } from './agent/credit-gateway.ts';
 import { agentEndpoints } from './agent/endpoints.ts';
+import { deviceEndpoints } from './devices/endpoints.ts';
 import { documentEndpoints } from './documents.ts';
 import { editBrokerEndpoints } from './edit-broker.ts';
 import { ferylEndpoints } from './feryl/endpoints.ts';
@@ -25,6 +26,7 @@ const FAMILIES = [
   agentEndpoints,
   contractEndpoints,
   creditEndpoints,
+  deviceEndpoints,
   documentEndpoints,
   editBrokerEndpoints,
   ferylEndpoints,

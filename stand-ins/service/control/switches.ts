@@ -22,6 +22,9 @@ export const switchesSchema = z.strictObject({
   /** Its members replace those of the full payload; the hot one is cut from the result unless `hotPayload` is set. */
   payload: payload.nullable().default(null),
   hotPayload: payload.nullable().default(null),
+  /** The clock of pairing, renewal and the relay. */
+  deviceClockAheadMs: z.number().default(0),
+  relayDeliversExpired: z.boolean().default(false),
 });
 
 export type Switches = z.output<typeof switchesSchema>;

@@ -4,9 +4,11 @@ import { z } from 'zod';
 import { agentTables } from './agent-tables.ts';
 import { accountId, anyRecord, id, textOrNull, texts, timestamp } from './columns.ts';
 import { demo } from './demo-ids.ts';
+import { deviceTables } from './device-tables.ts';
 
 export const tables = {
   ...agentTables,
+  ...deviceTables,
   users: z.strictObject({
     id,
     subject: z.string().default(() => `stand-in|${randomUUID()}`),

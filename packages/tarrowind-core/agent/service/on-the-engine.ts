@@ -1,6 +1,7 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
 import type { EngineCore } from '../../engine/modules.ts';
+import { includedRuntime } from '../../engine/start-options.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { cliInsideAppBundle } from '../cli/discovery/desktop-apps.ts';
 import { AgentCliLocator } from '../cli/locator/locator.ts';
@@ -25,11 +26,7 @@ export function serviceOnEngine(
     vault: options.remoteControlSecrets,
     identity: nativeIdentity,
     assertProcessOwnership: lease.assertOwned,
-    async commandRuntime() {
-      const runtime = await options.managedRuntime?.();
-      if (runtime?.state !== 'ready') throw new Error('Included command runtime unavailable.');
-      return runtime.executable;
-    },
+    commandRuntime: () => includedRuntime(options, 'Included command runtime unavailable.'),
     cli: new AgentCliLocator({ ...(discoveryHome && { discoveryHome }), selectedExecutable }),
     creditFundingEnabled: creditFundingBuiltIn,
     ...settings,

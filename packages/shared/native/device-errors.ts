@@ -1,0 +1,28 @@
+import { isKeyOf } from '../json.ts';
+import { deviceCodeMessages } from '../text/host-code-messages.ts';
+import { type CodedError, codedError, failureFacts, isStatusBetween } from './errors.ts';
+
+/** Any failure as one of the few that a request about devices may tell. Mapping it again changes nothing. */
+export function toDeviceError(failure: unknown): CodedError {
+  const code = deviceCodeOf(failure);
+  return codedError(code, deviceCodeMessages[code]);
+}
+
+function deviceCodeOf(failure: unknown): keyof typeof deviceCodeMessages {
+  const { code, status, name } = failureFacts(failure);
+  if (isKeyOf(deviceCodeMessages, code)) return code;
+  if (code === 'NATIVE_CAPABILITY_DISABLED') return 'NATIVE_DEVICE_SERVICE_NOT_ENABLED';
+  if (code === 'NATIVE_SIGN_IN_REQUIRED' || status === 401) return 'NATIVE_DEVICE_SIGN_IN_REQUIRED';
+  if (code === 'NATIVE_ACCOUNT_MISMATCH' || status === 403) return 'NATIVE_DEVICE_ACCESS_DENIED';
+  if (code === 'NATIVE_PROJECT_REQUIRED') return 'NATIVE_DEVICE_PROJECT_REQUIRED';
+  if (code === 'NATIVE_PROJECT_CONFLICT' || code === 'NATIVE_PROJECT_UNAVAILABLE')
+    return 'NATIVE_DEVICE_PROJECT_CHANGED';
+  if (code === 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE') return 'NATIVE_DEVICE_PROTECTED_STORAGE';
+  if (status === 404) return 'NATIVE_DEVICE_NOT_FOUND';
+  if (status === 409) return 'NATIVE_DEVICE_CHANGED';
+  if (status === 423) return 'NATIVE_DEVICE_PRIVATE_MODE';
+  if (status === 429) return 'NATIVE_DEVICE_RATE_LIMITED';
+  if (isStatusBetween(status, 500, 599)) return 'NATIVE_DEVICE_SERVICE_UNAVAILABLE';
+  if (code === 'NATIVE_NETWORK_UNAVAILABLE') return 'NATIVE_DEVICE_NETWORK_UNAVAILABLE';
+  return name === 'TimeoutError' ? 'NATIVE_DEVICE_TIMED_OUT' : 'NATIVE_DEVICE_UNAVAILABLE';
+}

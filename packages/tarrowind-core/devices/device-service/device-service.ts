@@ -1,0 +1,93 @@
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
+import { DeviceSessions, type SessionSources } from './device-session.ts';
+import { KeyOffers } from './key-offers.ts';
+import { RelayTick, type RelayTickParts } from './relay-tick.ts';
+import type { RememberedRoots } from './remembered-roots.ts';
+import { deviceRequests } from './requests.ts';
+import type { MakeWorkflowRoles, WorkflowRoles } from './workflow-roles.ts';
+import { openWorkflowSession, type WorkflowDeviceSession } from './workflow-session.ts';
+
+export interface NativeDeviceOptions extends SessionSources {
+  roots: RememberedRoots;
+  /** Without it devices can still pair, but nothing is polled. */
+  agent: NativeAgentService | undefined;
+  makeRoles: MakeWorkflowRoles | undefined;
+  checkRuntime(): Promise<string>;
+  /** Makes what answers the requests of paired devices. */
+  makeAnswerer(
+    sessions: DeviceSessions,
+    agent: NativeAgentService,
+    roles: WorkflowRoles | undefined,
+  ): RelayTickParts['answer'];
+}
+
+/** The paired devices of this computer: their requests, the polls of the relay, and the workflow roles that work through it. */
+export class NativeDeviceService {
+  readonly handlers;
+  readonly #options: NativeDeviceOptions;
+  readonly #sessions: DeviceSessions;
+  readonly #roles: WorkflowRoles | undefined;
+  readonly #relay: RelayTick | undefined;
+
+  constructor(options: NativeDeviceOptions) {
+    const { log, now, agent, roots, vault, checkRuntime } = options;
+    const sessions = new DeviceSessions(options);
+    const roles =
+      agent &&
+      vault &&
+      options.makeRoles?.({
+        log,
+        agent,
+        checkRuntime,
+        roots: () => roots.roots(),
+        rememberRoot: (folder) => roots.rememberRoot(folder),
+        session: (cwd) => this.workflowSession(cwd),
+      });
+    this.#options = options;
+    this.#sessions = sessions;
+    this.#roles = roles;
+    this.#relay =
+      agent &&
+      new RelayTick({ log, now, sessions, roots, roles, answer: options.makeAnswerer(sessions, agent, roles) });
+    this.handlers = deviceRequests({
+      sessions,
+      roots,
+      roles,
+      relay: this.#relay,
+      keyOffers: agent && new KeyOffers(agent),
+    });
+  }
+
+  workflowSession(cwd: string): Promise<WorkflowDeviceSession> {
+    const sources = { sessions: this.#sessions, now: this.#options.now };
+    return openWorkflowSession(
+      { ...sources, receiveChat: async (message) => (await this.#roles?.receiveChat(message)) ?? false },
+      cwd,
+    );
+  }
+
+  async tick(): Promise<void> {
+    if (this.#sessions.stopped) return;
+    this.#roles
+      ?.tick()
+      .catch((failure) =>
+        this.#options.log.debug(`devices: the roles' tick failed (${errorCode(failure) ?? 'refused'})`),
+      );
+    await this.#relay?.tick();
+  }
+
+  invalidateSession(): void {
+    this.#relay?.forgetAccounts();
+    this.#roles?.invalidate();
+  }
+
+  /** The roles first: they need their sessions to note where they stopped. A poll under way fails at its next step. */
+  async shutdown(): Promise<void> {
+    try {
+      await this.#roles?.shutdown();
+    } finally {
+      this.#sessions.stop();
+    }
+  }
+}

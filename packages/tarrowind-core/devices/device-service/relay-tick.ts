@@ -1,0 +1,127 @@
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { SHORT_LIFE_MS } from '../relay/send.ts';
+import type { RelayMessage } from '../sealed/envelope.ts';
+import { accountKeyOf, type DeviceSession, type DeviceSessions } from './device-session.ts';
+import { approvedPeer } from './peers.ts';
+import type { RememberedRoots } from './remembered-roots.ts';
+import { readRemoteProjects } from './remote-projects.ts';
+import type { WorkflowRoles } from './workflow-roles.ts';
+
+const BUSY_PAUSE_MS = 2500;
+const IDLE_PAUSE_MS = 10_000;
+const FAILED_PAUSE_MS = 30_000;
+/** How long a folder is taken to belong to the same account. Finding out costs three requests. */
+const ACCOUNT_KNOWN_MS = 10 * 60_000;
+
+export interface RelayTickParts {
+  log: Logger;
+  now(): number;
+  sessions: DeviceSessions;
+  roots: RememberedRoots;
+  roles: WorkflowRoles | undefined;
+  /** The reply to a peer's request, as plain JSON. A request that must get none fails. */
+  answer(session: DeviceSession, request: RelayMessage): Promise<unknown>;
+}
+
+/** Polls the relay of each remembered folder's account when it is due, and hands on what has arrived. */
+export class RelayTick {
+  readonly #parts: RelayTickParts;
+  /** By account, and by folder for one whose account could not be found. */
+  readonly #nextPoll = new Map<string, number>();
+  readonly #accounts = new Map<string, { account: string; until: number }>();
+  #pass: Promise<void> | undefined;
+
+  constructor(parts: RelayTickParts) {
+    this.#parts = parts;
+  }
+
+  /** Never fails, and never overlaps itself. */
+  tick(): Promise<void> {
+    this.#pass ??= this.#pollAll().finally(() => {
+      this.#pass = undefined;
+    });
+    return this.#pass;
+  }
+
+  /** The next tick polls for this folder. */
+  pollSoon({ cwd, identity }: DeviceSession): void {
+    this.#accounts.delete(cwd);
+    this.#nextPoll.delete(cwd);
+    this.#nextPoll.delete(accountKeyOf(identity));
+  }
+
+  forgetAccounts(): void {
+    this.#accounts.clear();
+  }
+
+  async #pollAll(): Promise<void> {
+    const { roots, sessions, log, now } = this.#parts;
+    const polled = new Set<string>();
+    for (const root of await roots.roots()) {
+      if (sessions.stopped) return;
+      const known = this.#accounts.get(root);
+      if (
+        !this.#isDue(root) ||
+        (known && now() < known.until && (polled.has(known.account) || !this.#isDue(known.account)))
+      )
+        continue;
+      await withRequestMemo(() => this.#pollRoot(root, polled)).catch((failure) =>
+        log.debug(`devices: a relay poll failed (${errorCode(failure) ?? 'refused'})`),
+      );
+    }
+  }
+
+  async #pollRoot(root: string, polled: Set<string>): Promise<void> {
+    const { sessions, roles, log, now } = this.#parts;
+    const session = await sessions.open(root).catch((failure) => {
+      this.#pause(root, IDLE_PAUSE_MS);
+      throw failure;
+    });
+    const account = accountKeyOf(session.identity);
+    this.#accounts.set(root, { account, until: now() + ACCOUNT_KNOWN_MS });
+    if (polled.has(account) || !this.#isDue(account)) return;
+    polled.add(account);
+
+    this.#pause(account, FAILED_PAUSE_MS);
+    const hasProjects = (await readRemoteProjects(session)).length > 0;
+    const messages = hasProjects || roles ? await session.client.poll() : [];
+    this.#pause(account, messages.length > 0 ? BUSY_PAUSE_MS : IDLE_PAUSE_MS);
+    for (const message of messages) {
+      // Unacknowledged, it comes again at the next poll.
+      await this.#deliver(session, message, hasProjects).catch((failure) =>
+        log.debug(`devices: a relay message was not handled (${errorCode(failure) ?? 'refused'})`),
+      );
+    }
+  }
+
+  /** Key offers stay in the inbox, for the user to accept. */
+  async #deliver(session: DeviceSession, message: RelayMessage, hasProjects: boolean): Promise<void> {
+    const { roles, answer } = this.#parts;
+    const { kind, action } = isRecord(message.payload) ? message.payload : {};
+    const sender = () => approvedPeer(session, message.sender.deviceId, message.sender);
+    if (kind === 'native_workflow_page' && roles) {
+      await sender();
+      await roles.receivePage(message);
+    } else if (kind === 'native_flow_chat' && roles) {
+      await sender();
+      if (!(await roles.receiveChat(message))) return;
+    } else if (kind === 'agent_control' && (hasProjects || action === 'catalog' || action === 'workflow_status')) {
+      const reply = await answer(session, message);
+      await session.client.send(await sender(), message.runId, message.messageId, reply, SHORT_LIFE_MS);
+    } else {
+      return;
+    }
+    await session.client.acknowledge(message.id);
+  }
+
+  #isDue(what: string): boolean {
+    return this.#parts.now() >= (this.#nextPoll.get(what) ?? 0);
+  }
+
+  #pause(what: string, ms: number): void {
+    this.#nextPoll.set(what, this.#parts.now() + ms);
+  }
+}

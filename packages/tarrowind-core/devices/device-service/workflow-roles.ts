@@ -1,0 +1,64 @@
+/** What the devices need of the workflow roles, which stand on them in turn. */
+import type { RecipientPolicyState } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import type {
+  PersonaChoices,
+  RoleApprovalState,
+  RoleReview,
+  WorkflowSetupAction,
+} from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import type { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
+import type { RelayMessage } from '../sealed/envelope.ts';
+import type { DeviceIdentity } from '../sealed/identity.ts';
+import type { WorkflowDeviceSession } from './workflow-session.ts';
+
+/** Whatever is `unknown` here arrives unchecked, from the control socket too. With a sender, a paired device asks. */
+export interface WorkflowRoles {
+  choices(cwd: string): Promise<PersonaChoices>;
+  /** Takes `agentId`, `personaId`, `personaRevision`, `peerDeviceId`, `commandFiles`, `sameHostChildren`, `approvalLifetime`. */
+  prepare(cwd: string, choice: unknown): Promise<RoleReview>;
+  approve(cwd: string, id: unknown, actionHash: unknown): Promise<WorkflowStatus>;
+  recipient(cwd: string, action: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState>;
+  humanChat(cwd: string, request: unknown, sender?: DeviceIdentity): Promise<WorkflowChatPage>;
+  status(cwd: string, approvalId?: unknown): Promise<WorkflowStatus>;
+  retry(cwd: string, approvalId: unknown): Promise<WorkflowStatus>;
+  disable(cwd: string, approvalId: unknown): Promise<WorkflowStatus>;
+
+  /** Acts only for the sender that the role takes its input from. */
+  control(
+    cwd: string,
+    action: 'disable' | 'retry',
+    approvalId: string,
+    sender: DeviceIdentity,
+  ): Promise<WorkflowStatus>;
+  remoteSetup(
+    cwd: string,
+    action: WorkflowSetupAction,
+    sender: DeviceIdentity,
+  ): Promise<PersonaChoices | RoleReview | RoleApprovalState | WorkflowStatus>;
+  /** Of the enabled roles that work for this peer. Fails when there is none. */
+  pairedStatus(cwd: string, sender: DeviceIdentity): Promise<WorkflowStatus>;
+
+  /** True when a running stage took the message. */
+  receivePage(message: RelayMessage): Promise<boolean>;
+  receiveChat(message: RelayMessage): Promise<boolean>;
+
+  tick(): Promise<void>;
+  /** The user signed out. */
+  invalidate(): void;
+  shutdown(): Promise<void>;
+}
+
+export interface WorkflowRoleOptions {
+  log: Logger;
+  agent: NativeAgentService;
+  roots(): Promise<readonly string[]>;
+  rememberRoot(folder: string): Promise<void>;
+  session(cwd: string): Promise<WorkflowDeviceSession>;
+  /** The program that runs a stage's checks. */
+  checkRuntime(): Promise<string>;
+}
+
+export type MakeWorkflowRoles = (options: WorkflowRoleOptions) => WorkflowRoles;

@@ -1,0 +1,16 @@
+import type { LocalAgentServices } from '../agent/service/services.ts';
+import type { EngineCore } from '../engine/modules.ts';
+import type { DeviceServices } from '../engine/services/devices.ts';
+import { buildPairedDevices, type PairedDeviceSettings } from './paired-devices.ts';
+
+/** Two roads lead in, and they share nothing: the relay between paired devices, and phone access through the service. */
+export function buildDeviceServices(
+  core: EngineCore,
+  agent?: LocalAgentServices,
+  settings: PairedDeviceSettings = {},
+): DeviceServices {
+  return {
+    ...(core.features.encryptedDevices && { paired: buildPairedDevices(core, agent, settings) }),
+    remoteReportingAllowed: async () => false,
+  };
+}

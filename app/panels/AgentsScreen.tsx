@@ -5,6 +5,8 @@ import { ProjectActions, ProjectChooser, RefreshButton } from './native-agent-pa
 import { StatusLine } from './native-agent-panel/folder/StatusLine.tsx';
 import { rosterStatus } from './native-agent-panel/folder/status-lines.ts';
 import { PreviewCard } from './native-agent-preview/PreviewCard.tsx';
+import { AgentForm } from './native-local-agents/agents/AgentForm.tsx';
+import { AddAgentButton, Roster } from './native-local-agents/agents/Roster.tsx';
 
 export function AgentsScreen() {
   return (
@@ -18,13 +20,15 @@ export function AgentsScreen() {
 
 function YourAgents() {
   return (
-    <Group title="Your agents">
+    <Group title="Your agents" kicker="On this computer" actions={<AddAgentButton />}>
       <div class="stack">
         <ProjectChooser>
           <RefreshButton />
           <ProjectActions />
         </ProjectChooser>
         <StatusLine place={rosterStatus} />
+        <Roster />
+        <AgentForm />
       </div>
     </Group>
   );

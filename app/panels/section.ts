@@ -3,7 +3,7 @@ import { lazySection } from '../manager/frame/lazy-section.tsx';
 /** All that the window knows of the agent panels until one of them is needed. */
 export const agents = lazySection({
   needs: 'nativeAgent',
-  views: ['nativeAgents', 'nativeModels'],
-  events: ['vextal:open-native-task'],
+  views: [{ key: 'nativeAgents' }, { key: 'nativeModels' }, { key: 'nativeAgent', fillsWindow: true }],
+  events: ['vextal:open-native-task', 'vextal:open-active-task'],
   fetch: async () => (await import('./agent-panels.tsx')).agentPanels,
 });

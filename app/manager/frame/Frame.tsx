@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { classes } from '../../windows/look/classes.ts';
 import { focusHeading, visit, visitedViews } from './navigation.ts';
 import { PageError } from './notices/PageError.tsx';
 import { Slot } from './sections.tsx';
@@ -14,7 +15,7 @@ export function Frame() {
   }, [current]);
 
   return (
-    <div class="manager">
+    <div class={classes('manager', current.view?.fillsWindow && 'filled')}>
       <Sidebar />
       <main class="pane" ref={pane}>
         <div class="pane-notices">

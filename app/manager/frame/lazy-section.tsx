@@ -5,16 +5,16 @@ import { useLayoutEffect } from 'preact/hooks';
 import { focusHeading, visit } from './navigation.ts';
 import { on, type PageEvents, send } from './page-events.ts';
 import { pageErrors } from './page-state.ts';
-import type { Section, ViewKey } from './section.ts';
+import type { Section, View, ViewKey } from './section.ts';
 
-/** What such a script may offer. A notice or a sidebar link must be there from the start, in a section of its own. */
-export interface LateSection extends Pick<Section, 'start' | 'load' | 'saveDraft' | 'SettingsEntry'> {
+/** What such a script may offer. Its sidebar link is there only once it has been fetched. */
+export interface LateSection extends Pick<Section, 'start' | 'load' | 'saveDraft' | 'SettingsEntry' | 'SidebarLink'> {
   screens: Partial<Record<ViewKey, ComponentType>>;
 }
 
 interface Outline {
   needs: NonNullable<Section['needs']>;
-  views: ViewKey[];
+  views: Pick<View, 'key' | 'fillsWindow'>[];
   /** Each of these fetches the script too, and is sent again once the section has started. */
   events: (keyof PageEvents)[];
   fetch(): Promise<LateSection>;
@@ -50,11 +50,15 @@ export function lazySection({ needs, views, events, fetch }: Outline): Section {
 
   return {
     needs,
-    views: views.map((key) => ({ key, Screen: screenOf(key), onShow: wake })),
+    views: views.map((view) => ({ ...view, Screen: screenOf(view.key), onShow: wake })),
     SettingsEntry() {
       useLayoutEffect(() => void wake(), []);
       const Entry = section.value?.SettingsEntry;
       return Entry ? <Entry /> : null;
+    },
+    SidebarLink() {
+      const Link = section.value?.SidebarLink;
+      return Link ? <Link /> : null;
     },
     start() {
       for (const name of events) {

@@ -12,6 +12,9 @@ export const visit = signal<{ view?: View }>({});
 /** The views that have been shown, and so are drawn. */
 export const visitedViews = signal<readonly View[]>([]);
 
+/** The sidebar lies open over a view that fills the window. */
+export const navigationOpen = signal(false);
+
 /** What the shell may ask for, and where that lands in a window without the view. */
 const NEXT_BEST: Record<ManagerView, ViewKey> = {
   dashboard: 'dashboard',
@@ -34,6 +37,7 @@ export function showView(key: ViewKey): void {
   if (!view) return;
   batch(() => {
     pageErrors.clear();
+    navigationOpen.value = false;
     if (!visitedViews.value.includes(view)) visitedViews.value = [...visitedViews.value, view];
     visit.value = { view };
   });

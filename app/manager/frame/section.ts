@@ -12,6 +12,8 @@ export interface View {
   Screen: ComponentType;
   /** Not waited for. */
   onShow?(): unknown;
+  /** Takes the whole window and scrolls by itself. The sidebar is a drawer meanwhile. */
+  fillsWindow?: boolean;
   /** Keeps the view's item out of the sidebar while it is true. */
   itemHidden?: ReadonlySignal<boolean>;
   /** Where the screen tells of a sidebar link that failed. Without one the frame does. */

@@ -2,3 +2,8 @@
 export function forThisComputer(text: string): string {
   return navigator.platform.startsWith('Mac') ? text : text.replaceAll('this Mac', 'this computer');
 }
+
+/** This computer's name where it stands alone. */
+export function thisComputer(): string {
+  return navigator.platform.startsWith('Mac') ? 'This Mac' : 'This computer';
+}

@@ -4,10 +4,11 @@ import { Brand } from '../../../windows/look/art/Brand.tsx';
 import { Icon } from '../../../windows/look/art/Icon.tsx';
 import type { IconName } from '../../../windows/look/art/icon-paths.ts';
 import { classes } from '../../../windows/look/classes.ts';
-import { showView, visit } from '../navigation.ts';
+import { navigationOpen, showView, visit } from '../navigation.ts';
 import type { ViewKey } from '../section.ts';
 import { findView, Slot } from '../sections.tsx';
 import { AccountMenu } from './AccountMenu.tsx';
+import { CloseMenuButton } from './drawer.tsx';
 import './sidebar.css';
 
 interface Item {
@@ -33,8 +34,10 @@ const APP_ITEMS: Item[] = [
 ];
 
 export function Sidebar() {
+  const isDrawer = visit.value.view?.fillsWindow === true;
   return (
-    <aside class="sidebar">
+    <aside class="sidebar" hidden={isDrawer && !navigationOpen.value}>
+      {isDrawer && navigationOpen.value && <CloseMenuButton />}
       <Brand />
       <nav class="sidebar-sections" aria-label="Sections" onKeyDown={moveFocusByArrows}>
         <ItemGroup label="Workspace" items={WORKSPACE_ITEMS} />

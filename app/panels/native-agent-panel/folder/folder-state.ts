@@ -1,5 +1,5 @@
 /** The project folder in which local agents work, and what is known of it. All agent screens read it here. */
-import { computed, signal } from '@preact/signals';
+import { signal } from '@preact/signals';
 import type { ListedEndpoint, ModelPreference, SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
 import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
@@ -38,12 +38,8 @@ export const endpoints = agentFolder.state<readonly ListedEndpoint[]>(() => []);
 
 export const preferences = agentFolder.state<readonly ModelPreference[]>(() => []);
 
-/** What the next task's "Model" chooser was set to. Read `taskModel`: the list may have changed since. */
+/** What the next task's "Model" chooser was set to. The list may have changed since. */
 export const taskModelChoice = agentFolder.state<SavedModelRef | null>(() => null);
-
-export const taskModel = computed(
-  () => (taskModelChoice.value && findPreference(taskModelChoice.value)) ?? preferences.value[0],
-);
 
 export function findEndpoint(id: string): ListedEndpoint | undefined {
   return endpoints.value.find((endpoint) => endpoint.id === id);

@@ -19,13 +19,18 @@ export function projectNameOf(folder: AgentWorkspace): string {
 
 /** Whose project this is and under which mode it stands, in one line. */
 export function projectContext(folder: AgentWorkspace | undefined, context: Partial<ReadinessContext> = {}): string {
-  const { projectName, projectAccountName, currentAccountName, capturePolicy, captureAccountNames = [] } = context;
-  const mode = capturePolicy === 'private' ? 'Private mode' : 'Read-only mode';
+  const { projectName, projectAccountName, currentAccountName } = context;
   const parts = [
     folder && `Project: ${projectName || projectNameOf(folder)}`,
     projectAccountName && `Project account: ${projectAccountName}`,
     currentAccountName && currentAccountName !== projectAccountName && `Default login: ${currentAccountName}`,
-    capturePolicy && captureAccountNames.length > 0 && `${mode}: ${captureAccountNames.join(', ')}`,
+    captureModeOf(context),
   ];
   return parts.filter(Boolean).join(' · ');
+}
+
+/** The mode and the accounts that impose it; empty when there is none. */
+export function captureModeOf({ capturePolicy, captureAccountNames = [] }: Partial<ReadinessContext> = {}): string {
+  if (!capturePolicy || captureAccountNames.length === 0) return '';
+  return `${capturePolicy === 'private' ? 'Private mode' : 'Read-only mode'}: ${captureAccountNames.join(', ')}`;
 }

@@ -42,7 +42,7 @@ export function persistView(when: 'now' | 'after-a-pause' = 'now'): void {
     return;
   }
 
-  clearTimeout(delayedSave);
+  dropDelayedSave();
   view.latest = state;
   if (!isUnsaved(view) || view.writes.at(-1) === signature) return;
   if (!ready.value) {
@@ -52,6 +52,10 @@ export function persistView(when: 'now' | 'after-a-pause' = 'now'): void {
   const send = prepareWrite(view, agentId, state);
   if (when === 'now') send();
   else delayedSave = setTimeout(send, TYPING_PAUSE_MS);
+}
+
+export function dropDelayedSave(): void {
+  clearTimeout(delayedSave);
 }
 
 /** Has the folder open with this agent next time. A failure costs the user one click, and is not told. */

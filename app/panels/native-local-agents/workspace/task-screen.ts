@@ -1,5 +1,6 @@
 /** The task screen's size, its drawer, and the places that are given the focus. */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { visit } from '../../../manager/frame/navigation.ts';
 import { openedAgent } from './workspace-state.ts';
 
 /** Each is the id of one element. */
@@ -19,6 +20,10 @@ export const compact = matches('(width <= 980px) or (height <= 700px)');
 
 /** Means something only while the window is `narrow`. */
 export const taskListOpen = openedAgent.state(() => false);
+
+export function isTaskScreenShown(): boolean {
+  return visit.value.view?.key === 'nativeAgent';
+}
 
 /** Waits for what is about to be drawn, as the place may only then be in sight or enabled. */
 export function focusOn(place: keyof typeof PLACES): void {

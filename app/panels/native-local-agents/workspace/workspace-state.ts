@@ -9,6 +9,7 @@ import type {
 } from '@tarrowind/shared/native/views/agents.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { agentFolder, findPreference, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
+import { cliSelection } from './cli-models.ts';
 
 /** Ends at sign-out. What was started for the user before that must be stopped. */
 export const signIn = new Scope();
@@ -54,7 +55,7 @@ export const viewHydrating = openedAgent.state(() => false);
 /** The model and effort of a CLI agent's next task. */
 export const taskCli = computed<CliSelection>(() => {
   const { model, effort } = selectedCli.value ?? selectedAgent.value?.execution ?? {};
-  return model ? { model, ...(effort && { effort }) } : {};
+  return cliSelection(model, effort);
 });
 
 /** The model that a model agent's next task asks for, whether or not it is still among the saved ones. */

@@ -38,6 +38,7 @@ export const iconPaths = {
   close: 'm5.5 5.5 9 9m0-9-9 9',
   menu: 'M3.5 5.5h13M3.5 10h13M3.5 14.5h13',
   more: 'M4.75 9.5a.5.5 0 1 0 0 1 .5.5 0 0 0 0-1ZM10 9.5a.5.5 0 1 0 0 1 .5.5 0 0 0 0-1ZM15.25 9.5a.5.5 0 1 0 0 1 .5.5 0 0 0 0-1Z',
+  'arrow-up': 'M10 15.5v-11M5.5 9 10 4.5 14.5 9',
   'chevron-up': 'm6 12 4-4 4 4',
   'chevron-down': 'm6 8 4 4 4-4',
   'chevron-right': 'm8 6 4 4-4 4',

@@ -4,13 +4,15 @@ import './group.css';
 
 interface GroupProps {
   title: string;
+  /** A few quiet words beside the title. */
+  kicker?: string;
   /** Small, quiet buttons at the title's end. */
   actions?: ComponentChildren;
   children: ComponentChildren;
 }
 
 /** A titled part of a view, which a screen reader can jump to. */
-export function Group({ title, actions, children }: GroupProps) {
+export function Group({ title, kicker, actions, children }: GroupProps) {
   const id = useId();
   return (
     <section class="group" aria-labelledby={id}>
@@ -18,6 +20,7 @@ export function Group({ title, actions, children }: GroupProps) {
         <h2 id={id} tabIndex={-1}>
           {title}
         </h2>
+        {kicker && <p class="group-kicker caption">{kicker}</p>}
         {actions}
       </div>
       {children}

@@ -4,7 +4,7 @@ import { OFFLINE_TEXT, offline } from '../../../manager/testing/usual-answers.ts
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { agentHost, openModels, openPanels } from '../../testing/open-panels.ts';
 import { provider, SHOP, savedOn, TIDES, workspaces } from '../../testing/records.ts';
-import { preferences, referenceTo, taskModel, taskModelChoice } from './folder-state.ts';
+import { findPreference, preferences, referenceTo } from './folder-state.ts';
 import { projectContext } from './project-context.ts';
 
 const ID = '0a1b2c3d-0000-4000-8000-000000000001';
@@ -123,11 +123,11 @@ test('a task named from outside is selected once its folder is ready, even befor
 
 test('the task’s model stays the chosen one when the list changes under it', () => {
   const [large, small, fresh] = ['large', 'small', 'fresh'].map((model) => savedOn(provider, model));
-  taskModelChoice.value = referenceTo(small!);
+  const chosen = referenceTo(small!);
   preferences.value = [fresh!, large!, small!];
-  expect(taskModel.value).toBe(small);
+  expect(findPreference(chosen)).toBe(small);
   preferences.value = [large!, fresh!];
-  expect(taskModel.value).toBe(large);
+  expect(findPreference(chosen)).toBeUndefined();
 });
 
 test.each([

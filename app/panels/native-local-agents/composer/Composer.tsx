@@ -39,7 +39,7 @@ export function Composer({ onLoadSavedDraft }: { onLoadSavedDraft(): void }) {
   return (
     <form class="composer" onSubmit={submit}>
       <div class="composer-box">
-        <label for={PLACES.composer} class={classes('eyebrow', continueFromRunId.value && 'continuing')}>
+        <label for={PLACES.composer} class={classes('eyebrow', continueFromRunId.value !== null && 'continuing')}>
           {words.label}
         </label>
         <textarea

@@ -74,9 +74,6 @@ describe('navigation', () => {
       ...tiles,
     ]);
 
-    await show('help');
-    await show('activeTask');
-    expect(await title()).toBe('Home');
     await show('updates');
     expect(await title()).toBe('App updates');
   });

@@ -29,6 +29,8 @@ export function agentHost({ endpoints = [], preferences = [] }: Stored = {}): Ag
       message: '',
       context: { currentAccountName: 'Robin', projectAccountName: 'Harbor' },
     }),
+    localAgents: () => ({ agents: [], deviceConcurrency: { active: 0, limit: 3 } }),
+    getLocalView: () => ({ state: null, revision: 0, scopeKey: '' }),
     endpoints: () => ({ endpoints: [...connections.values()] }),
     preferences: () => ({ preferences: [...saved.values()] }),
     approve({ endpoint }) {

@@ -3,6 +3,7 @@ import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { endpoints, readiness, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { showApproval } from '../runs/approval.ts';
+import { isStopping, waitingApproval } from '../runs/run-facts.ts';
 import { cancelRun } from '../runs/stop-and-resume.ts';
 import { selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { isLive } from '../workspace/run-states.ts';
@@ -53,10 +54,8 @@ export function ConnectionLine() {
 }
 
 function TaskButtons({ run }: { run: TaskRunEntry }) {
-  const { connection, stopRequested } = run.notes.value;
-  const live = isLive(run.state.value);
-  const stopping = stopRequested || run.doing.value.has('stop');
-  const outOfTouch = !ready.value || Boolean(connection);
+  const stopping = isStopping(run);
+  const outOfTouch = !ready.value || Boolean(run.notes.value.connection);
   return (
     <>
       {canContinue(run) && (
@@ -64,17 +63,17 @@ function TaskButtons({ run }: { run: TaskRunEntry }) {
           {run.state.value === 'limited' ? 'Continue partial answer' : 'Continue conversation'}
         </Button>
       )}
-      {live && run.said.value?.approval && (
+      {waitingApproval(run) && (
         <Button
           size="small"
           icon="warn"
-          busy={outOfTouch || stopRequested || run.doing.value.has('answer')}
+          busy={outOfTouch || stopping || run.doing.value.has('answer')}
           onClick={() => showApproval(run, 'start')}
         >
           Review action
         </Button>
       )}
-      {live && run.confirmed.value && (
+      {isLive(run.state.value) && run.confirmed.value && (
         <Button size="small" busy={stopping} onClick={() => cancelRun(run)}>
           {stopping ? 'Stop requested' : 'Stop'}
         </Button>

@@ -3,7 +3,7 @@ import { batch } from '@preact/signals';
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { SavedView } from '@tarrowind/shared/native/views/drafts.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { root } from '../../native-agent-panel/folder/folder-state.ts';
+import { findPreference, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { openedAgent, selectedAgent, viewHydrating } from '../workspace/workspace-state.ts';
 import { draftStatus, isUnsaved, keepAsRead, keptViews, openedView, unreadEdits, unreadKey } from './kept-views.ts';
 import { CONFLICT_TEXT, persistView } from './save-view.ts';
@@ -36,7 +36,7 @@ function take(saved: SavedView, agent: LocalAgentDefinition): void {
   const kept = keptViews.value.get(saved.scopeKey);
   // A write of this window may have overtaken the read.
   const isAhead = kept && (isUnsaved(kept) || kept.revision > saved.revision);
-  const view = isAhead ? kept : keepAsRead(saved, loadedViewState(saved.state, agent));
+  const view = isAhead ? kept : keepAsRead(saved, loadedViewState(saved.state, agent, findPreference));
 
   const edit = unreadEdits.value.get(unreadKey());
   unreadEdits.value.delete(unreadKey());
@@ -44,7 +44,8 @@ function take(saved: SavedView, agent: LocalAgentDefinition): void {
     const merged = mergeUnread(edit, view.latest);
     applyView(merged.view);
     if (merged.clashes) view.inConflict.value = true;
-  } else if (isAhead || saved.state) applyView(view.latest);
+  } else if (isAhead) applyView(view.latest);
+  else if (saved.state) applyView(saved.state);
 
   openedView.value = view;
   draftStatus.value = view.inConflict.value ? CONFLICT_TEXT : '';

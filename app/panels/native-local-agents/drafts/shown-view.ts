@@ -1,7 +1,7 @@
 /** The way between the signals of the task screen and the record that is saved of them. */
 import { batch } from '@preact/signals';
 import type { LocalViewState } from '@tarrowind/shared/native/views/drafts.ts';
-import { taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
+import { ready, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
 import { selectedRun } from '../runs/task-run.ts';
 import {
   continueFromRunId,
@@ -11,17 +11,20 @@ import {
   selectedId,
   selectedModel,
   selectedRunId,
+  taskModel,
 } from '../workspace/workspace-state.ts';
 
 export function viewState(): LocalViewState {
   const continued = continueFromRunId.value;
+  // The store refuses a model that is no longer saved. Until the folder is ready, that cannot be told.
+  const model = (taskModel.value || !ready.value) && selectedModel.value;
   return {
     selectedAgentId: selectedId.value,
     selectedRunId: selectedRun.value?.confirmed.value === false ? null : selectedRunId.value,
     draft: draft.value,
     draftMode: continued ? 'continue' : 'new',
     ...(continued && { continueFromRunId: continued }),
-    ...(selectedModel.value && { model: selectedModel.value }),
+    ...(model && { model }),
     ...(selectedCli.value && { cli: selectedCli.value }),
     ...(selectedFeatureId.value && { featureId: selectedFeatureId.value }),
   };

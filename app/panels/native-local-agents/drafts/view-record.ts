@@ -1,6 +1,7 @@
 /** The record that is saved of an agent's composer and selection. */
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { LocalViewState } from '@tarrowind/shared/native/views/drafts.ts';
+import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
 
 /** Two views are the same when this is. */
 export function stateSignature(view: LocalViewState): string {
@@ -16,9 +17,14 @@ export function stateSignature(view: LocalViewState): string {
 }
 
 /** A stored view as opening the agent shows it, so that a view that nobody has touched equals what is stored. */
-export function loadedViewState(stored: LocalViewState | null, agent: LocalAgentDefinition): LocalViewState {
-  const { model, ...rest }: LocalViewState = stored ?? { draft: '', draftMode: 'new' };
-  return { ...rest, selectedAgentId: agent.id, ...(agent.defaultModel && { model: model ?? agent.defaultModel }) };
+export function loadedViewState(
+  stored: LocalViewState | null,
+  agent: LocalAgentDefinition,
+  isSaved: (model: SavedModelRef) => unknown,
+): LocalViewState {
+  const { model: chosen, ...rest }: LocalViewState = stored ?? { draft: '', draftMode: 'new' };
+  const model = agent.defaultModel && (chosen ?? agent.defaultModel);
+  return { ...rest, selectedAgentId: agent.id, ...(model && isSaved(model) ? { model } : {}) };
 }
 
 /** A view that was changed before the stored one could be read, laid over that one. It clashes if both have a text. */

@@ -1,7 +1,7 @@
 import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { askToConfirm } from '../../../windows/look/overlays/ask-to-confirm.tsx';
-import { ready, root } from '../../native-agent-panel/folder/folder-state.ts';
+import { findPreference, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { draftStatus, keepAsRead, openedView } from '../drafts/kept-views.ts';
 import { dropDelayedSave } from '../drafts/save-view.ts';
 import { applyView } from '../drafts/shown-view.ts';
@@ -28,10 +28,10 @@ export async function loadSavedDraft(): Promise<void> {
     draftStatus.value = 'Saved draft unavailable · your text is unchanged';
     return;
   }
-  const loaded = loadedViewState(saved.state, agent);
+  const loaded = loadedViewState(saved.state, agent, findPreference);
   dropDelayedSave();
   batch(() => {
-    applyView(loaded);
+    applyView(saved.state ?? loaded);
     openedView.value = keepAsRead(saved, loaded);
     draftStatus.value = 'Saved draft loaded';
   });

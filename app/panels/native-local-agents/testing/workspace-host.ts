@@ -127,7 +127,7 @@ export async function openAgents(world = workspaceHost(), options: PageOptions =
     async askToFlush() {
       const before = flushes++;
       await push('nativeAgent.onFlushLocalView', idOf(500 + before));
-      return () => callsOf('nativeAgent.onFlushLocalView')[before];
+      return () => callsOf('nativeAgent.onFlushLocalView')[before]?.[1];
     },
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks';
+import { useLayoutEffect } from 'preact/hooks';
 import { navigationOpen, showView } from '../../manager/frame/navigation.ts';
 import { closeNavigation, MenuButton } from '../../manager/frame/sidebar/drawer.tsx';
 import { classes } from '../../windows/look/classes.ts';
@@ -20,7 +20,7 @@ import './task-screen.css';
 
 /** One agent's tasks, the conversation of the selected one, and the composer. */
 export function TaskScreen() {
-  useEffect(() => {
+  useLayoutEffect(() => {
     document.addEventListener('keydown', closeByEscape);
     return () => document.removeEventListener('keydown', closeByEscape);
   }, []);

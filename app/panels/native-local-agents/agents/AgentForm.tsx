@@ -1,5 +1,5 @@
 import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
-import { useEffect, useId, useRef } from 'preact/hooks';
+import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { focusHeading } from '../../../manager/frame/navigation.ts';
 import { send } from '../../../manager/frame/page-events.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
@@ -163,11 +163,14 @@ function SetupBox({ runtime }: { runtime: Runtime }) {
 /** The name takes the focus when the form opens, and the button that opened it gets it back. */
 function useFocusWhileOpen() {
   const form = useRef<HTMLFormElement>(null);
-  useEffect(() => {
-    form.current?.scrollIntoView({ block: 'start' });
-    form.current?.querySelector('input')?.focus({ preventScroll: true });
+  useLayoutEffect(() => {
+    // After the frame, which scrolls a view that it shows to the top and focuses its heading.
+    queueMicrotask(() => {
+      form.current?.scrollIntoView({ block: 'start' });
+      form.current?.querySelector('input')?.focus({ preventScroll: true });
+    });
   }, [editorOpening.value]);
-  useEffect(() => () => queueMicrotask(giveFocusBack), []);
+  useLayoutEffect(() => () => queueMicrotask(giveFocusBack), []);
   return form;
 }
 

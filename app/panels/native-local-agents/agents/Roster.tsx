@@ -1,10 +1,12 @@
+import { computed } from '@preact/signals';
 import type { ListedAgent } from '@tarrowind/shared/native/views/agents.ts';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import { Mark } from '../../../windows/look/art/Mark.tsx';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Badge } from '../../../windows/look/feedback/Badge.tsx';
 import { EmptyState } from '../../../windows/look/feedback/EmptyState.tsx';
-import { endpoints, ready } from '../../native-agent-panel/folder/folder-state.ts';
+import { endpoints, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
+import { rosterStatus } from '../../native-agent-panel/folder/status-lines.ts';
 import { openAgent } from '../opening/open-agent.ts';
 import { runtimeLabel } from '../workspace/runtime-labels.ts';
 import { agents, capacity } from '../workspace/workspace-state.ts';
@@ -14,8 +16,11 @@ import './agents.css';
 
 const MAX_AGENTS = 32;
 
+/** Until the host has answered or failed, a folder with agents would be taken for one without. */
+const isBeingRead = computed(() => root.value !== '' && capacity.value.limit === 0 && !rosterStatus.status.value);
+
 export function AddAgentButton() {
-  const isFirstStep = agents.value.length === 0 && !editor.value;
+  const isFirstStep = agents.value.length === 0 && !isBeingRead.value && !editor.value;
   return (
     <Button
       kind={isFirstStep ? 'primary' : 'secondary'}
@@ -30,6 +35,7 @@ export function AddAgentButton() {
 
 export function Roster() {
   const slots = capacityLine(capacity.value);
+  if (isBeingRead.value) return null;
   return (
     <>
       {agents.value.length > 0 ? (

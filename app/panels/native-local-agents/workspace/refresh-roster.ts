@@ -1,5 +1,6 @@
 /** Reads the folder's agents from the host, one reading at a time. */
 import { batch } from '@preact/signals';
+import type { LocalAgentList } from '@tarrowind/shared/native/views/agents.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { agentFolder, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { rosterStatus } from '../../native-agent-panel/folder/status-lines.ts';
@@ -45,10 +46,20 @@ async function read(whole: boolean): Promise<void> {
 async function readAndFollow(whole: boolean): Promise<void> {
   const isCurrent = agentFolder.ask();
   const cwd = root.peek();
-  if (whole) lastWholeReading.value = Date.now();
   try {
-    await Promise.all([readAgents(cwd, isCurrent), whole && readRuntimesAndFeatures(cwd, isCurrent)]);
+    const [list, found, listed] = await Promise.all([
+      bridge.nativeAgent.localAgents(cwd),
+      whole ? bridge.nativeAgent.localRuntimes(cwd).catch(() => null) : null,
+      whole ? bridge.nativeAgent.localFeatures(cwd).catch(() => null) : null,
+    ]);
     if (!isCurrent()) return;
+    batch(() => {
+      keepAgents(list);
+      if (!whole) return;
+      lastWholeReading.value = Date.now();
+      cliRuntimes.value = found?.runtimes ?? [];
+      features.value = listed?.features ?? null;
+    });
     await Promise.all(followers.map((follow) => follow(whole)));
   } catch (failure) {
     if (!isCurrent()) return;
@@ -59,29 +70,12 @@ async function readAndFollow(whole: boolean): Promise<void> {
   }
 }
 
-async function readAgents(cwd: string, isCurrent: () => boolean): Promise<void> {
-  const list = await bridge.nativeAgent.localAgents(cwd);
-  if (!isCurrent()) return;
-  batch(() => {
-    // Most polls bring nothing new, and then nothing is drawn.
-    if (JSON.stringify(list.agents) !== JSON.stringify(agents.value)) agents.value = list.agents;
-    if (JSON.stringify(list.deviceConcurrency) !== JSON.stringify(capacity.value)) {
-      capacity.value = list.deviceConcurrency;
-    }
-    // What others have said in that line would be gone before it was read.
-    if (failed.value) rosterStatus.clear();
-    failed.value = false;
-  });
-}
-
-async function readRuntimesAndFeatures(cwd: string, isCurrent: () => boolean): Promise<void> {
-  const [found, listed] = await Promise.all([
-    bridge.nativeAgent.localRuntimes(cwd).catch(() => null),
-    bridge.nativeAgent.localFeatures(cwd).catch(() => null),
-  ]);
-  if (!isCurrent()) return;
-  batch(() => {
-    cliRuntimes.value = found?.runtimes ?? [];
-    features.value = listed?.features ?? null;
-  });
+function keepAgents(list: LocalAgentList): void {
+  // Most polls bring nothing new, and then nothing is drawn.
+  if (JSON.stringify(list.agents) !== JSON.stringify(agents.value)) agents.value = list.agents;
+  if (JSON.stringify(list.deviceConcurrency) !== JSON.stringify(capacity.value))
+    capacity.value = list.deviceConcurrency;
+  // Only its own failure: what others have said in that line would be gone before it was read.
+  if (failed.value) rosterStatus.clear();
+  failed.value = false;
 }

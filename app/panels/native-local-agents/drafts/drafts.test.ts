@@ -1,0 +1,222 @@
+import { describe, expect, test } from 'vitest';
+import { expectFocusOn } from '../../../windows/testing/open-page.ts';
+import { provider, SHOP, TIDES } from '../../testing/records.ts';
+import { builder, idOf, reader } from '../testing/records.ts';
+import { openAgents, workspaceHost } from '../testing/workspace-host.ts';
+
+const SAVED = /^Draft saved on this/;
+const CONFLICT = 'Another window changed this draft · your text is kept here, not overwritten';
+
+async function openBuilder(world = workspaceHost()) {
+  const shown = await openAgents(world);
+  await shown.openTasks(builder);
+  return {
+    ...shown,
+    /** Types, and lets the pause pass after which it is saved. */
+    async write(text: string) {
+      await shown.taskBox.fill(text);
+      await shown.pass(350);
+    },
+    /** Keeps every save from now on waiting until the function given is called. */
+    holdSaves() {
+      const [save, held] = [shown.host.saveLocalView!, Promise.withResolvers<void>()];
+      shown.host.saveLocalView = (change) => held.promise.then(() => save(change));
+      return held.resolve;
+    },
+  };
+}
+
+function unavailable(): never {
+  throw new Error('The disk is full.');
+}
+
+describe('saving', () => {
+  test('typing is saved once after a pause, and what the store has already is not sent', async () => {
+    const { page, taskBox, pass, draftsSent, write } = await openBuilder();
+    for (const text of ['Ti', 'Tidy', 'Tidy up']) {
+      await taskBox.fill(text);
+      await pass(349);
+    }
+    expect(draftsSent()).toEqual([]);
+    await pass(1);
+    await page.getByText(SAVED).waitFor();
+    await taskBox.fill('Tidy up now');
+    await write('Tidy up');
+    expect(draftsSent()).toEqual(['Tidy up']);
+  });
+
+  test('saves that wait behind each other chain their revisions', async () => {
+    const { page, write, holdSaves, storedView } = await openBuilder();
+    const release = holdSaves();
+    for (const text of ['One', 'Two', '']) await write(text);
+    await write('Three');
+    release();
+    await page.getByText(SAVED).waitFor();
+    expect(storedView(builder)?.draft).toBe('Three');
+  });
+
+  test('each agent and each folder keeps its own draft, even one that was left in mid-typing', async () => {
+    const { taskBox, field, openTasks, storedView, button } = await openBuilder();
+    await taskBox.fill('For the builder');
+    await openTasks(reader);
+    expect(await taskBox.inputValue()).toBe('');
+    await field('Model').selectOption({ label: 'Team API · small' });
+    await taskBox.fill('For the reader');
+    await button('← Agents').click();
+    await field('Project').selectOption(TIDES);
+    await openTasks(reader);
+    expect(await taskBox.inputValue()).toBe('');
+    expect(storedView(builder)?.draft).toBe('For the builder');
+    expect(storedView(reader, TIDES)).toBeUndefined();
+
+    await button('← Agents').click();
+    await field('Project').selectOption(SHOP);
+    await openTasks(reader);
+    expect(await taskBox.inputValue()).toBe('For the reader');
+    expect(await field('Model').inputValue()).toBe(`${provider.id} small`);
+  });
+
+  test('an agent that is reopened while its save is under way shows the newer text', async () => {
+    const { taskBox, write, holdSaves, openTasks, storedView, page } = await openBuilder();
+    await write('Old');
+    const release = holdSaves();
+    await taskBox.fill('New');
+    await openTasks(reader);
+    await openTasks(builder);
+    expect(await taskBox.inputValue()).toBe('New');
+    release();
+    await write('Newest');
+    await page.getByText(SAVED).waitFor();
+    expect(storedView(builder)?.draft).toBe('Newest');
+  });
+
+  test('after sign-out the queued saves send nothing, and nothing holds the window', async () => {
+    const { write, holdSaves, push, settled, draftsSent, askToFlush, taskBox } = await openBuilder();
+    const release = holdSaves();
+    await write('One');
+    await write('Two');
+    await push('onNativeSessionInvalidated');
+    release();
+    await settled();
+    await expect.poll(await askToFlush()).toEqual({ saved: true });
+    expect([draftsSent(), await taskBox.inputValue()]).toEqual([['One'], '']);
+  });
+
+  test('a model that is no longer saved is asked for anew, and does not keep the draft from being saved', async () => {
+    const world = workspaceHost();
+    world.storeView(reader, { draft: 'Old', model: { endpointId: provider.id, model: 'gone' } });
+    const { openTasks, taskBox, pass, storedView, page } = await openAgents(world);
+    await openTasks(reader);
+    await page.getByText('Choose a model for this task.', { exact: true }).waitFor();
+    await taskBox.fill('New');
+    await pass(350);
+    expect(storedView(reader)).toEqual({
+      selectedAgentId: reader.id,
+      selectedRunId: null,
+      draft: 'New',
+      draftMode: 'new',
+    });
+  });
+});
+
+describe('reading', () => {
+  test('the folder’s last agent comes back with its task and choices, without leaving the screen', async () => {
+    const world = workspaceHost();
+    const [runId, featureId, cli] = [idOf(10), idOf(91), { model: 'codex-max', effort: 'high' }];
+    world.storeView(undefined, { selectedAgentId: builder.id });
+    world.storeView(builder, {
+      draft: 'Go on',
+      selectedRunId: runId,
+      draftMode: 'continue',
+      continueFromRunId: runId,
+      featureId,
+      cli,
+    });
+    const { callsOf, title, openTasks, taskBox, page, field, askToFlush, button } = await openAgents(world);
+    await expect.poll(() => callsOf('nativeAgent.status')).toEqual([[runId, SHOP]]);
+    expect([await title(), callsOf('nativeAgent.localModels')]).toEqual(['Agents', []]);
+
+    await openTasks(builder);
+    await page.getByText('Codex CLI · Max of codex · high').waitFor();
+    await button('Send continuation').waitFor();
+    expect(await taskBox.inputValue()).toBe('Go on');
+    expect(await field('Feature (optional)').locator(':checked').textContent()).toMatch(/^Saved feature/);
+    await expect.poll(await askToFlush()).toEqual({ saved: true });
+    expect(callsOf('nativeAgent.saveLocalView')).toEqual([]);
+  });
+
+  test('a newer stored draft is neither overwritten nor shown until the user loads it', async () => {
+    const { page, button, taskBox, write, storeView, storedView, draftsSent } = await openBuilder();
+    storeView(builder, { draft: 'Theirs' });
+    await write('Mine');
+    await page.getByText(CONFLICT).waitFor();
+    await write('Mine, longer');
+    await button('Load saved draft').click();
+    await button('Cancel').click();
+    expect([draftsSent(), await taskBox.inputValue()]).toEqual([['Mine'], 'Mine, longer']);
+
+    await button('Load saved draft').click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Load saved draft' }).click();
+    await page.getByText('Saved draft loaded').waitFor();
+    await expectFocusOn(taskBox);
+    expect([await taskBox.inputValue(), await button('Load saved draft').count()]).toEqual(['Theirs', 0]);
+    await write('Ours');
+    expect(storedView(builder)?.draft).toBe('Ours');
+  });
+
+  test.each([
+    { stored: '', typed: 'Typed', shown: 'Typed', kept: 'Typed', line: SAVED },
+    { stored: 'Stored', typed: 'Typed', shown: 'Typed', kept: 'Stored', line: CONFLICT },
+    { stored: 'Stored', typed: '', shown: 'Stored', kept: 'Stored', line: SAVED },
+  ])('a failed first read is tried again, and loses neither "$stored" nor "$typed"', async (row) => {
+    const world = workspaceHost();
+    world.storeView(builder, { draft: row.stored });
+    const read = world.host.getLocalView!;
+    world.host.getLocalView = (asked) => (asked.agentId ? unavailable() : read(asked));
+    const { page, write, field, pass, taskBox, openTasks, draftsSent, askToFlush } = await openBuilder(world);
+    await page.getByText('Saved draft unavailable · your current draft is unchanged').waitFor();
+    await field('Model').selectOption('codex-max');
+    await write(row.typed);
+    await openTasks(reader);
+    await openTasks(builder);
+    await expect.poll(await askToFlush()).toEqual({ saved: false });
+    expect(draftsSent()).toEqual([]);
+
+    world.host.getLocalView = read;
+    await pass(1_800);
+    await page.getByText(row.line).waitFor();
+    expect([await taskBox.inputValue(), world.storedView(builder)?.draft]).toEqual([row.shown, row.kept]);
+  });
+});
+
+describe('closing', () => {
+  test('what was typed a moment ago is saved first', async () => {
+    const { taskBox, askToFlush, storedView } = await openBuilder();
+    await taskBox.fill('Last words');
+    await expect.poll(await askToFlush()).toEqual({ saved: true });
+    expect(storedView(builder)?.draft).toBe('Last words');
+  });
+
+  test('a save that failed holds the window, and is tried again at the next closing', async () => {
+    const { host, write, page, askToFlush } = await openBuilder();
+    const save = host.saveLocalView!;
+    host.saveLocalView = unavailable;
+    await write('Precious');
+    await page.getByText('Draft kept in this window · not saved').waitFor();
+    await expect.poll(await askToFlush()).toEqual({ saved: false });
+    host.saveLocalView = save;
+    await expect.poll(await askToFlush()).toEqual({ saved: true });
+  });
+
+  test('a save that hangs is given up in time, and the keyboard is back in the text', async () => {
+    const { page, taskBox, holdSaves, askToFlush, pass } = await openBuilder();
+    holdSaves();
+    await taskBox.fill('Slow');
+    const answer = await askToFlush();
+    await pass(4_499);
+    expect([answer(), await page.evaluate(() => document.body.inert)]).toEqual([undefined, true]);
+    await pass(1);
+    await expect.poll(answer).toEqual({ saved: false });
+    await expectFocusOn(taskBox);
+  });
+});

@@ -14,11 +14,11 @@ test('a model that pries everywhere is sent nothing forbidden, and can still fin
   const { forbiddenPaths, outside } = plantMarkers(root);
   await keepSwapping(root, outside);
   const pries = scripted(function* (): Script {
-    for (const path of forbiddenPaths) {
+    for (const [index, path] of forbiddenPaths.entries()) {
       yield codingAction({ action: 'read', path });
-      const swapped = codingAction({ action: 'read', path: 'swapped/note.txt' }).calls!;
-      yield { calls: [...swapped, ...codingAction({ action: 'search', text: 'e' }).calls!] };
-      yield codingAction({ action: 'read', path: `typo-${forbiddenPaths.indexOf(path)}` });
+      yield codingAction({ action: 'read', path: 'swapped/note.txt' });
+      // Each glob is another, or the run could end for repeating itself.
+      yield codingAction({ action: 'search', glob: '*'.repeat(index + 1), text: MARKER.slice(1) });
     }
     yield codingAction(edit('src/a.js', 'a guess', 'new'));
     const { content } = yield codingAction({ action: 'read', path: 'src/a.js' });

@@ -7,6 +7,8 @@ test.each([
   command(['--test', 'a.test.js', 'b.test.js'], ['a.test.js', 'b.test.js']),
   command(['--check', 'a.js'], ['a.js']),
   command(['a.js', '--anything', '../x'], ['a.js', 'data.json']),
+  command(['--test', '(shop)/a+b.test.js'], ['(shop)/a+b.test.js']),
+  command(['[id]/a.test.js'], ['[id]/a.test.js']),
   command(['-e', 'code']),
   command(['--version']),
   { action: 'search' },
@@ -33,6 +35,11 @@ test.each([
   [command(['-e', 'code', 'more']), 'Include each Node entry file'],
   [command(['--test', 'a.js', 'b.js'], ['a.js']), 'Include each Node entry file'],
   [command(['--import=x.js'], ['--import=x.js']), 'Include each Node entry file'],
+  [command(['inspect', 'unlisted.js'], ['inspect']), 'Include each Node entry file'],
+  [command(['--test', '*.js'], ['*.js']), 'as a pattern'],
+  [command(['--test', '[id]/a.test.js'], ['[id]/a.test.js']), 'as a pattern'],
+  [command(['--test', '{..,a}/b.js'], ['{..,a}/b.js']), 'as a pattern'],
+  [command(['--test', '!(a).js'], ['!(a).js']), 'as a pattern'],
 ])('refuses input %#', (input, sentence) => {
   expect(() => parseCodingAction(input)).toThrow(sentence);
 });

@@ -11,6 +11,8 @@ export const MAX_FILE_BYTES = 16_000;
 const MAX_ARGUMENTS = 64;
 const MAX_ARGUMENT_BYTES = 16_000;
 const MAX_INPUT_FILES = 32;
+/** After `--test`, Node takes such a name for a pattern: it runs other files than the listed one, or passes with none. */
+const TEST_PATTERN = /[*?[{]|[!+@]\(/;
 
 export type CodingAction =
   | { action: 'prepare' }
@@ -81,8 +83,12 @@ export function checkCommandArguments(args: readonly string[], files: readonly u
   }
   for (const entry of entries) {
     checkVisibleProjectFile(entry);
-    if (entry.startsWith('-') || !files.includes(entry)) {
+    // Even where a file has that name, "inspect" starts Node's debugger on whatever follows it.
+    if (entry.startsWith('-') || entry === 'inspect' || !files.includes(entry)) {
       throw new ToolRefusal('Include each Node entry file in the reviewed input files.');
+    }
+    if (first === '--test' && TEST_PATTERN.test(entry)) {
+      throw new ToolRefusal('Node would read this name as a pattern. Run the file as a listed script, without --test.');
     }
   }
 }

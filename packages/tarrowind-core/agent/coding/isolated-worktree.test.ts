@@ -1,4 +1,13 @@
-import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -48,9 +57,18 @@ test("the user's checkout stays as it is, and none of the repository's programs 
   await expect(createIsolatedWorktree(order)).rejects.toThrow('This run already has a worktree');
 });
 
-test.each(['a b', 'a=b'])('refuses a filter named %j, which could not be switched off', async (name) => {
+test('a filter that is included for our branches alone does not run either', async () => {
+  const { folder, repository, order } = checkout();
+  writeFiles(repository, { '.git/more': `[filter "Big"]\nsmudge = "touch ${folder}/log; cat"\n` });
+  git(repository, 'config', 'includeIf.onbranch:codex/**.path', 'more');
+  const { root } = await createIsolatedWorktree(order);
+  expect(existsSync(join(folder, 'log'))).toBe(false);
+  expect(git(root, 'status', '--porcelain')).toBe('');
+});
+
+test.each(['a b', 'a=b', 'a\xff'])('refuses a filter named %j, which could not be switched off', async (name) => {
   const { repository, order } = checkout();
-  git(repository, 'config', `filter.${name}.smudge`, 'cat');
+  appendFileSync(join(repository, '.git/config'), `[filter "${name}"]\nsmudge = cat\n`, 'latin1');
   await expect(createIsolatedWorktree(order)).rejects.toThrow('Repository checkout configuration needs review.');
 });
 

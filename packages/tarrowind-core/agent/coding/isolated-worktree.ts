@@ -8,8 +8,8 @@ import { answerOf, isCommitId, runBareGit, SYSTEM_GIT } from './git.ts';
 
 const CHECKOUT_TIMEOUT_MS = 30_000;
 const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
-/** Git ends the key of a `-c` at its first "=", so a filter with one in its name could not be switched off. */
-const FILTER_KEY = /^filter\.[^\p{Cc} =]+\.(smudge|process|required)$/u;
+/** A `-c` could not switch off a filter whose name is not UTF-8, or holds the "=" at which git ends the key. */
+const FILTER_KEY = /^filter\.[^\p{Cc} =\ufffd]+\.(smudge|process|required)$/u;
 const NEEDS_REVIEW = 'Previous coding folder needs review.';
 
 /** A folder that this process has made or verified. Its paths are canonical. */
@@ -74,23 +74,35 @@ export async function createIsolatedWorktree(order: WorktreeOrder): Promise<Isol
   if (await linkStatus(folder)) {
     throw new Error('This run already has a worktree; reconcile it before retrying creation.');
   }
-  const settings = (await settingsAgainstPrograms(git, repository)).flatMap((setting) => ['-c', setting]);
-  const add = [...settings, 'worktree', 'add', '-b', branch, '--', folder, commit];
-  if (answerOf(await runBareGit(git, repository, add, CHECKOUT_TIMEOUT_MS)) === undefined) {
-    throw new Error('Worktree creation did not complete. Inspect existing worktrees before retrying.');
-  }
+  // In two steps, since settings can be included for the new branch or folder alone and show only from inside it.
+  await runWithoutPrograms(git, repository, ['worktree', 'add', '--no-checkout', '-b', branch, '--', folder, commit]);
+  await runWithoutPrograms(git, folder, [
+    '--git-dir=.git',
+    '--work-tree=.',
+    'reset',
+    '--hard',
+    '--no-recurse-submodules',
+  ]);
   return marked({ root: await realpath(folder), repository, runId, branch });
 }
 
+async function runWithoutPrograms(git: string, cwd: string, args: string[]): Promise<void> {
+  const settings = (await settingsAgainstPrograms(git, cwd)).flatMap((setting) => ['-c', setting]);
+  if (answerOf(await runBareGit(git, cwd, [...settings, ...args], CHECKOUT_TIMEOUT_MS)) === undefined) {
+    throw new Error('Worktree creation did not complete. Inspect existing worktrees before retrying.');
+  }
+}
+
 /** Switches off hooks, the file system monitor and every checkout filter. */
-async function settingsAgainstPrograms(git: string, repository: string): Promise<string[]> {
-  const question = ['config', '--name-only', '--get-regexp', String.raw`^filter\..*\.(smudge|process|required)$`];
-  const { exitCode, timedOut, truncated, stdout } = await runBareGit(git, repository, question);
+async function settingsAgainstPrograms(git: string, cwd: string): Promise<string[]> {
+  // Git's own "." would pass over a name that is not UTF-8.
+  const question = ['config', '--name-only', '--get-regexp', String.raw`^filter\.`];
+  const { exitCode, timedOut, truncated, stdout } = await runBareGit(git, cwd, question);
   // 1 says that there is no such key.
   if (timedOut || truncated || (exitCode !== 0 && exitCode !== 1)) {
     throw new Error('Repository checkout configuration could not be verified.');
   }
-  const keys = stdout.split('\n').filter(Boolean);
+  const keys = stdout.split('\n').filter((key) => /\.(smudge|process|required)$/.test(key));
   if (!keys.every((key) => FILTER_KEY.test(key))) throw new Error('Repository checkout configuration needs review.');
   return [
     `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`,
@@ -102,8 +114,15 @@ async function settingsAgainstPrograms(git: string, repository: string): Promise
 /** Passes a folder that is still on its branch at its commit, whatever uncommitted changes it holds. */
 export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId: string }): Promise<IsolatedWorktree> {
   const { runId, branch, baseCommit } = record;
-  const [repository, root] = await Promise.all([realpath(record.repository), realpath(record.root)]);
-  if (root === repository || root !== record.root || !runId || !BRANCH.test(branch) || !isCommitId(baseCommit)) {
+  const [repository, root] = await Promise.all([realpath(record.repository), realpath(record.root)]).catch(() => []);
+  if (
+    !repository ||
+    root === repository ||
+    root !== record.root ||
+    !runId ||
+    !BRANCH.test(branch) ||
+    !isCommitId(baseCommit)
+  ) {
     throw new Error(NEEDS_REVIEW);
   }
   if (!(await hasWorktreePointer(root))) throw new Error('Previous coding folder is not an isolated worktree.');

@@ -1,4 +1,9 @@
-/** Marks that turn the direction of writing could make code read otherwise than it runs. Escaped, JSON means the same. */
+/**
+ * Escapes what could make code read otherwise than it runs: marks that turn the direction of writing, characters that
+ * are not drawn, and the separators that end a comment for JavaScript but no line on the screen. JSON means the same.
+ */
 export function inReadingOrder(text: string): string {
-  return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
+  return text.replace(/[\x7f-\x9f\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu, (hidden) =>
+    hidden.replace(/./gs, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`),
+  );
 }

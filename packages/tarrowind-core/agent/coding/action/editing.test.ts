@@ -155,13 +155,13 @@ test.each([
   expect([await outcomeOf(edit('b', null, '')), await outcomeOf(evaluate(''))]).toEqual([UNCERTAIN, UNCERTAIN]);
 });
 
-test('marks that turn the direction of writing are shown as escapes', async () => {
+test('characters that hide or reorder code are shown as escapes', async () => {
   const run = await codingRun();
   const { act, root } = await run.toolWith().prepare();
-  const [path, content] = ['a\u202esj.txt', 'if (admin\u2066) \u202a'];
+  const [path, content] = ['a\u202esj.txt', 'if (admin\u2066) \u202a // note\u2028run(\u3164, \u200b\u{e0041}\xad)'];
   await act(edit(path, null, content));
   await act(evaluate('// \u2069'));
-  expect(JSON.stringify(run.user.asked)).not.toMatch(/[\u202a-\u202e\u2066-\u2069]/);
+  expect(JSON.stringify(run.user.asked)).not.toMatch(/[^ -~’]/);
   expect(JSON.parse(run.user.asked[1]!.detail)).toEqual({ root, path, expectedHash: null, content });
   expect(readFileSync(join(root, path), 'utf8')).toBe(content);
 });
@@ -180,6 +180,13 @@ test('a folder is prepared once for a run, and continued by the next run of the 
   expect(await next.outcomeOf(edit('src/a.js', 'new', 'newer'))).toBe('done');
   git(previous.root, 'commit', '-am', 'By hand');
   expect(await next.outcomeOf(edit('src/a.js', 'newer', ''))).toMatch(/^failed: Previous coding folder changed/);
+
+  const later = () => run.toolWith({ runId: 'later', previous }).outcomeOf({ action: 'prepare' });
+  run.user.asked.length = 0;
+  expect(await later()).toBe('refused: Previous coding folder changed; review it before continuing.');
+  git(run.repository, 'worktree', 'remove', previous.root);
+  expect(await later()).toBe('refused: Previous coding folder needs review.');
+  expect(run.user.asked).toEqual([]);
 });
 
 test('what keeps a folder from being prepared is told to the model, and nothing is made', async () => {

@@ -1,5 +1,6 @@
 /** Gives a run its coding folder, once: a new one, or the conversation's earlier one. */
 import { realpath } from 'node:fs/promises';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { type ToolContext, ToolRefusal } from '../../run-loop/tool.ts';
 import { isCommitId, readGitOutput } from '../git.ts';
 import {
@@ -26,6 +27,12 @@ export async function prepareWorkspace(
     previous?.baseCommit ??
     (await readGitOutput(repository, ['rev-parse', '--verify', 'HEAD^{commit}']).catch(() => ''));
   if (!isCommitId(baseCommit)) throw new ToolRefusal('Committed base unavailable.');
+  if (previous) {
+    // Users commit or remove an earlier task's folder. Found before the receipt, that leaves nothing uncertain.
+    await revalidateWorktree({ ...previous, runId }).catch((error) => {
+      throw new ToolRefusal(errorMessage(error));
+    });
+  }
   if (!(await host.approve(prepareApproval(operationId, repository, baseCommit, previous)))) {
     throw new ToolRefusal('Coding permission was not granted.');
   }

@@ -7,7 +7,7 @@ test('paths in the coding scope', () => {
   for (const path of ['src//a.ts', './a', 'a/../b', 'x/.Git./y', '.git /x', '.vextal-native-agent/x', 'a/']) {
     expect(() => checkRepoRelativePath(path), path).toThrow('This path is outside the coding scope.');
   }
-  for (const path of ['', 'a\\b', 'C:x', 'a\tb', '/etc/hosts', 'a'.repeat(4097), 7]) {
+  for (const path of ['', 'a\\b', 'C:x', 'a\ud800', 'a\tb', '/etc/hosts', 'a'.repeat(4097), 7]) {
     expect(() => checkRepoRelativePath(path)).toThrow('Use a repository-relative file path.');
   }
   expect(checkRepoRelativePath('.gitignore')).toBe('.gitignore');
@@ -19,6 +19,7 @@ test.each([
   ['src/app.ts', true, false],
   ['docs/secretary.md', true, true],
   ['guide.asc', true, true],
+  ['docs/🌱.md', true, false],
   ['src/id_generator.ts', true, false],
   ['.gitignore', false, false],
   ['Vendor/x.txt', false, false],

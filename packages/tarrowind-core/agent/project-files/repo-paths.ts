@@ -8,8 +8,9 @@ const SCOPE_EXCLUSION = /^\.(git|vextal-native-agent)[. ]*$/i;
 
 /** Whether a value is a relative path that means the same on every system. */
 export function isRelativePathText(path: unknown): path is string {
+  // Half a surrogate pair would reach the disk as another name.
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-  return typeof path === 'string' && path.length <= MAX_PATH_LENGTH && !/^\/|[\\:\x00-\x1f]/.test(path);
+  return typeof path === 'string' && path.length <= MAX_PATH_LENGTH && !/^\/|[\\:\x00-\x1f\p{Cs}]/u.test(path);
 }
 
 export function isScopeExclusion(name: string): boolean {

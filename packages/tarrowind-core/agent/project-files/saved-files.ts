@@ -2,6 +2,8 @@
 import { randomBytes } from 'node:crypto';
 import { isAbsolute, join } from 'node:path';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { isCount } from '@tarrowind/shared/native/budget-view.ts';
+import type { SavedFileCheck, SavedFileView } from '@tarrowind/shared/native/views/run-status.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { digestOpened } from './digest-opened.ts';
 import { FileRefusal } from './file-refusal.ts';
@@ -21,24 +23,8 @@ const LINKED = 'Linked or nonregular paths are not available.';
 const NOT_AS_RECORDED = 'This saved file is no longer available as recorded.';
 const NOT_AVAILABLE = 'This saved file is not available.';
 
-export interface SavedFileRecord {
-  /** How windows refer to the file. */
-  name: string;
-  path: string;
-  bytes: number;
-  sha256?: string;
-  mediaType: string;
-  operation: 'edit' | 'command';
-  /** The path looks like a credential's: the content is never hashed, read or offered. */
-  withheld?: true;
-}
-
+export type SavedFileRecord = SavedFileView;
 export type SavedFileDescription = Omit<SavedFileRecord, 'name'>;
-
-export interface SavedFileCheck {
-  name: string;
-  state: 'unchanged' | 'changed' | 'unchecked';
-}
 
 /** The caller closes it: `await using`. */
 export async function openTaskFile(root: string, path: string): Promise<OpenedFile> {
@@ -165,13 +151,9 @@ function isComparable(
   record: { bytes?: unknown; sha256?: unknown },
   maxBytes: number,
 ): record is { bytes: number; sha256: string } {
-  return isByteCount(record.bytes) && record.bytes <= maxBytes && isSha256Hex(record.sha256);
+  return isCount(record.bytes) && record.bytes <= maxBytes && isSha256Hex(record.sha256);
 }
 
 function lowered(limit: number, wish: number | undefined): number {
-  return isByteCount(wish) ? Math.min(wish, limit) : limit;
-}
-
-function isByteCount(value: unknown): value is number {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
+  return isCount(wish) ? Math.min(wish, limit) : limit;
 }

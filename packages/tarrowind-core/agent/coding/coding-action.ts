@@ -15,7 +15,7 @@ import {
 } from './action/action-input.ts';
 import { ApprovedChanges } from './action/approved-changes.ts';
 import type { CodingActionOptions } from './action/coding-host.ts';
-import { prepareWorkspace } from './action/prepare-workspace.ts';
+import { prepareWorkspace, reopenWorkspace, type Workspace } from './action/prepare-workspace.ts';
 import type { CodingWorkspaceRecord } from './isolated-worktree.ts';
 import type { CodingIdentity } from './ownership/edit-broker.ts';
 import { COMMAND_LIMITS } from './ownership/reviewed-command.ts';
@@ -85,7 +85,17 @@ export class CodingActionTool {
 
   async #prepare(call: ToolContext): Promise<object> {
     if (this.#prepared) return { root: this.#prepared.record.root, branch: this.#prepared.record.branch };
-    const { worktree, record } = await prepareWorkspace(this.#host, call);
+    const { record } = await this.#enter(await prepareWorkspace(this.#host, call));
+    return { ...record };
+  }
+
+  async #reopen(): Promise<Prepared> {
+    const workspace = await reopenWorkspace(this.#host);
+    if (!workspace) throw new ToolRefusal('Prepare the separate coding workspace first.');
+    return this.#enter(workspace);
+  }
+
+  async #enter({ worktree, record }: Workspace): Promise<Prepared> {
     const runtime = await this.#findRuntime();
     const changes = new ApprovedChanges(this.#host, record);
     const notesFolder = this.#host.parentDirectory;
@@ -98,7 +108,7 @@ export class CodingActionTool {
       claim: (request) => changes.claim(request),
     });
     this.#prepared = { record, tools, changes, runtime };
-    return { ...record };
+    return this.#prepared;
   }
 
   async #findRuntime(): Promise<string | undefined> {
@@ -112,8 +122,7 @@ export class CodingActionTool {
   }
 
   async #work({ action, ...fields }: Exclude<CodingAction, { action: 'prepare' }>, call: ToolContext) {
-    if (!this.#prepared) throw new ToolRefusal('Prepare the separate coding workspace first.');
-    const { tools, changes, runtime } = this.#prepared;
+    const { tools, changes, runtime } = this.#prepared ?? (await this.#reopen());
     const isChange = action === 'edit' || action === 'command';
     if (isChange && changes.isUncertain) {
       throw new ToolRefusal('Review and reconcile the previous edit before more changes.');

@@ -172,7 +172,6 @@ test('a folder is prepared once for a run, and continued by the next run of the 
   const { record: previous } = first;
   await first.act(edit('src/a.js', 'old', 'new'));
   expect(await first.act({ action: 'prepare' })).toEqual({ root: previous.root, branch: previous.branch });
-  expect(await run.toolWith().outcomeOf({ action: 'prepare' })).toMatch(/^refused: A previous coding workspace/);
 
   const next = await run.toolWith({ runId: 'next', previous }).prepare();
   expect(next.record).toEqual(previous);
@@ -187,6 +186,22 @@ test('a folder is prepared once for a run, and continued by the next run of the 
   git(run.repository, 'worktree', 'remove', previous.root);
   expect(await later()).toBe('refused: Previous coding folder needs review.');
   expect(run.user.asked).toEqual([]);
+});
+
+test('a run that is executed again gets its folder back unasked, unless that is no longer as it was left', async () => {
+  const run = await codingRun();
+  const { record, root } = await run.toolWith().prepare();
+  const read = { action: 'read', path: 'src/a.js' } as const;
+  expect(await run.toolWith().outcomeOf(read)).toBe('done');
+  expect([(await run.toolWith().prepare()).record, run.user.asked.length]).toEqual([record, 1]);
+
+  const needsReview = /^refused: A previous coding workspace needs review/;
+  git(root, 'commit', '--allow-empty', '-m', 'By hand');
+  expect(await run.toolWith().outcomeOf(read)).toMatch(needsReview);
+  await run.store.write('coding-workspace:half-made', { state: 'creating' });
+  for (const runId of ['run', 'half-made']) {
+    expect(await run.toolWith({ runId }).outcomeOf({ action: 'prepare' })).toMatch(needsReview);
+  }
 });
 
 test('what keeps a folder from being prepared is told to the model, and nothing is made', async () => {

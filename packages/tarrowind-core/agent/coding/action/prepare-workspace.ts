@@ -12,15 +12,42 @@ import {
 import { prepareApproval } from './coding-approvals.ts';
 import type { CodingActionOptions } from './coding-host.ts';
 
+export interface Workspace {
+  worktree: IsolatedWorktree;
+  record: CodingWorkspaceRecord;
+}
+
+type Receipt = { state: 'creating' } | ({ state: 'ready' } & CodingWorkspaceRecord);
+
+const NEEDS_REVIEW = 'A previous coding workspace needs review; it will not be recreated.';
+
+/**
+ * The folder that this same run was given before it was interrupted, if it is still as it was left. The user has
+ * allowed it already, and the journal answers the model's "prepare" without coming here.
+ */
+export async function reopenWorkspace(host: CodingActionOptions): Promise<Workspace | undefined> {
+  const receipt = await host.store.read<Receipt>(receiptKeyOf(host));
+  if (!receipt) return undefined;
+  if (receipt.state !== 'ready') throw new ToolRefusal(NEEDS_REVIEW);
+  const { state: _, ...record } = receipt;
+  if (record.repository !== (await repositoryRoot(host.repository))) {
+    throw new ToolRefusal('Previous coding project changed.');
+  }
+  const worktree = await revalidateWorktree({ ...record, runId: host.runId }).catch(() => {
+    throw new ToolRefusal(NEEDS_REVIEW);
+  });
+  await host.current();
+  return { worktree, record };
+}
+
 export async function prepareWorkspace(
   host: CodingActionOptions,
   { operationId, signal }: ToolContext,
-): Promise<{ worktree: IsolatedWorktree; record: CodingWorkspaceRecord }> {
+): Promise<Workspace> {
+  const reopened = await reopenWorkspace(host);
+  if (reopened) return reopened;
   const { store, runId, previous, parentDirectory } = host;
-  const receiptKey = `coding-workspace:${runId}`;
-  if (await store.read(receiptKey)) {
-    throw new ToolRefusal('A previous coding workspace needs review; it will not be recreated.');
-  }
+  const receiptKey = receiptKeyOf(host);
   const repository = await repositoryRoot(host.repository);
   if (previous && previous.repository !== repository) throw new ToolRefusal('Previous coding project changed.');
   const baseCommit =
@@ -50,6 +77,10 @@ export async function prepareWorkspace(
   await host.current();
   signal.throwIfAborted();
   return { worktree, record };
+}
+
+function receiptKeyOf({ runId }: CodingActionOptions): string {
+  return `coding-workspace:${runId}`;
 }
 
 async function repositoryRoot(folder: string): Promise<string> {

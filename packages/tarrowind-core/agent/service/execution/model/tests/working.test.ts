@@ -61,6 +61,32 @@ describe.skipIf(process.platform === 'win32')('a model that codes', { timeout: 9
     expect(agent.models.asked.at(-1)!.messages).toContainEqual(expect.objectContaining({ role: 'assistant', text }));
   });
 
+  test('goes on in its own folder when it is resumed, and repeats nothing there', async () => {
+    const runtime = runtimeIn(temporaryFolder());
+    const agent = await startModelAgent({ settings: { commandRuntime: async () => runtime } });
+    const { standIn, answer } = agent;
+    agent.commit(FILES_TO_FIX);
+    const helper = await agent.agentPlaying();
+    const runId = await agent.startTask(helper, 'write: one.md = one\nwrite: two.md = two\nrun: cp one.md copy.md');
+    await answer(runId, 'allow');
+    await agent.statusWhen(runId, ({ approval }) => approval?.summary.startsWith('Edit one.md'));
+    const [session] = await standIn.read('sessions');
+    await standIn.fault({ path: `/agent/native/sessions/${session!.id}/usage`, loseReply: true, times: 1 });
+    await answer(runId, 'allow');
+    const { state, codingWorkspace } = await agent.ended(runId);
+    expect(state).toBe('needs_attention');
+
+    await agent.request('agent.local.resume', { agentId: helper.id, runId });
+    const asked = [await answer(runId, 'allow'), await answer(runId, 'allow')];
+    expect(asked.map(({ summary }) => summary.split(' ', 2).join(' '))).toEqual(['Edit two.md', 'Run this']);
+    expect(await agent.ended(runId)).toMatchObject({
+      state: 'completed',
+      codingWorkspace,
+      savedFiles: [{ path: 'one.md' }, { path: 'two.md' }, { path: 'copy.md' }],
+    });
+    expect(readFileSync(join(codingWorkspace!.root, 'copy.md'), 'utf8')).toContain('one');
+  });
+
   test('changes nothing once the project’s rules are no longer those that it was told', async () => {
     const agent = await startModelAgent();
     agent.commit(FILES_TO_FIX);

@@ -18,7 +18,8 @@ describe('the poll', () => {
       await tick();
       return calls.map(({ member }) => member).filter((member) => member.startsWith('nativeAgent.'));
     }
-    const hide = (value: boolean) => page.evaluate(`Object.defineProperty(document, 'hidden', { value: ${value}, configurable: true }), 0`);
+    const hide = (value: boolean) =>
+      page.evaluate(`Object.defineProperty(document, 'hidden', { value: ${value}, configurable: true }), 0`);
     await tick();
     expect(await askedAtATick()).toEqual(['nativeAgent.status', 'nativeAgent.localAgents']);
     await hide(true);

@@ -91,7 +91,9 @@ test('a start that failed keeps its text, is not read, and is retried with the s
   host.startLocalAgent = () => Promise.reject(new Error('raw words of the host'));
   await submit('Tidy up');
   await expect.poll(header).toMatch(/^Start unconfirmed/);
-  expect(await alerts()).toEqual(['Couldn’t confirm the start. Retry checks this same task, without creating a duplicate.']);
+  expect(await alerts()).toEqual([
+    'Couldn’t confirm the start. Retry checks this same task, without creating a duplicate.',
+  ]);
   await rows.click();
   await tick();
   expect([callsOf('nativeAgent.status'), await taskBox.inputValue()]).toEqual([[], 'Tidy up']);
@@ -112,7 +114,9 @@ test('a refusal names the tasks in its way, unless it has been retried meanwhile
   host.startLocalAgent = () => Promise.reject(new Error('No. [NATIVE_TASK_SLOTS_BUSY]'));
   host.activeTasks = () => ({ tasks });
   await submit('Tidy up');
-  await expect.poll(alerts).toEqual([expect.stringMatching(/^Every task slot .* Slots are in use by: “Audit” \(Reader\)\.$/)]);
+  await expect
+    .poll(alerts)
+    .toEqual([expect.stringMatching(/^Every task slot .* Slots are in use by: “Audit” \(Reader\)\.$/)]);
   expect(await header()).toMatch(/^Not started/);
 
   const late = Promise.withResolvers<{ tasks: typeof tasks }>();

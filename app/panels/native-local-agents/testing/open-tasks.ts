@@ -13,7 +13,15 @@ export function approvalOf(id: string): WaitingApproval {
 
 export function savedFile(number: number, changes: Partial<SavedFileView> = {}): SavedFileView {
   const name = `file-${String(number).padStart(16, '0')}`;
-  return { name, path: `src/${number}.ts`, bytes: 1, sha256: 'a', mediaType: 'text/plain', operation: 'edit', ...changes };
+  return {
+    name,
+    path: `src/${number}.ts`,
+    bytes: 1,
+    sha256: 'a',
+    mediaType: 'text/plain',
+    operation: 'edit',
+    ...changes,
+  };
 }
 
 export function summaryOf(number: number, changes: Partial<LocalTaskSummary> = {}): LocalTaskSummary {
@@ -39,7 +47,8 @@ export async function openTasks(world = workspaceHost(), options: PageOptions = 
       await shown.settled();
     },
     /** In pixels. */
-    distanceToEnd: () => conversation.evaluate((box) => Math.round(box.scrollHeight - box.scrollTop - box.clientHeight)),
+    distanceToEnd: () =>
+      conversation.evaluate((box) => Math.round(box.scrollHeight - box.scrollTop - box.clientHeight)),
     async submit(text: string) {
       await taskBox.fill(text);
       await taskBox.press('Control+Enter');

@@ -1,0 +1,41 @@
+/** What a user does on the agent screens, for the journeys and the pictures. It needs no test runner. */
+import { join } from 'node:path';
+import type { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
+import type { Locator, Page } from 'playwright-core';
+import { AgentPreviewSwitch } from '../shell/stores/agent-preview.ts';
+import { press } from './user-steps.ts';
+
+/** For before the app is launched in this home: it spares the restart. */
+export async function enablePreview(home: string): Promise<void> {
+  const configuration = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
+  await new AgentPreviewSwitch(join(home, configuration, 'Vextal Tarrowind')).write(true);
+}
+
+/** Leads from the Agents screen to the task screen of a new agent that runs on this CLI. */
+export async function addCliAgent(desktop: DesktopDriver, name: string, cli: 'Claude Code' | 'Codex'): Promise<void> {
+  const manager = await desktop.page('manager.html');
+  await press(manager, 'Add agent');
+  await manager.getByLabel('Agent name').fill(name);
+  await manager.getByLabel('Run this agent with').selectOption('cli');
+  await manager
+    .getByRole('combobox', { name: /^Coding agent CLI/ })
+    .selectOption(cli === 'Codex' ? 'codex' : 'claude-code');
+  await press(manager, 'Save agent');
+  await desktop.answer(`Use ${cli}`);
+  await press(manager, `Open ${name} tasks`);
+}
+
+export function taskBox(manager: Page): Locator {
+  return manager.getByRole('textbox', { name: /^(New task|Continue conversation)$/ });
+}
+
+/** Waits until the agent can take it. */
+export async function sendTask(manager: Page, task: string): Promise<void> {
+  await taskBox(manager).fill(task);
+  await manager.getByRole('button', { name: /^(Start task|Send continuation)$/ }).click();
+}
+
+/** Waits until the conversation's last task stands so. */
+export function taskIs(manager: Page, state: string): Promise<void> {
+  return manager.getByRole('article').last().getByText(state, { exact: true }).waitFor();
+}

@@ -7,6 +7,7 @@ import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
+import { addCliAgent, enablePreview, sendTask, taskIs } from '../app/testing/agent-steps.ts';
 import { launchApp } from '../app/testing/launch-app.ts';
 import { goTo, installInSetup, linkFolder, press } from '../app/testing/user-steps.ts';
 import { buildPages } from './build-pages.ts';
@@ -17,18 +18,22 @@ const IMAGES = join(import.meta.dirname, '..', 'docs', 'images');
 /** Twice the width at which the README shows a window, so that it is sharp on a dense display. */
 const SCALE = 1.5;
 
+const TASKS = ['Explain how refunds are approved', 'Find the slowest test of the checkout'];
+
 const home = await realpath(await mkdtemp(join(tmpdir(), 'tw-')));
 const [service, checkouts] = await Promise.all([
   spawnStandIn(join(home, 'service')),
   ensureDemoCheckouts(home),
   buildPages(),
   packRuntime(),
+  enablePreview(home),
 ]);
 const app = launchApp({ home });
 try {
   await drawSignIn(app.desktop, service.standIn);
   await drawSetup(app.desktop, service.standIn);
   await drawManager(app.desktop);
+  await drawTask(app.desktop);
   await drawCapture(app.desktop);
 } finally {
   await app.stop();
@@ -71,6 +76,18 @@ async function drawManager(desktop: DesktopDriver): Promise<void> {
   await save(page, 'connections');
   await goTo(page, 'Settings');
   await save(page, 'settings');
+}
+
+async function drawTask(desktop: DesktopDriver): Promise<void> {
+  const page = await desktop.page('manager.html');
+  await press(page, 'Agents');
+  await addCliAgent(desktop, 'Shop builder', 'Claude Code');
+  for (const task of TASKS) {
+    await press(page, 'New task');
+    await sendTask(page, task);
+    await taskIs(page, 'Completed');
+  }
+  await save(page, 'task');
 }
 
 async function drawCapture(desktop: DesktopDriver): Promise<void> {

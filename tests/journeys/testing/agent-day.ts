@@ -11,7 +11,6 @@ import { AT_LOGIN, launch, trayLines } from './journey.ts';
 export async function launchWithAgents(start = launch) {
   const standIn = await startStandIn();
   await standIn.signIn();
-  const { cwd } = await linkFolder(standIn, 'shop');
   const agents = standInAgents();
   agents.claude.install();
   agents.codex.install();
@@ -21,7 +20,17 @@ export async function launchWithAgents(start = launch) {
   await expect.poll(() => trayLines(app), { timeout: 25_000 }).toContain('Vextal — signed in');
   await app.desktop.clickTray();
   const manager = await app.desktop.page('manager.html');
+
+  /** A new folder in the home, linked to a new project so that the app knows of it. */
+  async function link(name: string): Promise<string> {
+    const { cwd, projectId } = await linkFolder(standIn, name);
+    await manager.evaluate(`tarrowind.linkProject(...${JSON.stringify([cwd, standIn.demo.accountId, projectId])})`);
+    return cwd;
+  }
+
+  await manager.getByRole('heading', { level: 1 }).waitFor();
+  const cwd = await link('shop');
   await press(manager, 'Agents');
   await manager.getByText('tasks at once on this computer').waitFor();
-  return { app, standIn, agents, manager, cwd };
+  return { app, standIn, agents, manager, cwd, link };
 }

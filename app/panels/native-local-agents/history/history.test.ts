@@ -88,7 +88,7 @@ describe('the conversation', () => {
     expect(callsOf('nativeAgent.status')).toHaveLength(20);
 
     await conversation.press('Home');
-    await expect.poll(distanceToEnd).toBeGreaterThan(500);
+    await expect.poll(() => conversation.evaluate((box) => box.scrollTop)).toBe(0);
     await rows.nth(9).click();
     await expect.poll(turns).toEqual(down(125, 110));
     await expect.poll(distanceToEnd).toBe(0);

@@ -18,13 +18,13 @@ export function Notices({ run, status }: { run: TaskRunEntry; status: RunStatus 
   return (
     <>
       {status.contextNotice === 'required-only' && (
-        <Banner tone="muted">
+        <p class="run-note">
           Required project rules are complete. Additional context search timed out; optional context is limited.
-        </Banner>
+        </p>
       )}
       <Credit status={status} error={run.notes.value.error} />
       {!status.cliUsage && <Budget status={status} />}
-      {recovery && <Banner tone="muted">{recoveryText(recovery)}</Banner>}
+      {recovery && <p class="muted selectable">{recoveryText(recovery)}</p>}
       <StopReason status={status} ended={!isLive(run.state.value)} />
     </>
   );

@@ -29,6 +29,8 @@ export function RunCard({ run }: { run: TaskRunEntry }) {
       <Header run={run}>
         {text.trim() && (
           <Button kind="quiet" size="small" busy={copying} onClick={() => copyAnswer(text)}>
+            {/* The line that tells of it stands under the answer, which may be far down. */}
+            {outcome && <Icon name={outcome.failed ? 'danger' : 'check'} size={16} />}
             {copying ? 'Copying…' : 'Copy answer'}
           </Button>
         )}

@@ -30,7 +30,7 @@ async function overhear(page: Page) {
     requests: async (member: string) =>
       (await heard.jsonValue())
         .filter((text) => text?.includes(`"nativeAgent.${member}"`))
-        .map((text) => JSON.parse(text).values),
+        .map((text) => JSON.parse(text).values[0]),
   };
 }
 
@@ -50,7 +50,7 @@ test('a start that the service lets fail is retried as the same task', JOURNEY, 
   await taskIs(manager, 'Completed');
   await manager.getByRole('article').getByText('Here I am.', { exact: true }).waitFor();
 
-  const [[first], [second]] = await requests('startLocalAgent');
+  const [first, second] = await requests('startLocalAgent');
   expect(second).toEqual(first);
   const stored = await manager.evaluate(
     `tarrowind.nativeAgent.localHistory(${JSON.stringify({ cwd, agentId: first.agentId })})`,

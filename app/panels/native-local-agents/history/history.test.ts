@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { approvalOf, lines, openTask, openTasks, summaryOf } from '../testing/open-tasks.ts';
-import { builder, idOf, reader, statusOf, workspaceHost } from '../testing/workspace-host.ts';
+import { builder, idOf, reader, statusOf } from '../testing/records.ts';
+import { workspaceHost } from '../testing/workspace-host.ts';
 
 /** Saved tasks from number 101 on, each of which continues the next. */
 function withHistory(count: number) {

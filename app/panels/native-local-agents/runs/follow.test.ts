@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { SHOP } from '../../testing/records.ts';
 import { approvalOf, openTask, TASK } from '../testing/open-tasks.ts';
-import { builder, idOf, statusOf } from '../testing/workspace-host.ts';
+import { builder, idOf, statusOf } from '../testing/records.ts';
 
 const running = { state: 'running' } as const;
 const interrupted = { state: 'needs_attention', recovery: { state: 'available', reason: 'interrupted' } } as const;

@@ -1,7 +1,8 @@
 import type { ListedAgent, LocalTaskSummary } from '@tarrowind/shared/native/views/agents.ts';
 import type { RunStatus, SavedFileView, WaitingApproval } from '@tarrowind/shared/native/views/run-status.ts';
 import type { PageOptions } from '../../../windows/testing/show-page.ts';
-import { builder, idOf, openAgents, statusOf, workspaceHost } from './workspace-host.ts';
+import { builder, idOf, statusOf } from './records.ts';
+import { openAgents, workspaceHost } from './workspace-host.ts';
 
 export const TASK = idOf(100);
 

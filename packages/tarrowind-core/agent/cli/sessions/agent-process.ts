@@ -66,9 +66,13 @@ export class AgentProcess {
 
   /** Completes when the message has been handed to the system, as one line of JSON. */
   write(message: object): Promise<void> {
+    return this.writeText(`${JSON.stringify(message)}\n`);
+  }
+
+  writeText(text: string): Promise<void> {
     return new Promise((resolve, reject) => {
       if (!this.inputIsOpen) throw new Error("The agent's input is closed.");
-      this.#child?.stdin?.write(`${JSON.stringify(message)}\n`, (error) => (error ? reject(error) : resolve()));
+      this.#child?.stdin?.write(text, (error) => (error ? reject(error) : resolve()));
     });
   }
 

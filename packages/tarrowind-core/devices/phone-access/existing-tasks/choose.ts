@@ -1,0 +1,83 @@
+/** Which of one agent's conversations are listed. Its reader offers them newest first. */
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import type { ExistingTask, FoundTask, Provider, TaskWorkspace } from './existing-task.ts';
+import { realFolder } from './folders.ts';
+import { hmacTag } from './references.ts';
+import { hideIds } from './texts.ts';
+
+export const MAX_TASKS = 100;
+const MAX_TASKS_PER_WORKSPACE = 25;
+export const existingTaskWindowMs = 336 * 60 * 60 * 1000;
+
+/** What holds for all readers during one listing. */
+export interface ListingScope {
+  /** As `resolveWorkspaceRoots` gives them. */
+  workspaces: readonly TaskWorkspace[];
+  /** The conversations that the phone drives already. */
+  ownedIds: ReadonlySet<string>;
+  key: Buffer;
+  now: number;
+  signal: AbortSignal;
+}
+
+export interface Place {
+  id: string;
+  cwd: string;
+  workspace: TaskWorkspace;
+}
+
+export type TaskFacts = Pick<ExistingTask, 'title' | 'status' | 'latest_message'> & { activeAt: number };
+
+export class TaskQuota {
+  readonly #provider: Provider;
+  readonly #scope: ListingScope;
+  readonly #realPaths = new Map<unknown, string | undefined>();
+  readonly #taken: (Place & TaskFacts)[] = [];
+
+  constructor(provider: Provider, scope: ListingScope) {
+    this.#provider = provider;
+    this.#scope = scope;
+  }
+
+  get isFull(): boolean {
+    return this.#taken.length >= MAX_TASKS;
+  }
+
+  isTooOld(activeAt: number): boolean {
+    return this.#scope.now - activeAt > existingTaskWindowMs;
+  }
+
+  /** Where the conversation would be listed; nothing if it is not to be. */
+  async placeFor(id: string, folder: unknown): Promise<Place | undefined> {
+    if (this.isFull || this.#scope.ownedIds.has(id) || this.#taken.some((task) => task.id === id)) return undefined;
+    if (!this.#realPaths.has(folder)) this.#realPaths.set(folder, await realFolder(folder));
+    const cwd = this.#realPaths.get(folder);
+    const workspace = cwd && this.#scope.workspaces.find(({ root }) => isSameOrInside(cwd, root));
+    if (!cwd || !workspace) return undefined;
+    const hasRoom = this.#taken.filter((task) => task.workspace === workspace).length < MAX_TASKS_PER_WORKSPACE;
+    return hasRoom ? { id, cwd, workspace } : undefined;
+  }
+
+  take(place: Place, facts: TaskFacts): void {
+    this.#taken.push({ ...place, ...facts });
+  }
+
+  /** What was taken, with no id left in its texts. */
+  found(): FoundTask[] {
+    const provider = this.#provider;
+    const ids = this.#taken.map(({ id }) => id);
+    return this.#taken.map(({ id, cwd, workspace, title, status, latest_message, activeAt }) => ({
+      target: { provider, id, cwd, workspaceId: workspace.id },
+      task: {
+        workspace_id: workspace.id,
+        project_id: workspace.projectId,
+        provider,
+        local_ref: hmacTag(this.#scope.key, provider, id),
+        title: hideIds(title, ids),
+        status,
+        latest_message: latest_message && hideIds(latest_message, ids),
+        activity_at: new Date(activeAt).toISOString(),
+      },
+    }));
+  }
+}

@@ -1,0 +1,40 @@
+/** The owner's own conversations with a coding agent: what the service is told of one, and what stays here. */
+export type Provider = 'codex' | 'claude-code' | 'cursor';
+
+export interface ExistingTask {
+  workspace_id: string;
+  project_id: string;
+  provider: Provider;
+  local_ref: string;
+  title: string;
+  status: 'working' | 'idle' | 'unknown';
+  latest_message: string | null;
+  activity_at: string;
+}
+
+/** What a reference stands for. It never leaves this computer. */
+export interface ExistingTaskTarget {
+  provider: Provider;
+  id: string;
+  /** The real path of the conversation's working folder. */
+  cwd: string;
+  workspaceId: string;
+}
+
+export interface FoundTask {
+  task: ExistingTask;
+  target: ExistingTaskTarget;
+}
+
+/** A folder that is allowed for remote work. */
+export interface TaskWorkspace {
+  id: string;
+  projectId: string;
+  root: string;
+}
+
+/** Whether a conversation may be continued now, and in which folder. */
+export type Verification = { ok: true; cwd: string } | { ok: false; reason: 'missing' | 'gone' | 'working' | 'open' };
+
+/** Whether another program has the conversation open. */
+export type OpenElsewhere = (id: string) => Promise<boolean>;

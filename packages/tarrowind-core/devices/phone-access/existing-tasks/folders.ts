@@ -1,0 +1,23 @@
+/** Which allowed folder a conversation works in. Only real paths count, so no link leads in or out. */
+import { realpath } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import type { TaskWorkspace } from './existing-task.ts';
+
+export async function realFolder(path: unknown): Promise<string | undefined> {
+  return typeof path === 'string' && isAbsolute(path) ? realpath(path).catch(() => undefined) : undefined;
+}
+
+/** The workspaces that exist, each with its real path as root, the deepest first. */
+export async function resolveWorkspaceRoots(workspaces: readonly TaskWorkspace[]): Promise<TaskWorkspace[]> {
+  const roots = await Promise.all(workspaces.map(({ root }) => realFolder(root)));
+  return workspaces
+    .flatMap((workspace, index) => (roots[index] ? { ...workspace, root: roots[index] } : []))
+    .sort((a, b) => b.root.length - a.root.length);
+}
+
+/** The real path of a working folder, if that is the root or lies inside it. */
+export async function folderInside(cwd: unknown, root: string): Promise<string | undefined> {
+  const [inner, outer] = await Promise.all([realFolder(cwd), realFolder(root)]);
+  return inner && outer && isSameOrInside(inner, outer) ? inner : undefined;
+}

@@ -1,0 +1,104 @@
+/** Shows the phone the owner's own recent conversations in the allowed folders, anew every half minute. */
+import { RecentActivity } from '../recent-activity/answer-requests.ts';
+import type { ExistingTaskTarget, TaskWorkspace } from './existing-task.ts';
+import type { ExistingTasksHost } from './host.ts';
+import { TaskListing } from './listing.ts';
+import { Outlet } from './outlet.ts';
+
+const PERIOD_MS = 30_000;
+
+const SNAPSHOTS = {
+  path: '/agent-control/worker/tasks',
+  unsupported:
+    'remote control: this Vextal service does not accept existing-task updates; they are not shared until Tarrowind restarts',
+  notShared: 'remote control: existing local tasks were not shared',
+  localReason: 'local task listing unavailable',
+};
+
+export class ExistingTasks {
+  readonly #host: ExistingTasksHost;
+  readonly #outlet: Outlet;
+  readonly #activity: RecentActivity;
+  #listing: TaskListing;
+  /** As the worker last told them. A folder may be switched off while its conversations are being read. */
+  #allowed: readonly TaskWorkspace[] = [];
+  #pass: Promise<void> | undefined;
+  #dueAt = 0;
+  #accepted = false;
+  #isStopped = false;
+
+  constructor(host: ExistingTasksHost) {
+    this.#host = host;
+    this.#outlet = new Outlet(host, SNAPSHOTS);
+    this.#activity = new RecentActivity(host, (id) => this.#allows(id));
+    this.#listing = new TaskListing(host);
+  }
+
+  /** Whether the service has taken a snapshot for this identity, and so knows of such tasks. */
+  get accepted(): boolean {
+    return this.#accepted;
+  }
+
+  /** Starts a pass in the background, if one is due. */
+  schedule(workspaces: readonly TaskWorkspace[], codex: string | null): void {
+    this.#allowed = workspaces;
+    if (this.#pass || this.#host.now() < this.#dueAt) return;
+    const listing = this.#listing;
+    this.#pass = this.#publish(listing, codex)
+      .catch((failure) => this.#outlet.warn(failure, listing.signal))
+      .finally(() => {
+        this.#pass = undefined;
+      });
+  }
+
+  /** What a reference stands for. One that is not known is looked for anew, which may fail. */
+  async find(
+    reference: string,
+    workspaces: readonly TaskWorkspace[],
+    codex: string | null,
+  ): Promise<ExistingTaskTarget | undefined> {
+    const listing = this.#listing;
+    if (!listing.target(reference)) await this.#pass;
+    if (!listing.target(reference)) await listing.refresh(workspaces, codex);
+    return listing.target(reference);
+  }
+
+  /** Forgets all that belongs to the present identity, and ends what runs for it. */
+  reset(): void {
+    this.#listing.cancel();
+    if (!this.#isStopped) this.#listing = new TaskListing(this.#host);
+    this.#activity.forget();
+    this.#accepted = false;
+    this.#dueAt = 0;
+  }
+
+  /** Completes when nothing runs in the background. */
+  async settled(): Promise<void> {
+    await this.#pass;
+    await this.#activity.settled();
+  }
+
+  stop(): Promise<void> {
+    this.#isStopped = true;
+    this.reset();
+    return this.settled();
+  }
+
+  async #publish(listing: TaskListing, codex: string | null): Promise<void> {
+    const { signal } = listing;
+    if (!(await this.#outlet.isOpen(signal))) return;
+    this.#dueAt = this.#host.now() + PERIOD_MS;
+    const tasks = await listing.refresh(this.#allowed, codex);
+    const reply = await this.#outlet.send(signal, () => ({
+      tasks: tasks.filter((task) => this.#allows(task.workspace_id)),
+    }));
+    if (!reply || signal.aborted) return;
+    if (reply.ok !== true) throw new Error('Invalid task snapshot response.');
+    this.#accepted = true;
+    this.#activity.answerDetailRequests(reply.detail_requests, listing);
+  }
+
+  #allows(workspaceId: string): boolean {
+    return this.#allowed.some(({ id }) => id === workspaceId);
+  }
+}

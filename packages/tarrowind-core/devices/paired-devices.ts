@@ -5,14 +5,16 @@ import type { MethodFamily } from '../engine/control-socket/server.ts';
 import type { EngineCore } from '../engine/modules.ts';
 import type { DeviceServices } from '../engine/services/devices.ts';
 import { includedRuntime } from '../engine/start-options.ts';
-import type { NativeDeviceService } from './device-service/device-service.ts';
+import type { RelayPauses } from './device-service/relay-tick.ts';
 import { RememberedRoots } from './device-service/remembered-roots.ts';
 import { deviceOperations } from './device-service/request-names.ts';
 import type { MakeWorkflowRoles } from './device-service/workflow-roles.ts';
+import type { NativeDeviceService } from './native-device-service.ts';
 
 export interface PairedDeviceSettings {
   loadRoles?: () => Promise<MakeWorkflowRoles>;
   now?: () => number;
+  relayPauses?: RelayPauses;
 }
 
 export interface PairedDevices extends NonNullable<DeviceServices['paired']> {
@@ -41,7 +43,7 @@ export function buildPairedDevices(
 
   const create = async () => {
     const [{ NativeDeviceService }, makeRoles, localAgent] = await Promise.all([
-      import('./device-service/device-service.ts'),
+      import('./native-device-service.ts'),
       settings.loadRoles?.(),
       agent?.load(),
     ]);
@@ -55,7 +57,7 @@ export function buildPairedDevices(
       agent: localAgent,
       makeRoles,
       checkRuntime: () => includedRuntime(core.options, 'Included check runtime unavailable.'),
-      makeAnswerer: () => () => Promise.reject(new Error('Not built yet')),
+      relayPauses: settings.relayPauses,
     });
     return service;
   };

@@ -10,9 +10,10 @@ import type { RememberedRoots } from './remembered-roots.ts';
 import { readRemoteProjects } from './remote-projects.ts';
 import type { WorkflowRoles } from './workflow-roles.ts';
 
-const BUSY_PAUSE_MS = 2500;
-const IDLE_PAUSE_MS = 10_000;
-const FAILED_PAUSE_MS = 30_000;
+/** Between two polls of an account: after one that brought messages, one that brought none, and one that failed. */
+const PAUSES = { busy: 2500, idle: 10_000, failed: 30_000 };
+export type RelayPauses = typeof PAUSES;
+
 /** How long a folder is taken to belong to the same account. Finding out costs three requests. */
 const ACCOUNT_KNOWN_MS = 10 * 60_000;
 
@@ -22,6 +23,7 @@ export interface RelayTickParts {
   sessions: DeviceSessions;
   roots: RememberedRoots;
   roles: WorkflowRoles | undefined;
+  pauses: RelayPauses | undefined;
   /** The reply to a peer's request, as plain JSON. A request that must get none fails. */
   answer(session: DeviceSession, request: RelayMessage): Promise<unknown>;
 }
@@ -30,7 +32,7 @@ export interface RelayTickParts {
 export class RelayTick {
   readonly #parts: RelayTickParts;
   /** By account, and by folder for one whose account could not be found. */
-  readonly #nextPoll = new Map<string, number>();
+  readonly #nextPoll = new Map<string, { since: number; until: number }>();
   readonly #accounts = new Map<string, { account: string; until: number }>();
   #pass: Promise<void> | undefined;
 
@@ -77,7 +79,7 @@ export class RelayTick {
   async #pollRoot(root: string, polled: Set<string>): Promise<void> {
     const { sessions, roles, log, now } = this.#parts;
     const session = await sessions.open(root).catch((failure) => {
-      this.#pause(root, IDLE_PAUSE_MS);
+      this.#pause(root, 'idle');
       throw failure;
     });
     const account = accountKeyOf(session.identity);
@@ -85,10 +87,10 @@ export class RelayTick {
     if (polled.has(account) || !this.#isDue(account)) return;
     polled.add(account);
 
-    this.#pause(account, FAILED_PAUSE_MS);
+    this.#pause(account, 'failed');
     const hasProjects = (await readRemoteProjects(session)).length > 0;
     const messages = hasProjects || roles ? await session.client.poll() : [];
-    this.#pause(account, messages.length > 0 ? BUSY_PAUSE_MS : IDLE_PAUSE_MS);
+    this.#pause(account, messages.length > 0 ? 'busy' : 'idle');
     for (const message of messages) {
       // Unacknowledged, it comes again at the next poll.
       await this.#deliver(session, message, hasProjects).catch((failure) =>
@@ -109,8 +111,11 @@ export class RelayTick {
       await sender();
       if (!(await roles.receiveChat(message))) return;
     } else if (kind === 'agent_control' && (hasProjects || action === 'catalog' || action === 'workflow_status')) {
-      const reply = await answer(session, message);
-      await session.client.send(await sender(), message.runId, message.messageId, reply, SHORT_LIFE_MS);
+      // A reply whose sending failed is sent again as it is: a new one under the same id would be refused.
+      if (!(await session.client.sendAgain(await sender(), message.messageId))) {
+        const reply = await answer(session, message);
+        await session.client.send(await sender(), message.runId, message.messageId, reply, SHORT_LIFE_MS);
+      }
     } else {
       return;
     }
@@ -118,10 +123,13 @@ export class RelayTick {
   }
 
   #isDue(what: string): boolean {
-    return this.#parts.now() >= (this.#nextPoll.get(what) ?? 0);
+    const [pause, now] = [this.#nextPoll.get(what), this.#parts.now()];
+    // A clock that was set back must not stretch the pause.
+    return !pause || now >= pause.until || now < pause.since;
   }
 
-  #pause(what: string, ms: number): void {
-    this.#nextPoll.set(what, this.#parts.now() + ms);
+  #pause(what: string, after: keyof RelayPauses): void {
+    const { now, pauses = PAUSES } = this.#parts;
+    this.#nextPoll.set(what, { since: now(), until: now() + pauses[after] });
   }
 }

@@ -19,7 +19,7 @@ import { assertStill, type OwnDevice, ownIdentity, refused, savedIdentity } from
 import { beginPairing, confirmPairing, type PairingChallenge } from './pairing.ts';
 import { poll } from './poll.ts';
 import { type ListedDevice, readRegistry, registryWith } from './registry.ts';
-import { send } from './send.ts';
+import { send, sendAgain } from './send.ts';
 import { type RenewedToken, refreshToken } from './token-renewal.ts';
 
 export interface DeviceClientOptions extends Omit<OwnDevice, 'now'> {
@@ -109,6 +109,10 @@ export class DeviceClient {
   /** The payload must be plain JSON. Without a life in milliseconds, the message lives a day. */
   send(peer: DeviceIdentity, runId: string, messageId: string, payload: unknown, lifeMs?: number): Promise<void> {
     return send(this.#device, () => this.token(), { peer, runId, messageId, payload, lifeMs });
+  }
+
+  sendAgain(peer: DeviceIdentity, messageId: string): Promise<boolean> {
+    return sendAgain(this.#device, () => this.token(), peer, messageId);
   }
 
   /** A message comes again at every poll until it is acknowledged, so each consumer can take the kinds that are its own. */

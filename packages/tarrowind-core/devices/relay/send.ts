@@ -3,7 +3,7 @@ import { sortedKeyJson } from '@tarrowind/shared/sorted-key-json.ts';
 import { LONGEST_LIFE_MS, sealEnvelope } from '../sealed/envelope.ts';
 import { type DeviceIdentity, publicDeviceIdentity, sameDeviceIdentity } from '../sealed/identity.ts';
 import { encode } from '../sealed/sodium.ts';
-import { withState } from './client-state.ts';
+import { readState, withState } from './client-state.ts';
 import { assertStill, type OwnDevice, ownIdentity, refused } from './own-device.ts';
 import { registryWith } from './registry.ts';
 
@@ -28,7 +28,7 @@ export async function send(device: OwnDevice, token: () => Promise<string>, outg
   const recipient = publicDeviceIdentity(outgoing.peer);
   const identity = await ownIdentity(device);
   const deviceToken = await token();
-  const id = JSON.stringify([recipient.deviceId, messageId]);
+  const id = outboxId(recipient, messageId);
   const digest = encode(device.sodium.hash(Buffer.from(sortedKeyJson({ recipient, runId, messageId, payload }))));
 
   const envelope = await withState(device, async ({ peers, outbox }) => {
@@ -48,4 +48,22 @@ export async function send(device: OwnDevice, token: () => Promise<string>, outg
   await registryWith(device, identity, recipient);
   await assertStill(device, identity);
   await device.request('POST', '/relay', envelope, deviceToken);
+}
+
+/** Posts once more what was sealed for a peer under this id. False when there is no such message, or no longer. */
+export async function sendAgain(
+  device: OwnDevice,
+  token: () => Promise<string>,
+  peer: DeviceIdentity,
+  messageId: string,
+): Promise<boolean> {
+  const envelope = (await readState(device)).outbox.find(({ id }) => id === outboxId(peer, messageId))?.envelope;
+  if (!envelope || envelope.expiresAt <= device.now()) return false;
+  await registryWith(device, await ownIdentity(device), peer);
+  await device.request('POST', '/relay', envelope, await token());
+  return true;
+}
+
+function outboxId({ deviceId }: DeviceIdentity, messageId: string): string {
+  return JSON.stringify([deviceId, messageId]);
 }

@@ -11,6 +11,7 @@ import type { Models } from '@tarrowind/stand-ins/models/testing/start-models.ts
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { vi } from 'vitest';
 import { buildWorkspaceServices } from '../../../context/services.ts';
+import type { EngineModules } from '../../../engine/modules.ts';
 import type { EngineStartOptions } from '../../../engine/start-options.ts';
 import { startEngine } from '../../../engine/testing/start-engine.ts';
 import { AgentStore } from '../../store/agent-store.ts';
@@ -24,6 +25,8 @@ const WAIT = { timeout: 25_000, interval: 20 };
 export interface AgentSetup {
   settings?: Partial<NativeAgentOptions>;
   engine?: EngineStartOptions;
+  /** What else runs on the engine. */
+  modules?: EngineModules;
 }
 
 export type StartedAgent = Awaited<ReturnType<typeof agentOnEngine>>;
@@ -58,7 +61,7 @@ async function agentOnEngine(
 ) {
   const { cwd } = folder;
   const { engine, log } = await startEngine(
-    { workspaces: buildWorkspaceServices, agent: (core) => buildAgentServices(core, setup.settings) },
+    { workspaces: buildWorkspaceServices, agent: (core) => buildAgentServices(core, setup.settings), ...setup.modules },
     { enableNativeAgent: true, remoteControlSecrets: vault, ...setup.engine },
   );
   const service = await (engine.services.agent as LocalAgentServices).load();

@@ -1,12 +1,13 @@
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
-import { DeviceSessions, type SessionSources } from './device-session.ts';
-import { KeyOffers } from './key-offers.ts';
-import { RelayTick, type RelayTickParts } from './relay-tick.ts';
-import type { RememberedRoots } from './remembered-roots.ts';
-import { deviceRequests } from './requests.ts';
-import type { MakeWorkflowRoles, WorkflowRoles } from './workflow-roles.ts';
-import { openWorkflowSession, type WorkflowDeviceSession } from './workflow-session.ts';
+import type { NativeAgentService } from '../agent/service/native-agent-service.ts';
+import { DeviceSessions, type SessionSources } from './device-service/device-session.ts';
+import { KeyOffers } from './device-service/key-offers.ts';
+import { type RelayPauses, RelayTick } from './device-service/relay-tick.ts';
+import type { RememberedRoots } from './device-service/remembered-roots.ts';
+import { deviceRequests } from './device-service/requests.ts';
+import type { MakeWorkflowRoles, WorkflowRoles } from './device-service/workflow-roles.ts';
+import { openWorkflowSession, type WorkflowDeviceSession } from './device-service/workflow-session.ts';
+import { RemoteAgentControl } from './peer-requests/remote-agent-control.ts';
 
 export interface NativeDeviceOptions extends SessionSources {
   roots: RememberedRoots;
@@ -14,12 +15,7 @@ export interface NativeDeviceOptions extends SessionSources {
   agent: NativeAgentService | undefined;
   makeRoles: MakeWorkflowRoles | undefined;
   checkRuntime(): Promise<string>;
-  /** Makes what answers the requests of paired devices. */
-  makeAnswerer(
-    sessions: DeviceSessions,
-    agent: NativeAgentService,
-    roles: WorkflowRoles | undefined,
-  ): RelayTickParts['answer'];
+  relayPauses?: RelayPauses | undefined;
 }
 
 /** The paired devices of this computer: their requests, the polls of the relay, and the workflow roles that work through it. */
@@ -47,9 +43,18 @@ export class NativeDeviceService {
     this.#options = options;
     this.#sessions = sessions;
     this.#roles = roles;
+    const control = agent && new RemoteAgentControl({ log, now, sessions, agent, roles, roots: () => roots.roots() });
     this.#relay =
-      agent &&
-      new RelayTick({ log, now, sessions, roots, roles, answer: options.makeAnswerer(sessions, agent, roles) });
+      control &&
+      new RelayTick({
+        log,
+        now,
+        sessions,
+        roots,
+        roles,
+        pauses: options.relayPauses,
+        answer: (session, request) => control.process(session, request),
+      });
     this.handlers = deviceRequests({
       sessions,
       roots,

@@ -1,0 +1,44 @@
+import { RESULT_PIECE_CHARACTERS } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
+import type { LocalTaskView, RunResult, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+
+const MAX_SUMMARISED = 16;
+
+/** A run's status for a peer: one piece of its text, and its results only as figures. */
+export function remoteStatusOf(status: RunStatus, wanted = 0) {
+  const { localTask, results, text, savedFiles, savedFilesOmitted, ...rest } = status;
+  const after = Math.min(wanted, text.length);
+  const next = Math.min(after + RESULT_PIECE_CHARACTERS, text.length);
+  return {
+    ...rest,
+    ...(results.length > 0 && { resultSummary: summarizeResultUsage(results) }),
+    text: text.slice(after, next),
+    after,
+    next,
+    total: text.length,
+    ...(localTask && { localTask: taskOf(localTask) }),
+  };
+}
+
+function summarizeResultUsage(results: RunResult[]) {
+  const items = results.slice(0, MAX_SUMMARISED).map(({ status, turns, inputTokens, outputTokens, costUsd }) => ({
+    status,
+    turns,
+    inputTokens,
+    outputTokens,
+    costUsd,
+  }));
+  return { total: results.length, items };
+}
+
+function taskOf({
+  agentId,
+  agentName,
+  task,
+  model,
+  execution,
+  canContinue,
+  featureId,
+  conversationRootId,
+}: LocalTaskView) {
+  return { agentId, agentName, task, model, execution, canContinue, featureId, conversationRootId };
+}

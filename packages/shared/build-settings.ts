@@ -61,6 +61,8 @@ export const buildSettings = {
   betaProductId: 'example.vextal.tarrowind.beta',
   /** How the service's API keys begin; the log redactor masks them by it. */
   apiKeyPrefix: 'vxt_',
+  /** How the credential of a workflow role begins. It begins like an API key, so the redactor masks it too. */
+  executorCredentialPrefix: 'vxt_executor_',
 } as const;
 
 /**

@@ -46,3 +46,30 @@ test('a reply that is cut off says that it may still be charged', async () => {
     creditFunding: { uncertainCalls: 1 },
   });
 });
+
+test('a resumed task tells the charge of the call that was cut off, and never sends it again', async () => {
+  const { run, request, ended, standIn } = await payingWithCredits();
+  const { id: runId } = await run('breaks-off');
+  const [call] = await standIn.read('creditCalls');
+  await standIn.update('creditCalls', call!.id, { state: 'settled', actual_usd: 0.25 });
+  await standIn.clearRequests();
+  await request('agent.resume', { runId });
+  expect((await ended(runId)).error).toMatch(/^This task was interrupted during .* Vextal charged \$0\.2500 for it\./);
+  expect((await standIn.requests()).filter(({ path }) => path.endsWith('/anthropic-messages'))).toEqual([]);
+});
+
+test('a charge that cannot be confirmed stops the task; resumed, it completes on the reply that was paid for', async () => {
+  const { run, request, ended, standIn } = await payingWithCredits();
+  await standIn.fault({ method: 'GET', path: '/agent/native/sessions/*', status: 503, times: 2 });
+  const stopped = await run('says-hello');
+  expect(stopped).toMatchObject({
+    state: 'needs_attention',
+    error: expect.stringMatching(/^Vextal has not confirmed the charge for one model call/),
+    stopCause: { reason: 'usage_unconfirmed' },
+  });
+
+  await request('agent.resume', { runId: stopped.id });
+  const [done, calls] = [await ended(stopped.id), await standIn.read('creditCalls')];
+  expect([done.state, done.creditFunding?.notice, calls.length]).toEqual(['completed', undefined, 1]);
+  expect(done.creditFunding?.chargedUsd).toBe(calls[0]!.actual_usd);
+});

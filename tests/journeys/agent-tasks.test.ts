@@ -162,7 +162,7 @@ test.runIf(process.platform === 'linux')(
 
     await sendTask(manager, 'Make the test pass.');
     const approval = manager.getByRole('region', { name: 'Action needs approval' });
-    for (const step of ['a + b', '--test']) {
+    for (const step of [/Create /, /Edit sum.js.*a \+ b/s, /Run this Node command.*--test/s]) {
       await approval.filter({ hasText: step }).getByRole('button', { name: 'Approve once' }).click();
     }
     await taskIs(manager, 'Completed');

@@ -28,7 +28,8 @@ const [service, checkouts] = await Promise.all([
   packRuntime(),
   enablePreview(home),
 ]);
-const app = launchApp({ home });
+// With an installation of its own it keeps its storage key in the home, and needs no keyring.
+const app = launchApp({ home, installation: {} });
 try {
   await drawSignIn(app.desktop, service.standIn);
   await drawSetup(app.desktop, service.standIn);

@@ -29,11 +29,12 @@ export function answerAgents(shell: Shell): Route[] {
   const isOn = () => shell.engine?.services.agent !== undefined;
   const always = { available: async () => ({ available: isOn() }), workspaces: () => agentWorkspaces(shell) };
   const whileOff: Partial<Channels> = { ...always, readiness: readinessWhileOff };
-  let whileOn: Promise<Channels> | undefined;
+  let whileOn: ReturnType<typeof loadChannels> | undefined;
 
   async function answer(name: Name, request: unknown): Promise<unknown> {
     if (!isOn()) return whileOff[name]?.(request) ?? Promise.reject(new Error('The agent preview is off.'));
-    whileOn ??= import('./channels.ts').then(({ agentChannels }) => ({ ...always, ...agentChannels(shell) }));
+    if (name === 'available' || name === 'workspaces') return always[name]();
+    whileOn ??= loadChannels(shell);
     return (await whileOn)[name](request);
   }
 
@@ -50,6 +51,13 @@ export function answerAgents(shell: Shell): Route[] {
         }),
     },
   ]);
+}
+
+/** The service's code first: the channels share much of it, and it is loaded with rests. */
+async function loadChannels(shell: Shell): Promise<Omit<Channels, 'available' | 'workspaces'>> {
+  const { loadServiceCode } = await import('@tarrowind/core/agent/service/load-in-steps.ts');
+  await loadServiceCode();
+  return (await import('./channels.ts')).agentChannels(shell);
 }
 
 async function readinessWhileOff(request: unknown): Promise<AgentReadiness> {

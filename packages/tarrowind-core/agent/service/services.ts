@@ -20,7 +20,8 @@ export function buildAgentServices(core: EngineCore, settings: Partial<NativeAge
   let stopped = false;
   const load = async () => {
     if (stopped && !loading) throw new Error('Native agent service stopped');
-    loading ??= import('./on-the-engine.ts').then(({ serviceOnEngine }) => {
+    loading ??= import('./load-in-steps.ts').then(async ({ loadServiceCode }) => {
+      const { serviceOnEngine } = await loadServiceCode();
       service = serviceOnEngine(core, directory, settings);
       return service;
     });

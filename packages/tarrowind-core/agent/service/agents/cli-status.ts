@@ -13,10 +13,10 @@ const MAX_MESSAGE_LENGTH = 500;
 const LIST_REUSE_MS = 15_000;
 
 export class CliStatuses {
-  readonly #locator: AgentCliLocator | undefined;
+  readonly #locator: AgentCliLocator;
   readonly #folders: Folders;
 
-  constructor(locator: AgentCliLocator | undefined, folders: Folders) {
+  constructor(locator: AgentCliLocator, folders: Folders) {
     this.#locator = locator;
     this.#folders = folders;
   }
@@ -37,15 +37,13 @@ export class CliStatuses {
       throw new Error('Invalid CLI readiness request');
     }
     const folder = await this.#folders.open(cwd);
-    if (recheck) this.#locator?.forgetSignInRefusal(recheck);
+    if (recheck) this.#locator.forgetSignInRefusal(recheck);
     const runtimes = await Promise.all(PROVIDERS.map((provider) => this.cliStatus(provider)));
     await folder.check();
     return { runtimes };
   }
 
   async #status(provider: CodingCliId, maxAgeMs: number): Promise<CliStatus> {
-    if (!this.#locator)
-      return { provider, state: 'unavailable', message: 'CLI execution is unavailable in this Tarrowind build.' };
     const status = await this.#locator.status(provider, maxAgeMs);
     return { ...status, message: firstUnits(status.message, MAX_MESSAGE_LENGTH) };
   }

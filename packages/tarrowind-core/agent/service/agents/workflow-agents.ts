@@ -1,6 +1,6 @@
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { codedError } from '@tarrowind/shared/native/errors.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../records/workflow-model-route.ts';
@@ -62,7 +62,10 @@ export class WorkflowAgents {
       if (!(await hasCliConsent(folder, agent, identity.loginAccountId))) {
         throw codedError('NATIVE_CLI_APPROVAL', 'This CLI agent needs current local approval.');
       }
-      const { state, message } = await this.#statuses.cliStatus(agent.execution.provider);
+      const { provider } = agent.execution;
+      const { state, message } = await memoized(`native-cli-status:${provider}`, () =>
+        this.#statuses.cliStatus(provider),
+      );
       if (state === 'ready') return { agent };
       throw codedError(
         'NATIVE_CLI_UNAVAILABLE',

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { getEventListeners } from 'node:events';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
@@ -172,9 +173,9 @@ test('a stage that was parked on a child when the app died is restored, under it
     'still owned by another process',
   );
 
-  expect(await stageRuns.restoreModelAndWait(request, agent, never, await slotOn(service, 'delivered'))).toMatchObject({
-    state: 'completed',
-  });
+  const host = new AbortController();
+  const restored = await stageRuns.restoreModelAndWait(request, agent, host.signal, await slotOn(service, 'delivered'));
+  expect([restored.state, getEventListeners(host.signal, 'abort')]).toEqual(['completed', []]);
   expect([models.requests.length, await savedStages.canRestoreWorkflowWait(cwd, runId, {})]).toEqual([2, false]);
   await lease.release();
 });

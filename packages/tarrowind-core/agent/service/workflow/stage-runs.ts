@@ -126,8 +126,9 @@ export class StageRuns {
       workflowRestoreOperation: workflowWait.operation,
     });
     abortWith(attempt.controller.signal, slot.lifecycle);
-    abortWith(signal, attempt.controller);
-    await dispatcher.dispatchAgain(run, attempt);
+    // Only while it executes: a later abort would keep its unconfirmed usage from being reported.
+    const unlink = abortWith(signal, attempt.controller);
+    await dispatcher.dispatchAgain(run, attempt).finally(() => void Promise.resolve(attempt.execution).then(unlink));
   }
 
   async #waitFor(runId: string, cwd: string, signal: AbortSignal): Promise<RunSnapshot> {

@@ -7,7 +7,7 @@ const MAX_OMITTED = 1_000_000;
 
 /** Lists in the run the files that an edit or a command changed. Never fails: the change is made, whatever its list says. */
 export async function recordSavedFiles(
-  records: RunRecords,
+  records: Pick<RunRecords, 'save'>,
   run: NativeRun,
   paths: readonly string[],
   operation: 'edit' | 'command',

@@ -16,6 +16,9 @@ import {
 import { canContinue } from './continuable.ts';
 import { readRunIndex } from './run-index.ts';
 
+/** The first list after a start reads every run. More at once would hold up the event loop with their decryption. */
+const READ_AT_ONCE = 6;
+
 /** As much of a run as lists need. */
 export interface ListedRun extends Owner {
   cwd: string;
@@ -38,10 +41,12 @@ export class TaskSummaries {
 
   /** The tasks of a folder's agents, newest first. */
   async ofFolder({ store, identity, cwd, scope }: Folder, whenDamaged: string): Promise<ListedRun[]> {
+    const ids = (await readRunIndex(store, whenDamaged)).reverse();
     const tasks: ListedRun[] = [];
-    for (const runId of (await readRunIndex(store, whenDamaged)).reverse()) {
-      const run = await this.of(store, runId);
-      if (run && run.scope === scope && run.cwd === cwd && isSameOwner(run, identity)) tasks.push(run);
+    while (ids.length > 0) {
+      for (const run of await Promise.all(ids.splice(0, READ_AT_ONCE).map((runId) => this.of(store, runId)))) {
+        if (run && run.scope === scope && run.cwd === cwd && isSameOwner(run, identity)) tasks.push(run);
+      }
     }
     return tasks;
   }

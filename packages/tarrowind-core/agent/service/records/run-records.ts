@@ -3,14 +3,12 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { type CodedError, codedError } from '@tarrowind/shared/native/errors.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { clipForDisplay, displayText } from '../../records/run-display.ts';
-import type { TurnReport } from '../../run-loop/outcomes.ts';
 import { assertCaptureWritable } from '../access/capture-policy.ts';
 import { checkedPath } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import { isSameOwner, isUnderWay, type NativeRun, newAttempt, runKey, type SavedRun } from '../run/run.ts';
 import type { TaskSummaries } from './task-summaries.ts';
-import { noteTurnReport } from './turn-reports.ts';
 
 const MAX_RECORD_BYTES = 8_000_000;
 const MAX_ARTIFACTS = 1024;
@@ -54,7 +52,6 @@ export class RunRecords {
     await this.listArtifacts(run, key);
     assertCaptureWritable(run);
     await run.store.write(key, value);
-    if (key.startsWith('invocation:')) noteTurnReport(run, key, value as TurnReport);
   }
 
   /** Before a key is first written, or retiring the run would leave it behind. One save serves all keys. */

@@ -5,6 +5,7 @@ import { invocationUuid } from '../../../records/digests.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
 import type { TurnReport } from '../../../run-loop/outcomes.ts';
 import { assertCaptureWritable } from '../../access/capture-policy.ts';
+import { noteTurnReport } from '../../records/turn-reports.ts';
 import { modelReceiptKey, type UsageReport } from '../../records/usage-receipt.ts';
 import { isStopped, type NativeRun } from '../../run/run.ts';
 import type { ModelRun } from './model-run.ts';
@@ -84,6 +85,7 @@ async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditReco
     await model.current();
     await records.listArtifacts(run, reportKey, ...(isForService ? [receiptKey] : []));
     await run.store.write(reportKey, report, async () => assertCaptureWritable(run));
+    noteTurnReport(run, reportKey, report);
   } catch (failure) {
     if (!isStopped(run)) throw failure;
     await authority.usageIdentity(run);

@@ -1,56 +1,27 @@
 /** What the app adds between a request to start a task and the coding CLI's first word. */
 import { randomUUID } from 'node:crypto';
-import { mkdir, realpath } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AgentCliLocator } from '@tarrowind/core/agent/cli/locator/locator.ts';
 import { startTaskMemoryBridge } from '@tarrowind/core/agent/cli/task-memory/bridge.ts';
 import { isUnderWay } from '@tarrowind/core/agent/service/run/run.ts';
-import { buildAgentServices, type LocalAgentServices } from '@tarrowind/core/agent/service/services.ts';
-import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
-import { buildWorkspaceServices } from '@tarrowind/core/context/services.ts';
-import { Engine } from '@tarrowind/core/engine/engine.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
-import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
-import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Figure } from '../figure.ts';
 import { median, mediansInTurns, repeat, timed } from '../measuring/samples.ts';
+import { type AgentScene, withAgent } from '../with-agent.ts';
 import { withStandIn } from '../with-stand-in.ts';
 
 const ROUNDS = 7;
 const TASK = 'say: Begun.\nwait: 600';
 
-export async function measure(): Promise<Figure[]> {
-  process.env.PATH = withStandInAgents(process.env.PATH);
-  delete process.env.CODEX_HOME;
-  delete process.env.CLAUDE_CONFIG_DIR;
-  return withStandIn(async (standIn) => {
-    await mkdir(join(homedir(), 'shop'));
-    const cwd = await realpath(join(homedir(), 'shop'));
-    const project = await standIn.seed('projects', { name: 'shop', local_paths: [cwd] });
-    await writeWorkspaceBinding(cwd, { account_id: standIn.demo.accountId, project_id: project.id });
-    const started = await Engine.start(
-      { notifySink: () => {}, enableNativeAgent: true, remoteControlSecrets: memoryVault() },
-      { workspaces: buildWorkspaceServices, agent: buildAgentServices },
-    );
-    if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
-    try {
-      const scene = { engine: started.engine, standIn, cwd };
-      return [await firstWord(scene, 'codex'), await firstWord(scene, 'claude-code')];
-    } finally {
-      await started.engine.stop();
-    }
-  });
+export function measure(): Promise<Figure[]> {
+  return withStandIn((standIn) =>
+    withAgent(standIn, async (scene) => [await firstWord(scene, 'codex'), await firstWord(scene, 'claude-code')]),
+  );
 }
 
-async function firstWord(
-  { engine, standIn, cwd }: { engine: Engine; standIn: StandInControl; cwd: string },
-  provider: CodingCliId,
-): Promise<Figure> {
-  const { handlers, approvals } = await (engine.services.agent as LocalAgentServices).load();
+async function firstWord({ engine, service, standIn, cwd }: AgentScene, provider: CodingCliId): Promise<Figure> {
+  const { handlers, approvals } = service;
   const agent = {
     id: randomUUID(),
     name: provider,

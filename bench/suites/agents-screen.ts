@@ -35,6 +35,7 @@ async function idleMinute(standIn: StandInControl): Promise<Figure[]> {
   await mkdir(join(homedir(), '.local', 'bin'), { recursive: true });
   await symlink(join(AGENTS_FOLDER, 'codex'), join(homedir(), '.local', 'bin', 'codex'));
 
+  // Launched as a trial, it keeps the key of its protected storage in this home.
   const app = launchApp({ home: homedir(), args: [AUTOSTART_ARGUMENT], installation: {} });
   try {
     await app.desktop.clickTray('Open Agents / running tasks…');
@@ -51,15 +52,6 @@ async function idleMinute(standIn: StandInControl): Promise<Figure[]> {
     const programsBefore = programsStarted();
     await sleep(MINUTE_MS);
     const asked = await standIn.requests();
-    if (process.env.SHOW)
-      console.error(
-        asked.map((r) => r.path).join('\n'),
-        readFileSync(join(homedir(), '.codex', 'stand-in.log'), 'utf8')
-          .split('\n')
-          .filter((l) => l.includes('"start"'))
-          .map((l) => l.slice(0, 160))
-          .join('\n'),
-      );
     return [
       {
         name: 'service requests in a minute with Agents open',

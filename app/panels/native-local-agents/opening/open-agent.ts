@@ -3,7 +3,7 @@ import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { showView } from '../../../manager/frame/navigation.ts';
 import { agentFolder, ready, root, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
-import { blankSignature, openedView, unreadEdits, unreadKey } from '../drafts/kept-views.ts';
+import { blankSignature, unreadEdits, unreadKey } from '../drafts/kept-views.ts';
 import { readView } from '../drafts/read-view.ts';
 import { persistView, rememberOpenedAgent } from '../drafts/save-view.ts';
 import { applyView, viewState } from '../drafts/shown-view.ts';
@@ -21,6 +21,8 @@ import {
   viewHydrating,
 } from '../workspace/workspace-state.ts';
 
+const tasksAskedFor = openedAgent.state(() => false);
+
 /** Shows an agent with the draft and the task that it was left with. It never starts work, and never rejects. */
 export async function openAgent(id: string, { navigate = true } = {}): Promise<void> {
   if (!ready.value || !findAgent(id)) return;
@@ -31,19 +33,14 @@ export async function openAgent(id: string, { navigate = true } = {}): Promise<v
   if (navigate) showView('nativeAgent');
 
   const isOpen = openedAgent.ask();
-  await readViewAndItsTask();
-  if (!isOpen()) return;
-  if (navigate) rememberOpenedAgent();
-  if (!isOther) return;
-  restoreActiveTasks();
-  void loadHistory();
+  await completeOpening();
+  if (isOpen() && navigate) rememberOpenedAgent();
 }
 
 /** For after each reading of the roster. */
 export async function followOpenedAgent(whole: boolean): Promise<void> {
-  if (!selectedId.value) return whole ? reopenLastAgent() : undefined;
-  restoreActiveTasks();
-  if (!openedView.value) void readViewAndItsTask();
+  if (selectedId.value) void completeOpening();
+  else if (whole) await reopenLastAgent();
 }
 
 export async function restoreSelectedTask(): Promise<void> {
@@ -65,11 +62,16 @@ function select(id: string): void {
   });
 }
 
-async function readViewAndItsTask(): Promise<void> {
-  if (openedView.value) return;
+/** Fetches whatever the opened agent still lacks: a read may have failed, or the folder was not ready for it. */
+async function completeOpening(): Promise<void> {
   const isOpen = openedAgent.ask();
   await readView();
-  if (isOpen()) await restoreSelectedTask();
+  if (!isOpen() || !ready.value) return;
+  const isFirstTime = !tasksAskedFor.value;
+  tasksAskedFor.value = true;
+  restoreActiveTasks();
+  if (isFirstTime) void loadHistory();
+  if (isFirstTime || !selectedRun.value) await restoreSelectedTask();
 }
 
 function restoreActiveTasks(): void {

@@ -5,6 +5,7 @@ import { answerAgents } from './agents/agents.ts';
 import { answerAgentPreview } from './agents/preview.ts';
 import { answerAppUpdates } from './app-updates.ts';
 import { answerCapture } from './capture.ts';
+import { answerDevices } from './devices.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
 import { answerLocalSources } from './local-sources.ts';
@@ -37,6 +38,7 @@ const AREAS = [
   answerMemorySync,
   answerAgentPreview,
   answerAgents,
+  answerDevices,
   answerUnavailable,
 ];
 

@@ -2,9 +2,7 @@
  * The requests of what this version does not have yet. Each stands behind its gate and its checks, and is then refused
  * with a sentence that says so. A feature that arrives takes its line out of `answerUnavailable`, and its function too.
  */
-import { devices } from '../../windows/bridge/areas/devices.ts';
 import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
-import type { Member } from '../../windows/bridge/define.ts';
 import { requireOnOff, requireWorkspaceRoot } from '../gate/argument-checks.ts';
 import { type Handler, type Route, routes } from '../gate/handler.ts';
 
@@ -14,7 +12,7 @@ const MANAGER: Door = { from: 'manager' };
 const MANAGER_CHANGE: Door = { from: 'manager', changes: true };
 
 export function answerUnavailable(): Route[] {
-  return [...withoutPhoneAccess(notYet('Phone access settings')), ...withoutPanel(devices, notYet('Paired devices'))];
+  return withoutPhoneAccess(notYet('Phone access settings'));
 }
 
 type Refuse = (door: Door, takes?: number, check?: (...args: unknown[]) => void) => Handler<never>;
@@ -45,12 +43,4 @@ function withoutPhoneAccess(refuse: Refuse): Route[] {
       requireWorkspaceRoot(root);
     }),
   });
-}
-
-/** A panel first asks whether it is available, and gets a true answer. None of its requests takes over two arguments. */
-function withoutPanel(area: Record<string, Member & { channel: string }>, refuse: Refuse): Route[] {
-  return Object.entries(area).map(([name, { channel }]) => [
-    channel,
-    name === 'available' ? { ...MANAGER, run: () => ({ available: false }) } : refuse(MANAGER, 2),
-  ]);
 }

@@ -2,8 +2,14 @@
 import { z } from 'zod';
 import { int, list, OffsetTimestamp, open, text, Uuid, word } from '../../fields.ts';
 
-const RUNNING_PHASES = ['claiming', 'waiting_capacity', 'waiting_permission', 'authorizing', 'executing'] as const;
-const ENDED_PHASES = [
+export const RUNNING_PHASES = [
+  'claiming',
+  'waiting_capacity',
+  'waiting_permission',
+  'authorizing',
+  'executing',
+] as const;
+export const ENDED_PHASES = [
   'checking',
   'reporting',
   'completed',

@@ -1,0 +1,42 @@
+/** The requests of the devices panel. Their checks are loaded at the first one that the service could answer. */
+import { type DeviceOperation, deviceOperations } from '@tarrowind/core/devices/device-service/request-names.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { devices } from '../../windows/bridge/areas/devices.ts';
+import type { Answers } from '../../windows/bridge/define.ts';
+import type { Route } from '../gate/handler.ts';
+import { requireEngine, type Shell } from '../shell.ts';
+
+type Replies = Omit<Answers<typeof devices>, 'available'>;
+
+export function answerDevices(shell: Shell): Route[] {
+  const isOn = () => shell.engine?.services.devices?.paired !== undefined;
+  const call = (key: string, request: unknown) => requireEngine(shell).nativeAgent.nativeDeviceRequest(key, request);
+
+  async function answer<Operation extends DeviceOperation>(
+    operation: Operation,
+    request: unknown,
+  ): Promise<Replies[Operation]> {
+    try {
+      if (!isOn()) throw new Error('The agent preview is off.');
+      const { answerDeviceRequest } = await import('@tarrowind/core/devices/window-channels/channels.ts');
+      return await answerDeviceRequest(call, operation, request);
+    } catch (failure) {
+      // The router logs only the sentence that replaces it.
+      shell.log.warn(`device request ${operation} was refused: ${redactForLog(failure)}`);
+      const { code, message } = toDeviceError(failure);
+      throw codedError(code, `${message} [${code}]`);
+    }
+  }
+
+  return [
+    [devices.available.channel, { from: 'manager', run: () => ({ available: isOn() }) }],
+    ...deviceOperations.map(
+      (operation): Route => [
+        devices[operation].channel,
+        { from: 'manager', takes: 2, run: ([request]) => answer(operation, request) },
+      ],
+    ),
+  ];
+}

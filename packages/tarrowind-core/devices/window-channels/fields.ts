@@ -1,0 +1,37 @@
+/** The values that cross between the devices panel and the service. */
+import { int, list, open, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { z } from 'zod';
+import { parseOrRefuse, plainText } from '../../agent/records/fields.ts';
+
+const MAX_LABEL = 80;
+
+/** The failure names no member and no value: it is written to the log. */
+export function checked<Record extends z.ZodType>(record: Record, value: unknown): z.output<Record> {
+  return parseOrRefuse(record, value, 'Invalid device metadata');
+}
+
+export const listOf = <Item extends z.ZodType>(item: Item) => list(item, 0, 1000);
+
+/** 32 bytes in base64url: a public key, or a device's fingerprint. */
+export const Key = z.string().regex(/^[\w-]{43}$/);
+export const ConfirmationCode = z.string().regex(/^\d{8}$/);
+export const Label = plainText(MAX_LABEL).trim();
+
+/**
+ * A name that was given elsewhere, under other rules. It is made to fit: refusing it would hide every device, or report
+ * a failure for a change that was made.
+ */
+export const ShownName = z
+  .string()
+  .transform((name) => firstUnits(name.replace(/\p{Cc}/gu, ' ').trim(), MAX_LABEL))
+  .pipe(Label);
+
+export const Timestamp = z
+  .string()
+  .regex(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{1,6})?(Z|[+-]\d\d:\d\d)$/)
+  .transform((time) => new Date(time))
+  .pipe(z.date())
+  .transform((time) => time.toISOString());
+
+export const DeviceIdentity = open({ accountId: Uuid, deviceId: Uuid, epoch: int(1), publicKey: Key });

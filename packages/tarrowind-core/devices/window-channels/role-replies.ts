@@ -1,0 +1,155 @@
+/** The workflow roles as the panel gets them. Stricter than what peers exchange: a word that is not known is refused. */
+import { int, list, open, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
+import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { ENDED_PHASES, RUNNING_PHASES } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
+import { z } from 'zod';
+import { plainText } from '../../agent/records/fields.ts';
+import { DeviceIdentity, listOf, ShownName, Timestamp } from './fields.ts';
+
+const CheckName = plainText(1000);
+const Path = plainText(4096);
+const Dollars = z.number().min(0);
+
+export const PersonaChoices = open({
+  personas: listOf(
+    open({
+      id: Identifier,
+      revision: int(1),
+      name: plainText(200),
+      checks: listOf(CheckName),
+      canDelegate: z.boolean().optional(),
+    }),
+  ),
+});
+
+function isBareWebAddress(address: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && /^https?:$/.test(url.protocol) && !(url.username || url.password || url.search || url.hash);
+}
+
+const ModelPolicy = open({
+  destination: plainText(2048).refine(isBareWebAddress),
+  kind: z.enum(['local', 'api']),
+  endpointId: Uuid,
+  funding: z.literal('personal'),
+  tools: z.literal('supported'),
+  contextWindow: int(1),
+  maxOutputTokens: int(128, 8192),
+  inputUsdPerMillion: Dollars,
+  outputUsdPerMillion: Dollars,
+  budget: open({ maxTurns: int(1, 100), maxTokens: int(1), maxCostUsd: Dollars }),
+}).refine(({ maxOutputTokens, contextWindow }) => maxOutputTokens <= contextWindow);
+
+export const RoleReview = open({
+  id: Uuid,
+  actionHash: Sha256Hex,
+  expiresAt: Timestamp,
+  approvalLifetime: ApprovalLifetime.optional(),
+  projectId: Uuid,
+  folder: Path,
+  agentName: ShownName,
+  personaName: plainText(200),
+  personaId: Identifier,
+  personaRevision: int(1),
+  agentChat: z.boolean().optional(),
+  reviewedChildren: z.boolean().optional(),
+  reviewedSameHostChildren: z.boolean().optional(),
+  provider: z.enum([...CliProvider.options, 'endpoint', 'openai', 'anthropic', 'google', 'xai']),
+  modelPolicy: ModelPolicy.optional(),
+  model: plainText(300).nullable(),
+  effort: plainText(30).nullable(),
+  memoryWrites: z.boolean(),
+  peer: DeviceIdentity,
+  checks: listOf(CheckName),
+  commands: listOf(
+    open({ check: CheckName, file: Path, sha256: Sha256Hex, executable: Path, executableSha256: Sha256Hex }),
+  ).optional(),
+}).refine(({ provider, modelPolicy, model, effort }) =>
+  CliProvider.safeParse(provider).success ? !modelPolicy : modelPolicy && model !== null && effort === null,
+);
+
+const Limit = z.enum(['turns', 'tokens', 'cost', 'repeated_steps', 'time', 'context_window', 'output']);
+
+const StopCause = open({
+  reason: z.enum([
+    'usage_unconfirmed',
+    'context_changed',
+    'endpoint_unavailable',
+    'guard_limit',
+    'access_changed',
+    'model_reply_unreadable',
+    'turn_not_saved',
+    'tool_call_invalid',
+  ]),
+  limit: Limit.optional(),
+  detail: z.enum(['signed_out', 'access_revoked', 'project_boundary', 'session_closed']).optional().catch(undefined),
+})
+  .refine(({ reason, limit }) => !limit || reason === 'guard_limit')
+  .transform(({ reason, limit, detail }) => ({
+    reason,
+    ...(limit && { limit }),
+    ...(reason === 'access_changed' && detail && { detail }),
+  }));
+
+const ActivityNotice = open({
+  kind: z.enum([
+    'budget_warning',
+    'limit_reached',
+    'delegation_refused',
+    'repeated_steps',
+    'lease_lost',
+    'capacity_wait',
+  ]),
+  limit: Limit.optional(),
+  count: int(0, 1_000_000).optional(),
+  percent: int(0, 100).optional(),
+  at: Timestamp,
+});
+
+const CheckCount = int(0, 32);
+
+const Activity = open({
+  handoffId: Uuid,
+  runId: Uuid.nullable(),
+  task: open({ agentId: Uuid, runId: Uuid }).optional(),
+  conversation: open({ approvalId: Uuid, name: plainText(200) }).optional(),
+  phase: z.enum([...RUNNING_PHASES, ...ENDED_PHASES]),
+  attentionReason: z
+    .enum([
+      'permission_wait_expired',
+      'lease_lost',
+      'usage_unconfirmed',
+      'context_changed',
+      'endpoint_unavailable',
+      'guard_limit',
+      'stopped',
+    ])
+    .optional(),
+  stopCause: StopCause.optional(),
+  notices: list(ActivityNotice, 0, 8).optional(),
+  updatedAt: Timestamp,
+  guardCheckedAt: Timestamp.nullable(),
+  leaseExpiresAt: Timestamp.nullable(),
+  checks: open({ total: CheckCount, passed: CheckCount, failed: CheckCount, notRun: CheckCount })
+    .refine(({ total, passed, failed, notRun }) => passed + failed + notRun <= total)
+    .nullable(),
+})
+  .refine(
+    ({ attentionReason, phase }) =>
+      !attentionReason || phase === 'needs_attention' || (phase === 'interrupted' && attentionReason === 'stopped'),
+  )
+  .refine(({ stopCause, phase }) => !stopCause || ENDED_PHASES.some((ended) => ended === phase));
+
+export const WorkflowStatus = open({
+  configurations: WorkflowRoleConfigurations.optional(),
+  roles: WindowRoles.optional(),
+  peerChat: z.boolean().optional(),
+  enabled: z.boolean(),
+  state: z.enum(['disabled', 'ready', 'working', 'needs_attention']),
+  credentialExpiresAt: Timestamp.nullable(),
+  review: RoleReview.nullable(),
+  activity: unique(list(Activity, 0, 10), (entry) => entry.handoffId, 'Duplicate workflow activity').optional(),
+});

@@ -8,7 +8,8 @@ import { pageErrors } from './page-state.ts';
 import type { Section, View, ViewKey } from './section.ts';
 
 /** What such a script may offer. Its sidebar link is there only once it has been fetched. */
-export interface LateSection extends Pick<Section, 'start' | 'load' | 'saveDraft' | 'SettingsEntry' | 'SidebarLink'> {
+export interface LateSection
+  extends Pick<Section, 'start' | 'load' | 'saveDraft' | 'SettingsEntry' | 'SettingsPanel' | 'SidebarLink'> {
   screens: Partial<Record<ViewKey, ComponentType>>;
 }
 
@@ -55,6 +56,10 @@ export function lazySection({ needs, views, events, fetch }: Outline): Section {
       useLayoutEffect(() => void wake(), []);
       const Entry = section.value?.SettingsEntry;
       return Entry ? <Entry /> : null;
+    },
+    SettingsPanel() {
+      const Panel = section.value?.SettingsPanel;
+      return Panel ? <Panel /> : null;
     },
     SidebarLink() {
       const Link = section.value?.SidebarLink;

@@ -1,0 +1,17 @@
+/** The entry of the devices panel's own script. */
+import { bridge } from '../../manager/frame/bridge.ts';
+import type { LateSection } from '../../manager/frame/lazy-section.tsx';
+import { visit } from '../../manager/frame/navigation.ts';
+import { DevicesSetting } from './DevicesSetting.tsx';
+import { PairedDevicesPanel } from './PairedDevicesPanel.tsx';
+import { invalidate, offerPanel } from './panel/projects.ts';
+
+export const devicePanel: LateSection = {
+  screens: {},
+  SettingsEntry: DevicesSetting,
+  SettingsPanel: PairedDevicesPanel,
+  start() {
+    bridge.onNativeSessionInvalidated(invalidate);
+    visit.subscribe(({ view }) => view?.key === 'settings' && offerPanel());
+  },
+};

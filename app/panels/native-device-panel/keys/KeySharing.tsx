@@ -1,0 +1,93 @@
+import type { IncomingKeyOffer } from '@tarrowind/shared/native/views/devices.ts';
+import { Button } from '../../../windows/look/controls/Button.tsx';
+import { Field } from '../../../windows/look/controls/Field.tsx';
+import { Select } from '../../../windows/look/controls/Select.tsx';
+import { Card } from '../../../windows/look/layout/Card.tsx';
+import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
+import { List, Row } from '../../../windows/look/layout/List.tsx';
+import { submitTo } from '../panel/PanelForm.tsx';
+import { devices } from '../panel/panel-state.ts';
+import {
+  acceptOffer,
+  checkOffers,
+  chosenConnection,
+  chosenRecipient,
+  connections,
+  offers,
+  recipients,
+  sendKey,
+} from './key-sharing.ts';
+
+export function KeySharing() {
+  return (
+    <Card>
+      <Disclosure title="Share model access">
+        <div class="stack">
+          <p class="device-help">
+            Send an API key directly to an approved device. The receiving device must approve the same model connection
+            and accept the transfer.
+          </p>
+          <SendForm />
+          <div class="cluster">
+            <Button onClick={checkOffers}>Check incoming model access</Button>
+          </div>
+          {offers.value.length > 0 && (
+            <List label="Incoming model access">
+              {offers.value.map((offer) => (
+                <OfferRow key={offer.offerId} offer={offer} />
+              ))}
+            </List>
+          )}
+        </div>
+      </Disclosure>
+    </Card>
+  );
+}
+
+function SendForm() {
+  return (
+    <form class="cluster device-fields" onSubmit={submitTo(sendKey)}>
+      <Field label="Model connection">
+        <Select required value={chosenConnection.value} onChange={(id) => (chosenConnection.value = id)}>
+          <option value="">Choose a model connection</option>
+          {connections.value.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <Field label="Approved device">
+        <Select required value={chosenRecipient.value} onChange={(id) => (chosenRecipient.value = id)}>
+          <option value="">Choose an approved device</option>
+          {recipients.value.map(({ deviceId, label }) => (
+            <option key={deviceId} value={deviceId}>
+              {label}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      <Button type="submit">Send encrypted model key</Button>
+    </form>
+  );
+}
+
+function OfferRow({ offer }: { offer: IncomingKeyOffer }) {
+  const connection = connections.value.find(({ id }) => id === offer.endpointId);
+  const sender = devices.value.find(({ deviceId }) => deviceId === offer.sender.deviceId);
+  return (
+    <Row
+      title={connection?.name ?? 'Model connection'}
+      detail={`From ${sender?.label ?? 'approved device'} · expires ${new Date(offer.expiresAt).toLocaleString()}`}
+      actions={
+        connection && (
+          <Button aria-description={connection.name} onClick={() => acceptOffer(offer)}>
+            Accept model access
+          </Button>
+        )
+      }
+    >
+      {!connection && <p class="row-detail">Approve the matching model connection in Models first.</p>}
+    </Row>
+  );
+}

@@ -8,6 +8,7 @@ import { type Ending, followTask, type Stage } from './follow-task.ts';
 import { MODELS, tokensOf } from './models.ts';
 import { isSignedIn, switchesOf } from './switches.ts';
 import { TaskTools } from './task-tools.ts';
+import { addToTranscript } from './transcripts.ts';
 
 interface Turn {
   stop: AbortController;
@@ -124,7 +125,7 @@ export class ClaudePrint {
     let ending: Ending = 'done';
     let input_tokens = 0;
     for (let text = turn.heard.shift(); text !== undefined && ending === 'done'; text = turn.heard.shift()) {
-      addMessage(this.#home, this.#session, 'owner', text);
+      this.#keep('owner', text);
       input_tokens += tokensOf(text);
       ending = isSignedIn(this.#home) ? await followTask(text, this.#stage(turn)) : 'signed-out';
     }
@@ -145,6 +146,11 @@ export class ClaudePrint {
     if (this.#unread.length > 0) await this.#work();
   }
 
+  #keep(from: 'owner' | 'agent', text: string): void {
+    addMessage(this.#home, this.#session, from, text);
+    addToTranscript(this.#home, this.#session, { from, text }, 'sdk-cli');
+  }
+
   #show(block: object, model = this.#options.model): void {
     this.#write({ type: 'assistant', parent_tool_use_id: null, message: { model, content: [block] } });
   }
@@ -157,7 +163,7 @@ export class ClaudePrint {
       ids: { thread: this.#session.id },
       say: (text) => {
         turn.said.push(text);
-        addMessage(this.#home, this.#session, 'agent', text);
+        this.#keep('agent', text);
         this.#show({ type: 'text', text });
       },
       begin: async (action) => {

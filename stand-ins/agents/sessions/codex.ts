@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentHome } from '../agent-home.ts';
 import { type Methods, Refusal, Rpc, serve, type Wire } from './client.ts';
+import { threadReading } from './codex-threads.ts';
 import { addMessage, type Conversation, findConversation, keepConversation } from './conversations.ts';
 import { type Action, type Ending, followTask, type Stage } from './follow-task.ts';
 import { MODELS, tokensOf } from './models.ts';
@@ -40,7 +41,8 @@ export class CodexAppServer {
   }
 
   run(): Promise<undefined> {
-    return serve(this.#home, (message) => this.#rpc.receive(message, this.#greeted ? this.#methods : this.#greeting));
+    const methods = { ...this.#methods, ...threadReading(this.#home) };
+    return serve(this.#home, (message) => this.#rpc.receive(message, this.#greeted ? methods : this.#greeting));
   }
 
   readonly #greeting: Methods = {
@@ -112,6 +114,7 @@ export class CodexAppServer {
     const { id, thread, heard } = turn;
     this.#rpc.tell('turn/started', { threadId: thread.id, turn: { id, status: 'inProgress' } });
     let ending: Ending = 'done';
+    thread.openTurn = 'interrupted';
     for (let text = heard.shift(); text !== undefined && ending === 'done'; text = heard.shift()) {
       addMessage(this.#home, thread, 'owner', text);
       this.#countCall(turn, text, '.');
@@ -120,6 +123,8 @@ export class CodexAppServer {
     if (ending === 'signed-out') {
       for (let left = 5; left >= 0; left--) this.#tell(turn, 'error', { error: REFUSED_KEY, willRetry: left > 0 });
     }
+    thread.openTurn = undefined;
+    keepConversation(this.#home, thread);
     this.#turn = undefined;
     this.#rpc.tell('turn/completed', { threadId: thread.id, turn: { id, ...TURN_ENDS[ending] } });
   }

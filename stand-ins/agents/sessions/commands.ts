@@ -8,6 +8,7 @@ export function claudeSessionCommands(home: AgentHome): Commands {
   return {
     'auth login': signIn(home),
     'auth status': signInStatus(home, 'loggedIn'),
+    '-p --output-format json': async () => (await import('./claude-answer.ts')).answerOnce(home),
     '-p': async (args) => new (await import('./claude.ts')).ClaudePrint(home, args).run(),
   };
 }

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentHome } from '../agent-home.ts';
 import { type Methods, Refusal, Rpc, serve, type Wire } from './client.ts';
-import { addMessage, type Conversation, findConversation } from './conversations.ts';
+import { addMessage, type Conversation, findConversation, pageOfConversations, type Said } from './conversations.ts';
 import { followTask, type Stage } from './follow-task.ts';
 import { isSignedIn, switchesOf } from './switches.ts';
 import { TaskTools } from './task-tools.ts';
@@ -57,9 +57,15 @@ export class CursorAcp {
       const chat = findConversation(this.#home, sessionId);
       if (!chat) throw new Refusal(-32002, 'Resource not found');
       await this.#open({ ...chat, cwd }, mcpServers);
-      for (const { from, text } of chat.messages)
-        this.#chunk(from === 'owner' ? 'user_message' : 'agent_message', text);
+      for (const said of chat.messages) this.#retell(said);
       return {};
+    },
+    'session/list': ({ cursor }) => {
+      const { page, nextCursor } = pageOfConversations(this.#home, cursor, 50);
+      const sessions = page.map(({ id, cwd, messages, updatedAt = 0, listed }) => {
+        return { sessionId: id, cwd, title: messages[0]?.text, updatedAt: new Date(updatedAt), ...listed };
+      });
+      return { sessions, nextCursor };
     },
     'session/prompt': async ({ sessionId, prompt: [{ text }] }) => {
       const chat = this.#chat;
@@ -92,6 +98,12 @@ export class CursorAcp {
 
   #chunk(of: string, text: string): void {
     this.#update(`${of}_chunk`, { content: { type: 'text', text } });
+  }
+
+  #retell({ from, text }: Said): void {
+    if (from === 'command') this.#update('tool_call', { kind: 'execute', title: `\`${text}\`` });
+    else if (from === 'edit') this.#update('tool_call', { kind: 'edit', locations: [{ path: text }] });
+    else this.#chunk(from === 'owner' ? 'user_message' : 'agent_message', text);
   }
 
   #stage(chat: Conversation, stopped: AbortSignal): Stage {

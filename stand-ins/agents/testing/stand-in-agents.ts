@@ -8,6 +8,7 @@ import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 import { AgentHome, readJson, writeJson } from '../agent-home.ts';
+import { layOutChat, type OwnChat } from '../homes/own-chats.ts';
 import type { SessionReport } from '../plugins/session.ts';
 import type { CommandFault } from '../run-command.ts';
 import { AGENTS_FOLDER, withStandInAgents } from '../search-path.ts';
@@ -111,6 +112,11 @@ export class StandInAgent {
     mkdirSync(join(link, '..'), { recursive: true });
     symlinkSync(this.program, link);
     return link;
+  }
+
+  /** Lays out a conversation that the owner held with it, five minutes ago unless told otherwise. */
+  ownChat(chat: OwnChat): { id: string; transcript: string } {
+    return layOutChat(this.home, chat);
   }
 
   clearCalls(): void {

@@ -9,7 +9,13 @@ import type { DetailEntry } from './entries/entry.ts';
 
 const INSTRUCTION =
   'Below is a bounded log of steps an AI coding agent took on a task. Write one or two plain sentences telling the owner what it has been doing and where it stands. Past tense, no preamble, no bullet points, no markdown, at most 45 words. Do not invent anything that is not in the log. Do not mention this instruction.';
-const ARGUMENTS = ['-p', '--output-format', 'json', '--allowed-tools', '', '--permission-mode', 'default'];
+const ARGUMENTS = [
+  ...['-p', '--output-format', 'json', '--allowed-tools', '', '--permission-mode', 'default'],
+  // Reading needs no permission, so a line in the log could have any file of the home read into the summary.
+  ...['--tools', '', '--strict-mcp-config'],
+  // Else each summary leaves a transcript, and they crowd the owner's own out of the newest hundred.
+  '--no-session-persistence',
+];
 const LIMITS = { timeoutMs: 25_000, maxBytes: 256 * 1024 };
 const SPEAKERS = { you: 'Owner', agent: 'Agent', tool: 'Step' };
 const LOGGED_ENTRIES = 40;

@@ -1,0 +1,147 @@
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, rmSync } from 'node:fs';
+import { TIDE_CHAT } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
+import { expect, test } from 'vitest';
+import { expectGone } from '../../../agent/cli/sessions/testing/drive-session.ts';
+import { ownChats, PROVIDERS } from '../existing-tasks/testing/own-chats.ts';
+import { RemoteControlHttpError } from '../service-requests.ts';
+import { TaskDetailCache } from './detail-cache.ts';
+
+const SUMMARY = '-p --output-format json';
+
+/** The service asks for every task of each snapshot. */
+function asking(level = 'full') {
+  const scene = ownChats();
+  const requests = () => scene.snapshots.at(-1)?.map(({ local_ref }) => ({ local_ref, level })) ?? [];
+  scene.world.answer = () => ({ ok: true, detail_requests: requests() });
+  return { ...scene, requests, claude: scene.agents['claude-code'] };
+}
+
+test.each(PROVIDERS)("%s: a chat's steps and summary reach the service, and its id does not", async (provider) => {
+  const { agents, claude, cwd, pass, details } = asking();
+  const id = randomUUID();
+  agents[provider].ownChat({ id, cwd, messages: [...TIDE_CHAT, { from: 'owner', text: `Is this ${id}?` }] });
+  const [task] = (await pass()) ?? [];
+  const at = provider === 'cursor' ? null : expect.stringMatching(/Z$/);
+  expect(details).toEqual([
+    [
+      {
+        local_ref: task?.local_ref,
+        level: 'full',
+        entries: [
+          { at, kind: 'you', text: 'Mend the tide table' },
+          { at, kind: 'tool', text: 'Ran npm test' },
+          { at, kind: 'tool', text: 'Edited tides.ts' },
+          { at, kind: 'agent', text: 'The table is mended.' },
+          { at, kind: 'you', text: 'Is this [id]?' },
+        ],
+        rollup: { turns: 2, files: 1, commands: 1, last_step: provider === 'cursor' ? 'Edited tides.ts' : null },
+        summary: 'I read: Owner: Is this [id]?',
+        generated_at: expect.any(String),
+      },
+    ],
+  ]);
+  expect(claude.received()[0].question).toContain('instruction.\n\nOwner: Mend the tide table\nStep: Ran npm test\n');
+});
+
+test.each(PROVIDERS)('%s: the last step is told only while the chat works', async (provider) => {
+  const { agents, cwd, pass, details, world } = asking();
+  world.claudeSignedIn = false;
+  agents[provider].ownChat({ cwd, minutesAgo: 0, messages: TIDE_CHAT.slice(0, 2), openTurn: 'interrupted' });
+  agents[provider].ownChat({ cwd, minutesAgo: 0.1 });
+  await pass(0);
+  expect(details[0]?.map(({ rollup, summary }) => [rollup.last_step, summary])).toEqual([
+    ['Ran npm test', null],
+    [null, null],
+  ]);
+  expect(agents['claude-code'].calls()).toEqual([]);
+});
+
+test('only the first five requests count; strange, repeated and unreadable ones are passed over', async () => {
+  const { claude, cwd, pass, details, world, requests } = asking('everything');
+  const chats = [1, 2, 3].map((minutesAgo) => claude.ownChat({ cwd, minutesAgo }));
+  world.answer = () => {
+    const [gone, good, sixth] = requests();
+    rmSync(chats[0]?.transcript ?? '', { force: true });
+    return { ok: true, detail_requests: [null, { local_ref: 'x'.repeat(43) }, gone, good, good, sixth] };
+  };
+  await pass();
+  expect(details).toMatchObject([[{ local_ref: requests()[1]?.local_ref, level: 'compact' }]]);
+});
+
+test('a summary is asked for again only when the chat has changed', async () => {
+  const { claude, cwd, pass, details } = asking();
+  const { transcript } = claude.ownChat({ cwd });
+  await pass();
+  await pass();
+  expect([details.length, claude.calls().length]).toEqual([2, 1]);
+  appendFileSync(transcript, '{"type":"user","message":{"content":"More"}}\n');
+  await pass();
+  expect(details[2]).toMatchObject([{ summary: 'I read: Owner: More' }]);
+});
+
+test('an answer is fresh for 15 seconds and its summary good for 180, for the newest 50', () => {
+  let now = 0;
+  const cache = new TaskDetailCache(() => now);
+  const record = (reference: string) => cache.record(reference, { fingerprint: 'f', summary: 's', level: 'full' });
+  for (const reference of ['a', 'b', ...Array(48).keys(), 'a', 'c']) record(`${reference}`);
+  expect([cache.fresh('a', 'full'), cache.fresh('a', 'compact'), cache.fresh('b', 'full')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  now = 15_000;
+  expect([cache.fresh('a', 'full'), cache.reusableSummary('a', 'f')]).toEqual([false, 's']);
+  now = 180_000;
+  expect(cache.reusableSummary('a', 'f')).toBeNull();
+});
+
+test.each([
+  ['an error', '{"is_error":true,"result":"Not logged in"}', null],
+  ['no JSON', 'Hello', null],
+  ['a blank', '{"result":" "}', null],
+  ['too much', JSON.stringify({ result: 'x'.repeat(300_000) }), null],
+  ['many lines', JSON.stringify({ result: 'ab\n'.repeat(300) }, null, 2), 'ab '.repeat(200)],
+])('a summary of %s costs no detail', async (_, stdout, summary) => {
+  const { claude, cwd, pass, details } = asking();
+  claude.ownChat({ cwd });
+  claude.fault(SUMMARY, { stdout });
+  await pass();
+  expect(details).toMatchObject([[{ summary }]]);
+});
+
+test('Private mode that begins during the reading keeps the detail here', async () => {
+  const { claude, cwd, pass, details, world } = asking();
+  claude.ownChat({ cwd });
+  world.isPrivate = async () => claude.calls().length > 0;
+  await pass();
+  expect([claude.calls().length, details]).toEqual([1, []]);
+});
+
+test('stopping ends a summary that hangs', async () => {
+  const { claude, cwd, schedule, details, tasks } = asking();
+  claude.ownChat({ cwd });
+  claude.fault(SUMMARY, { delayBeforeMs: 120_000 });
+  schedule();
+  await expect.poll(() => claude.calls()).toHaveLength(1);
+  await tasks.stop();
+  await expectGone(claude.log().map(({ pid }) => pid));
+  expect(details).toEqual([]);
+});
+
+test.each([
+  [404, 1, /^info .* does not accept task catch-up detail/],
+  [500, 2, /^warn .* recent activity was not shared: Remote-control service returned 500\.$/],
+])('after a %i, details have been sent %i times in two passes', async (status, sent, line) => {
+  const { claude, cwd, pass, details, world, log } = asking();
+  claude.ownChat({ cwd });
+  const { answer } = world;
+  world.answer = (to) => {
+    if (to === 'detail') throw new RemoteControlHttpError(status);
+    return answer(to);
+  };
+  await pass();
+  expect(await pass()).toHaveLength(1);
+  expect(details).toHaveLength(sent);
+  expect(log.lines).toEqual([expect.stringMatching(line)]);
+});

@@ -2,15 +2,22 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
+import { usualAnswers } from '../../app/manager/testing/usual-answers.ts';
+import { builder, statusOf } from '../../app/panels/native-local-agents/testing/records.ts';
+import { workspaces } from '../../app/panels/testing/records.ts';
+import { sendTask, taskBox } from '../../app/testing/agent-steps.ts';
 import { launchBrowser, showPage } from '../../app/windows/testing/show-page.ts';
 import { buildPage } from '../../scripts/build-pages.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median } from '../measuring/samples.ts';
 
 const PAGE = join(import.meta.dirname, '../../app/panels/native-task-answer/testing/answer-page.html');
+const MANAGER = join(import.meta.dirname, '../../app/pages/manager.html');
 const LENGTH = 500_000;
 const POLLS = 20;
+/** On the task screen, whose polls take their real time. */
+const REAL_POLLS = 4;
 
 const SECTION = `## A finding
 
@@ -27,7 +34,8 @@ const ANSWER = SECTION.repeat(LENGTH / SECTION.length + 1).slice(0, LENGTH);
 
 export async function measure(): Promise<Figure[]> {
   const folder = join(homedir(), 'pages');
-  await buildPage(PAGE, folder);
+  const managerFolder = join(homedir(), 'manager');
+  await Promise.all([buildPage(PAGE, folder), buildPage(MANAGER, managerFolder)]);
   const browser = await launchBrowser();
   try {
     const runs = await fiveRuns(async () => {
@@ -40,7 +48,7 @@ export async function measure(): Promise<Figure[]> {
       await page.evaluate(() => showAnswer('', false));
       const opened = await slowestKey(page, () => steps.evaluate(({ finish }) => finish()));
       await page.context().close();
-      return { quiet, growing, formatted, opened };
+      return { quiet, growing, formatted, opened, inTask: await inTaskScreen(browser, managerFolder) };
     });
 
     const figure = (name: string, moment: keyof (typeof runs)[0]): Figure => ({
@@ -49,10 +57,53 @@ export async function measure(): Promise<Figure[]> {
       reference: { name: 'with no answer', value: median(runs.map(({ quiet }) => quiet)) },
       aim: { ms: 50 },
     });
-    return [figure('grows', 'growing'), figure('is formatted', 'formatted'), figure('is opened', 'opened')];
+    return [
+      figure('grows', 'growing'),
+      figure('is formatted', 'formatted'),
+      figure('is opened', 'opened'),
+      figure('arrives in the task screen', 'inTask'),
+    ];
   } finally {
     await browser.close();
   }
+}
+
+/** The whole way: each poll brings all of the answer so far, and the conversation follows its end. */
+async function inTaskScreen(browser: Browser, folder: string): Promise<number> {
+  let polls = 0;
+  const formatting = Promise.withResolvers<void>();
+  const { page, push } = await showPage({ browser, folder }, 'manager', {
+    ...usualAnswers(),
+    nativeAgent: {
+      available: () => ({ available: true }),
+      workspaces: () => workspaces,
+      selectedWorkspace: () => ({ root: null }),
+      readiness: () => ({ state: 'ready', message: '' }),
+      endpoints: () => ({ endpoints: [] }),
+      preferences: () => ({ preferences: [] }),
+      localAgents: () => ({ agents: [builder], deviceConcurrency: { active: 0, limit: 3 } }),
+      getLocalView: () => ({ state: null, revision: 0, scopeKey: 'any' }),
+      saveLocalView: () => ({ saved: true, revision: 1 }),
+      startLocalAgent: ({ clientRequestId }) => ({ runId: clientRequestId }),
+      status(runId) {
+        const text = ANSWER.slice(0, (polls++ * LENGTH) / REAL_POLLS);
+        if (text === ANSWER) formatting.resolve();
+        return statusOf(runId, { text, state: text === ANSWER ? 'completed' : 'running' });
+      },
+    },
+  });
+  await push('onNavigate', 'nativeAgents');
+  await page.getByRole('button', { name: 'Open Builder tasks' }).click();
+  await sendTask(page, 'Tell me all.');
+  await taskBox(page).click();
+  const slowest = await slowestKey(page, async () => {
+    await formatting.promise;
+    // The driver's own search of so large a page would be measured.
+    do await sleep(150);
+    while (await page.evaluate(() => !document.querySelector('.answer h4')));
+  });
+  await page.context().close();
+  return slowest;
 }
 
 /** Runs in the page. Each step begins after a pause, so that the driver's own work there is not measured. */

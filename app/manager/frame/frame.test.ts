@@ -101,11 +101,12 @@ describe('navigation', () => {
   });
 
   test('every showing starts at the top with the focus on the heading, and reloads nothing', async () => {
-    const { page, button, heading, calls } = await openWindow({}, { size: { width: 760, height: 300 } });
+    const { page, button, heading, calls, callsOf } = await openWindow({}, { size: { width: 760, height: 300 } });
     await page.getByText('Storefront').waitFor();
     // Settings holds the first entries of the agent panels, which load then.
     await button('Settings').click();
     await page.getByText('Vextal Agent preview').waitFor();
+    await expect.poll(() => callsOf('nativeDevices.available')).toHaveLength(1);
     const before = calls.length;
     for (const item of ['Settings', 'Home', 'Home']) {
       await page.getByRole('main').evaluate((pane) => pane.scrollTo(0, 200));

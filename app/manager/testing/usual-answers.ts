@@ -35,6 +35,7 @@ export function usualAnswers(): PageAnswers<'manager'> {
       preview: () => ({ enabled: false, active: false, restartRequired: false }),
       available: () => ({ available: false }),
     },
+    nativeDevices: { available: () => ({ available: false }) },
     getPrivateMode: () => mode,
     setPrivateMode(duration, level = 'private') {
       const until = duration === 'forever' ? 'infinity' : new Date(Date.now() + 3_600_000).toISOString();

@@ -4,6 +4,7 @@ import { Row } from '../../windows/look/layout/List.tsx';
 import { StatusLine } from '../native-agent-panel/folder/StatusLine.tsx';
 import { cwd, offered, opening, panelStatus } from './panel/panel-state.ts';
 import { openPanel } from './panel/projects.ts';
+import './devices.css';
 
 export function DevicesSetting() {
   if (!offered.value) return null;
@@ -20,7 +21,11 @@ export function DevicesSetting() {
     >
       {!cwd.value && <p class="row-detail">Link a project folder first.</p>}
       {/* Why the panel would not open cannot be told inside it. */}
-      {!opening.value && <StatusLine place={panelStatus} />}
+      {!opening.value && (
+        <div class="devices-setting-failure">
+          <StatusLine place={panelStatus} />
+        </div>
+      )}
     </Row>
   );
 }

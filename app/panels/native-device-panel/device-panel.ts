@@ -4,7 +4,7 @@ import type { LateSection } from '../../manager/frame/lazy-section.tsx';
 import { visit } from '../../manager/frame/navigation.ts';
 import { DevicesSetting } from './DevicesSetting.tsx';
 import { PairedDevicesPanel } from './PairedDevicesPanel.tsx';
-import { invalidate, offerPanel } from './panel/projects.ts';
+import { invalidate, lookForProject, offerPanel } from './panel/projects.ts';
 
 export const devicePanel: LateSection = {
   screens: {},
@@ -12,6 +12,7 @@ export const devicePanel: LateSection = {
   SettingsPanel: PairedDevicesPanel,
   start() {
     bridge.onNativeSessionInvalidated(invalidate);
-    visit.subscribe(({ view }) => view?.key === 'settings' && offerPanel());
+    visit.subscribe(({ view }) => view?.key === 'settings' && lookForProject());
   },
+  load: offerPanel,
 };

@@ -7,12 +7,15 @@ import { refresh } from './refresh.ts';
 
 let signInEnded = false;
 
-/** For each showing of Settings, until there is a project: one may have been linked meanwhile. */
 export async function offerPanel(): Promise<void> {
-  if (signInEnded || cwd.peek()) return;
   await initialize(false).catch(() => {
     offered.value = false;
   });
+}
+
+/** For each showing of Settings: the first project may have been linked meanwhile. */
+export function lookForProject(): void {
+  if (offered.value && !cwd.value) void offerPanel();
 }
 
 export async function openPanel(): Promise<void> {

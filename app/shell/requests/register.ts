@@ -12,13 +12,13 @@ import { answerLocalSources } from './local-sources.ts';
 import { answerMemorySync } from './memory/memory-sync.ts';
 import { answerNativeMemory } from './memory/native-memory.ts';
 import { answerPage } from './page.ts';
+import { answerPhoneAccess } from './phone-access.ts';
 import { answerPluginAutoUpdates } from './plugin-auto-updates.ts';
 import { answerProjects } from './projects.ts';
 import { answerRemoval } from './removal.ts';
 import { answerSettings } from './settings.ts';
 import { answerSetup } from './setup.ts';
 import { answerSignIn } from './sign-in.ts';
-import { answerUnavailable } from './unavailable.ts';
 
 const AREAS = [
   answerPage,
@@ -29,6 +29,7 @@ const AREAS = [
   answerPluginAutoUpdates,
   answerAppUpdates,
   answerProjects,
+  answerPhoneAccess,
   answerLocalSources,
   answerSettings,
   answerRemoval,
@@ -39,7 +40,6 @@ const AREAS = [
   answerAgentPreview,
   answerAgents,
   answerDevices,
-  answerUnavailable,
 ];
 
 /** Gives every request of every window its handler, once. */

@@ -18,6 +18,7 @@ import { NativeMemoryFacade } from './facades/native-memory.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
 import { LinksFacade } from './facades/projects/links.ts';
+import { RemoteControlFacade } from './facades/remote-control.ts';
 import { StatusFacade } from './facades/status.ts';
 import type { InstanceLease } from './instance/owner-lock.ts';
 import { acquireInstanceOwnership } from './instance/ownership.ts';
@@ -65,6 +66,7 @@ export class Engine {
   readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
   readonly nativeAgent: NativeAgentFacade;
+  readonly remoteControl: RemoteControlFacade;
 
   readonly #core: EngineCore;
   readonly #timers: NodeJS.Timeout[] = [];
@@ -114,7 +116,18 @@ export class Engine {
     const features = enabledFeatures(options, process.env);
     const resolveFerylContext = () => this.memorySync.resolveFerylContext();
     const nativeIdentity = (folder: string) => this.nativeAgent.nativeIdentity(folder);
-    this.#core = { log, notifier, options, features, lease, tokens, resolveFerylContext, nativeIdentity };
+    this.#core = {
+      log,
+      notifier,
+      options,
+      features,
+      lease,
+      tokens,
+      resolveFerylContext,
+      nativeIdentity,
+      registeredWorkspaces: () => this.services.workspaces?.registry.list() ?? [],
+      inPrivateMode: () => this.privateMode.isPrivateNow(),
+    };
     this.log = log;
     this.tokens = tokens;
     this.services = buildServices(modules, this.#core);
@@ -130,6 +143,7 @@ export class Engine {
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
     this.nativeAgent = new NativeAgentFacade(tokens, this.services, this.projects);
+    this.remoteControl = new RemoteControlFacade(tokens, this.services);
   }
 
   /** True from the moment that `stop` is called. A stopped engine does not start again. */

@@ -1,3 +1,4 @@
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { TokenKeeper } from './account/token-keeper.ts';
@@ -20,9 +21,12 @@ export interface EngineCore {
   features: EngineFeatures;
   lease: InstanceLease;
   tokens: TokenKeeper;
-  /** Neither is to be called before the services start. */
+  /** None of these is to be called before the services start. */
   resolveFerylContext: FindFerylContext;
   nativeIdentity: NativeIdentity;
+  registeredWorkspaces(): WorkspaceRecord[];
+  /** Of the signed-in account. Fails when the service cannot be asked. */
+  inPrivateMode(): Promise<boolean>;
 }
 
 /** The builders of everything that runs on the engine. It knows their services by interface only, and runs without any. */

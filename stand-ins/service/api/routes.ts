@@ -10,6 +10,7 @@ import { ferylEndpoints } from './feryl/endpoints.ts';
 import { localSourceEndpoints, scannerRoute } from './local-sources.ts';
 import { meRoute } from './me.ts';
 import { memoryEndpoints } from './memory.ts';
+import { hostEndpoints, workerRoutes } from './phone-access/endpoints.ts';
 import { planEndpoints } from './plans.ts';
 import { projectEndpoints } from './projects.ts';
 import { realtimeEndpoints } from './realtime.ts';
@@ -30,6 +31,7 @@ const FAMILIES = [
   documentEndpoints,
   editBrokerEndpoints,
   ferylEndpoints,
+  hostEndpoints,
   localSourceEndpoints,
   memoryEndpoints,
   planEndpoints,
@@ -44,6 +46,7 @@ export function apiRoutes(service: Service): Route[] {
     meRoute(service),
     scannerRoute(service),
     storageRoute(service),
+    ...workerRoutes(service),
     ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint)),
   ];
 }

@@ -25,6 +25,8 @@ export const switchesSchema = z.strictObject({
   /** The clock of pairing, renewal and the relay. */
   deviceClockAheadMs: z.number().default(0),
   relayDeliversExpired: z.boolean().default(false),
+  /** What phone access offers a computer with each poll. */
+  phoneFeatures: z.array(z.string()).default(['approvals', 'cursor']),
 });
 
 export type Switches = z.output<typeof switchesSchema>;

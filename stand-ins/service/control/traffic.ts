@@ -37,7 +37,7 @@ export const faultSchema = z
 export type Fault = z.output<typeof faultSchema>;
 
 const SECRETS = ['authorization', 'proxy-authorization', 'cookie', 'vextal-native-device-token'];
-const SECRET_FIELDS = ['refresh_token', 'device_code', 'proof'];
+const SECRET_FIELDS = ['refresh_token', 'device_code', 'proof', 'worker_token', 'lease_token'];
 const LOG_LIMIT = 10_000;
 
 /** Stands before every endpoint: notes what arrives, and plays the faults that were ordered. */

@@ -5,10 +5,12 @@ import { agentTables } from './agent-tables.ts';
 import { accountId, anyRecord, id, textOrNull, texts, timestamp } from './columns.ts';
 import { demo } from './demo-ids.ts';
 import { deviceTables } from './device-tables.ts';
+import { phoneAccessTables } from './phone-access-tables.ts';
 
 export const tables = {
   ...agentTables,
   ...deviceTables,
+  ...phoneAccessTables,
   users: z.strictObject({
     id,
     subject: z.string().default(() => `stand-in|${randomUUID()}`),

@@ -39,6 +39,12 @@ export class PrivateModeFacade {
     return this.#adopt(accountId, settingOf(reply, 'private'), reply.allowed ?? true);
   }
 
+  /** For what sends the user's words unasked: a kept answer may say yes, but only a fresh one no. */
+  async isPrivateNow(): Promise<boolean> {
+    const isPrivate = async (fresh: boolean) => levelNow(await this.getPrivateMode({ fresh })) === 'private';
+    return (await isPrivate(false)) || isPrivate(true);
+  }
+
   async setPrivateMode(
     duration: PrivateModeDuration,
     level: PrivateModeLevel = 'private',

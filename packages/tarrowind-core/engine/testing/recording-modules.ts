@@ -41,6 +41,7 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
         paired: service('paired', { methods: {}, family: family('nativeDevices.') }),
       }),
       ...(features.remoteControl && { remoteControl: service('remoteControl') }),
+      remoteControlSettings: service('remoteControlSettings'),
       remoteReportingAllowed: async () => true,
     }),
   };

@@ -50,7 +50,7 @@ export async function findCursorAgent(options: SearchOptions = {}): Promise<stri
 /** Unlike the other two, Codex may be the copy that its desktop app carries. */
 export async function findCodex(options: SearchOptions = {}): Promise<string | null> {
   if ((options.platform ?? process.platform) === 'win32') return null;
-  return firstProgram([...CODEX_IN_DESKTOP_APPS, ...candidatesNamed('codex', options)], () => true);
+  return firstProgram([...CODEX_IN_DESKTOP_APPS, ...candidatesNamed('codex', options)]);
 }
 
 function candidatesNamed(name: string, options: SearchOptions): string[] {
@@ -62,7 +62,11 @@ function candidatesNamed(name: string, options: SearchOptions): string[] {
 
 const isOutsideAppBundles = (path: string, real: string) => !isInsideAppBundle(path) && !isInsideAppBundle(real);
 
-async function firstProgram(paths: string[], accepts: (path: string, real: string) => boolean): Promise<string | null> {
+/** The first of the paths that leads to a file which the user may run. */
+export async function firstProgram(
+  paths: string[],
+  accepts: (path: string, real: string) => boolean = () => true,
+): Promise<string | null> {
   for (const path of paths) {
     try {
       const real = await realpath(path);

@@ -1,0 +1,107 @@
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { CachedCliStatus } from '../../../agent/cli/probes/status-cache.ts';
+import { ClaudeCodeSession } from '../../../agent/cli/sessions/claude/session.ts';
+import { CodexSession } from '../../../agent/cli/sessions/codex/session.ts';
+import type { CliSession } from '../../../agent/cli/sessions/contract.ts';
+import { CursorSession } from '../../../agent/cli/sessions/cursor/session.ts';
+import type { AllowedWorkspace } from '../allowed-workspaces.ts';
+import type { Journal } from '../journal/journal.ts';
+import { addEvent, breakOff, hasActiveTurn, type RemoteSession } from '../journal/records.ts';
+import { spawnNoted } from './noted-spawn.ts';
+import { TEXTS } from './texts.ts';
+
+const MAX_UNDELIVERED_EVENTS = 2000;
+
+const SESSIONS = { codex: CodexSession, 'claude-code': ClaudeCodeSession, cursor: CursorSession };
+
+export interface CliSessionsOptions {
+  log: Logger;
+  journal: Journal;
+  claude(): Promise<CachedCliStatus>;
+  cursor(): Promise<CachedCliStatus>;
+  takesApprovals(): boolean;
+  onIdle(session: RemoteSession): void;
+}
+
+export function isSessionOf(session: RemoteSession, { id, root, projectId }: AllowedWorkspace): boolean {
+  return session.workspace_id === id && session.root === root && session.project_id === projectId;
+}
+
+/** The agents that run for a journal's sessions, one for each at most. What they report goes into the journal. */
+export class CliSessions {
+  readonly #options: CliSessionsOptions;
+  readonly #live = new Map<string, { cli: CliSession; session: RemoteSession }>();
+
+  constructor(options: CliSessionsOptions) {
+    this.#options = options;
+  }
+
+  get(id: string): CliSession | undefined {
+    return this.#live.get(id)?.cli;
+  }
+
+  pids(): number[] {
+    return [...this.#live.values()].flatMap(({ cli }) => cli.pid?.() ?? []);
+  }
+
+  /** Its process starts with the first message. */
+  open(id: string, session: RemoteSession, executable: string): CliSession {
+    const { journal, claude, cursor, takesApprovals, onIdle } = this.#options;
+    const { provider } = session;
+    const cli: CliSession = new SESSIONS[provider]({
+      executable,
+      cwd: session.cwd ?? session.root,
+      ownedThreadId: session.thread_id,
+      continuingExisting: session.adopted === true,
+      spawnProcess: spawnNoted,
+      ...(provider !== 'codex' && {
+        signedIn: async () => (await (provider === 'cursor' ? cursor() : claude())).signedIn,
+        approvals: takesApprovals(),
+      }),
+      async onThread(threadId) {
+        if (session.adopted && threadId !== session.thread_id) throw new Error(TEXTS.otherConversation(provider));
+        session.thread_id = threadId;
+        await journal.save();
+      },
+      onEvent: (event, snapshot) => {
+        // The last words of one that we close must not undo what we say of it.
+        if (this.get(id) !== cli) return;
+        session.snapshot = snapshot;
+        if (snapshot.status === 'idle') onIdle(session);
+        if (session.events.length < MAX_UNDELIVERED_EVENTS) addEvent(session, event);
+        journal.saveSoon();
+      },
+    });
+    this.#live.set(id, { cli, session });
+    return cli;
+  }
+
+  /** Completes when the process has exited, and never fails. */
+  async close(id: string): Promise<void> {
+    const cli = this.get(id);
+    this.#live.delete(id);
+    await cli
+      ?.close()
+      .catch((error) => this.#options.log.warn(`remote control: an agent did not close: ${errorMessage(error)}`));
+  }
+
+  closeOutside(workspaces: AllowedWorkspace[]): Promise<void> {
+    const outside = [...this.#live].filter(([, { session }]) => !workspaces.some((one) => isSessionOf(session, one)));
+    for (const [, { session }] of outside) breakOff(session, TEXTS.folderRemoved(session.provider));
+    return this.#closeAndSave(outside.map(([id]) => id));
+  }
+
+  closeAll(): Promise<void> {
+    for (const { session } of this.#live.values()) {
+      if (hasActiveTurn(session)) breakOff(session, TEXTS.closed(session.provider));
+    }
+    return this.#closeAndSave([...this.#live.keys()]);
+  }
+
+  async #closeAndSave(ids: string[]): Promise<void> {
+    if (ids.length === 0) return;
+    await Promise.all(ids.map((id) => this.close(id)));
+    await this.#options.journal.save();
+  }
+}

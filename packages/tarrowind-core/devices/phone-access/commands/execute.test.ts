@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { startPhoneAccess } from '../testing/start-phone-access.ts';
+
+describe.each(['codex', 'claude-code', 'cursor'] as const)('a task of %s', (provider) => {
+  test('is started, stopped, and continued in the same conversation after a restart', async () => {
+    const app = await startPhoneAccess();
+    const { phone, cwd } = app;
+    const task = await phone.start(provider, 'write: notes.md = hello\nsay: working\nwait: 60');
+    await app.taskWhen(task, ({ status }) => status === 'running');
+    await app.until(() => existsSync(join(cwd, 'notes.md')));
+    expect(await app.ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
+    const before = (await app.journal()).sessions[task.session_id]!.thread_id!;
+
+    const again = await app.restart();
+    expect(await again.answered(await phone.stop(task))).toBe('failed');
+    expect(await again.ended(await phone.send(task, `say: this is ${before}`))).toMatchObject({ status: 'idle' });
+    expect(await phone.texts(task, 'error')).toEqual([
+      'The local task connection is unavailable; no stop was claimed.',
+    ]);
+    expect((await phone.texts(task, 'assistant')).at(-1)).toBe('this is [id]');
+    expect((await again.journal()).sessions[task.session_id]!.thread_id).toBe(before);
+  });
+});
+
+test.each(['claude-code', 'cursor'] as const)(
+  '%s waits for an approval, which a refused command does not end',
+  async (provider) => {
+    const { phone, cwd, taskWhen, answered, ended } = await startPhoneAccess();
+    const task = await phone.start(provider, 'run: echo a > a.txt\nsay: done');
+    const waiting = await taskWhen(task, ({ approval }) => approval);
+    expect(
+      await answered(await phone.command(task, { kind: 'approve', approval_id: randomUUID(), decision: 'allow' })),
+    ).toBe('failed');
+    expect(await answered(await phone.command(task, { kind: 'start', text: 'say: again' }))).toBe('failed');
+    expect(await phone.task(task)).toMatchObject({ status: 'needs_attention', turn_id: waiting.turn_id });
+    expect(existsSync(join(cwd, 'a.txt'))).toBe(false);
+
+    expect(await ended(await phone.answer(task, 'allow'))).toMatchObject({ status: 'idle', approval: null });
+    expect(existsSync(join(cwd, 'a.txt'))).toBe(true);
+  },
+);
+
+test('Codex, and any agent where the service takes no approvals, is refused what it asks for', async () => {
+  const { phone, standIn, cwd, ended } = await startPhoneAccess();
+  await ended(await phone.start('codex', 'run: echo a > a.txt'));
+  await standIn.switches({ phoneFeatures: [] });
+  await ended(await phone.start('claude-code', 'run: echo a > a.txt'));
+  expect(existsSync(join(cwd, 'a.txt'))).toBe(false);
+  expect((await standIn.requests({ path: '/agent-control/worker/events' })).at(-1)!.body).not.toHaveProperty(
+    'approval',
+  );
+});
+
+test('an agent that has crashed is started anew by the next message', async () => {
+  const { phone, ended } = await startPhoneAccess();
+  const task = await phone.start('codex', 'end: crash');
+  expect(await ended(task)).toMatchObject({ status: 'error' });
+  await ended(await phone.send(task, 'say: back'));
+  expect(await phone.texts(task, 'assistant')).toEqual(['back']);
+});
+
+describe('a service that lies', () => {
+  test('gets one run out of a command that it offers twice, even across a restart', async () => {
+    const app = await startPhoneAccess();
+    const task = await app.phone.start('codex', 'say: once');
+    await app.ended(task);
+    const again = await app.restart(() =>
+      app.standIn.update('phoneCommands', task.commandId, { result: null, offered_after_result: false }),
+    );
+    await again.tick();
+    expect(app.agents.codex.received().filter(({ method }) => method === 'turn/start')).toHaveLength(1);
+    expect(await app.phone.texts(task, 'error')).toEqual([]);
+  });
+
+  test('is refused, and starts nothing', async () => {
+    const { phone, agents, standIn, ended, addFolder, allow, tick, journal } = await startPhoneAccess();
+    const [other, off] = [await addFolder('other'), await addFolder('off')];
+    await allow(off.cwd, false);
+    const own = await phone.start('claude-code', 'say: mine');
+    await ended(own);
+    await standIn.switches({ phoneFeatures: [] });
+    await tick();
+    const text = 'write: proof.txt = it ran';
+    const notOwned = 'This computer does not own the requested task.';
+    const lies = [
+      [
+        () => phone.start('codex', text, { expires_at: new Date().toISOString() }),
+        'The command expired before this computer received it.',
+      ],
+      [
+        () => phone.start('codex', text, { workspace_id: off.workspace_id }),
+        'This project folder is no longer enabled for remote work on this computer.',
+      ],
+      [() => phone.send({ ...own, session_id: randomUUID() }, text), notOwned],
+      [() => phone.send({ ...own, workspace_id: other.workspace_id }, text), notOwned],
+      [() => phone.command(own, { kind: 'send', text, provider: null }), notOwned],
+      [() => phone.command(own, { kind: 'start', text }), 'This task already exists; it was not started twice.'],
+      [() => phone.start('cursor', text), 'Cursor is not available on this computer.'],
+      [
+        () => phone.start('codex', text, { existing_task_ref: 'x'.repeat(43) }),
+        'This task is no longer available on this computer.',
+      ],
+    ] as const;
+    for (const [lie, refusal] of lies) {
+      const command = await lie();
+      const { status, events } = await ended(command);
+      expect([await phone.result(command), status, events.at(-1)!.text]).toEqual(['failed', 'error', refusal]);
+    }
+    expect(JSON.stringify(Object.values(agents).map((agent) => agent.received()))).not.toContain('it ran');
+    expect(Object.keys((await journal()).sessions)).toEqual([own.session_id]);
+  });
+
+  test('gets no answer to a malformed command, which holds up no other', async () => {
+    const { phone, answered, journal } = await startPhoneAccess();
+    const approval = { kind: 'approve', approval_id: randomUUID(), decision: 'allow' };
+    const malformed = [
+      approval,
+      { kind: 'send', decision: 'allow' },
+      { kind: 'send', existing_task_ref: 'x'.repeat(43) },
+      { ...approval, text: null, decision: null },
+      { session_id: '__proto__' },
+      { lease_token: 'short' },
+      { expires_at: 'soon' },
+      { text: 'x'.repeat(10_001) },
+      { provider: 'sh' },
+    ];
+    for (const fields of malformed) await phone.start('codex', 'say: no', fields);
+    const sound = await phone.start('codex', 'say: yes');
+    expect(await answered(sound)).toBe('succeeded');
+    expect(Object.keys((await journal()).commands)).toEqual([sound.commandId]);
+  });
+});
+
+test('says where to sign in, and offers only the agents that can work', async () => {
+  const { phone, agents, standIn, cwd, allow, ended, until } = await startPhoneAccess({ allow: false });
+  agents.cursorAgent.set({ signedIn: false });
+  await allow(cwd, true);
+  expect((await ended(await phone.start('cursor', 'say: no'))).events[0]!.text).toMatch(
+    /^Sign in to Cursor on this (Mac|computer) first: run `cursor-agent login`\.$/,
+  );
+  await until(async () => (await phone.host()).capabilities.length > 3);
+  expect((await standIn.requests({ path: '/agent-control/worker' }))[0]!.body).toMatchObject({
+    capabilities: ['codex.start', 'codex.send', 'codex.interrupt'],
+  });
+  expect((await phone.host()).capabilities.join(' ')).toBe(
+    'codex.start codex.send codex.interrupt codex.adopt claude.start claude.send claude.interrupt claude.adopt claude.approve',
+  );
+});

@@ -1,0 +1,151 @@
+import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import type { CliSession } from '../../../agent/cli/sessions/contract.ts';
+import type { Agents } from '../agents.ts';
+import type { AllowedWorkspace } from '../allowed-workspaces.ts';
+import type { Journal } from '../journal/journal.ts';
+import {
+  addEvent,
+  type CommandRecord,
+  hasActiveTurn,
+  note,
+  type Outcome,
+  type RemoteSession,
+} from '../journal/records.ts';
+import { type CliSessions, isSessionOf } from './cli-sessions.ts';
+import { hasExpired, type Provider, type RemoteCommand } from './command.ts';
+import type { ContinuedTasks } from './continue-task.ts';
+import { TEXTS } from './texts.ts';
+
+export interface CommandRunnerOptions {
+  secrets: SecretVault;
+  journal: Journal;
+  sessions: CliSessions;
+  continued: ContinuedTasks;
+  now(): number;
+}
+
+/** Runs each command once at most, in an allowed folder and a task of this computer, and records what came of it. */
+export class CommandRunner {
+  readonly #options: CommandRunnerOptions;
+
+  constructor(options: CommandRunnerOptions) {
+    this.#options = options;
+  }
+
+  /** Fails only when the vault or the journal does. */
+  async execute(command: RemoteCommand, workspaces: AllowedWorkspace[], agents: Agents): Promise<void> {
+    const { journal, secrets } = this.#options;
+    if (Object.hasOwn(journal.state.commands, command.id)) return;
+    await secrets.set(journal.leaseName(command.id), command.lease_token);
+    const record: CommandRecord = { command, phase: 'dispatching' };
+    journal.state.commands[command.id] = record;
+    await journal.save();
+    const outcome = await this.#run(command, workspaces, agents).catch((failure) => this.#failed(command, failure));
+    await journal.saveResult(record, outcome);
+  }
+
+  async #run(command: RemoteCommand, workspaces: AllowedWorkspace[], agents: Agents): Promise<Outcome> {
+    const { journal, now } = this.#options;
+    const { sessions } = journal.state;
+    const { kind, session_id } = command;
+    if (hasExpired(command, now())) throw new Error(TEXTS.expired);
+    const workspace = workspaces.find(({ id }) => id === command.workspace_id);
+    if (!workspace) throw new Error(TEXTS.folderOff);
+    const provider = (kind === 'start' ? command.provider : sessions[session_id]?.provider) ?? 'codex';
+    if (kind === 'start' || provider === 'codex') programOf(provider, agents);
+    if (kind === 'start') await this.#createSession(command, provider, workspace, workspaces, agents);
+
+    const session = sessions[session_id];
+    if (!session || !isSessionOf(session, workspace) || session.provider !== (command.provider ?? 'codex')) {
+      throw new Error(TEXTS.notOwned);
+    }
+    if (kind === 'approve') return this.#approve(command, session);
+    const cli = (await this.#reusable(session_id, session)) ?? (await this.#open(command, session, agents));
+    const turn = command.expected_turn_id ?? undefined;
+    session.snapshot = await (kind === 'interrupt'
+      ? cli.interrupt(turn)
+      : cli.send(command.text ?? '', command.id, turn));
+    return { status: 'succeeded', session: session.snapshot, events: [] };
+  }
+
+  async #createSession(
+    command: RemoteCommand,
+    provider: Provider,
+    workspace: AllowedWorkspace,
+    workspaces: AllowedWorkspace[],
+    agents: Agents,
+  ): Promise<void> {
+    const { journal, continued, now } = this.#options;
+    const { session_id, existing_task_ref: reference } = command;
+    if (journal.state.sessions[session_id]) throw new Error(TEXTS.startedBefore);
+    const existing = reference && (await continued.resolve({ reference, provider, workspace }, workspaces, agents));
+    if (existing && hasExpired(command, now())) throw new Error(TEXTS.expiredMeanwhile);
+    journal.state.sessions[session_id] = {
+      provider,
+      workspace_id: workspace.id,
+      project_id: workspace.projectId,
+      root: workspace.root,
+      ...(existing && { ...existing, adopted: true }),
+      snapshot: { status: 'idle', turn_id: null },
+      acked_turn_id: null,
+      events: [],
+    };
+    await journal.save();
+  }
+
+  async #approve(command: RemoteCommand, session: RemoteSession): Promise<Outcome> {
+    const { session_id, approval_id, decision, expected_turn_id } = command;
+    const cli = this.#options.sessions.get(session_id);
+    if (!cli?.usable() || !approval_id || !decision) throw new Error(TEXTS.noApproval);
+    try {
+      session.snapshot = await cli.approve(approval_id, decision, expected_turn_id ?? undefined);
+      return { status: 'succeeded', session: session.snapshot, events: [] };
+    } catch (failure) {
+      session.snapshot = cli.snapshot();
+      addEvent(session, noteOf(failure));
+      return { status: 'failed', session: session.snapshot, events: [] };
+    }
+  }
+
+  /** The session's running agent, unless it has failed or is behind its conversation; then that is closed. */
+  async #reusable(id: string, session: RemoteSession): Promise<CliSession | undefined> {
+    const { sessions, continued } = this.#options;
+    const cli = sessions.get(id);
+    if (!cli) return undefined;
+    const { status, turn_id } = cli.snapshot();
+    const hasFailed = !cli.usable() || (status === 'error' && turn_id === null);
+    const isBusy = status === 'running' || cli.pendingApproval() !== null;
+    if (!hasFailed && (isBusy || !(await continued.hasMovedOn(session)))) return cli;
+    await sessions.close(id);
+    return undefined;
+  }
+
+  async #open({ kind, session_id }: RemoteCommand, session: RemoteSession, agents: Agents): Promise<CliSession> {
+    const { provider, thread_id, adopted } = session;
+    if (kind === 'interrupt') throw new Error(TEXTS.noConnection);
+    if (kind !== 'start') {
+      if (!thread_id) throw new Error(TEXTS.nothingSaved(provider));
+      if (adopted) session.cwd = await this.#options.continued.verify({ ...session, thread_id }, agents);
+    }
+    return this.#options.sessions.open(session_id, session, programOf(provider, agents));
+  }
+
+  #failed({ session_id }: RemoteCommand, failure: unknown): Outcome {
+    const session = this.#options.journal.state.sessions[session_id];
+    const broken = { status: 'error', turn_id: null } as const;
+    if (!session) return { status: 'failed', session: broken, events: [noteOf(failure)] };
+    addEvent(session, noteOf(failure));
+    // A refusal does not end the turn, nor its wait for an approval.
+    if (!hasActiveTurn(session)) session.snapshot = broken;
+    return { status: 'failed', session: session.snapshot, events: [] };
+  }
+}
+
+function programOf(provider: Provider, agents: Agents): string {
+  const { executable, signedIn } = agents[provider];
+  if (!executable) throw new Error(TEXTS.unavailable(provider));
+  if (!signedIn) throw new Error(TEXTS.signIn(provider));
+  return executable;
+}
+
+const noteOf = (failure: unknown) => note((failure instanceof Error && failure.message) || TEXTS.failed);

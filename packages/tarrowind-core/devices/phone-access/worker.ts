@@ -1,0 +1,190 @@
+import { randomBytes } from 'node:crypto';
+import { hostname } from 'node:os';
+import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import type { CachedCliStatus } from '../../agent/cli/probes/status-cache.ts';
+import { type Agents, capabilitiesOf, NOT_AVAILABLE } from './agents.ts';
+import { type AllowedWorkspace, allowedWorkspaces, type CandidateWorkspace } from './allowed-workspaces.ts';
+import { validCommand } from './commands/command.ts';
+import { ExistingTasks } from './existing-tasks/publish.ts';
+import { Host } from './host.ts';
+import { Journal } from './journal/journal.ts';
+import { type Post, post, RemoteControlHttpError, type WorkerContext, wasAnswered } from './service-requests.ts';
+import { remoteControlEnabled } from './settings.ts';
+
+const COMMANDS_PER_POLL = 10;
+const WARNING_GAP_MS = 60_000;
+const WORKER_TOKEN_PREFIX = 'vxw_';
+const SIGNED_OUT = 'Remote control is not signed in.';
+
+export interface WorkerOptions {
+  log: Logger;
+  secrets: SecretVault;
+  /** Null unless somebody is signed in. */
+  context(): Promise<WorkerContext | null>;
+  workspaces(): Promise<CandidateWorkspace[]>;
+  /** Codex. None of these three fails. */
+  executable(): Promise<string | null>;
+  claude(): Promise<CachedCliStatus>;
+  cursor(): Promise<CachedCliStatus>;
+  isPrivate(): Promise<boolean>;
+  now(): number;
+}
+
+/** Asks the service for the commands of the web and phone clients, runs them, and reports back. */
+export class RemoteControlWorker {
+  readonly #options: WorkerOptions;
+  readonly #pass = new SingleFlight<void>();
+  readonly #stopping = new AbortController();
+  readonly #existingTasks: ExistingTasks;
+  #host: Host | undefined;
+  /** Only while phone access is on, and only for the present host. */
+  #sender: { baseUrl: string; bearer: string } | undefined;
+  #warnedAt = -Infinity;
+
+  constructor(options: WorkerOptions) {
+    this.#options = options;
+    this.#existingTasks = new ExistingTasks({
+      ...options,
+      post: this.#post,
+      hostId: () => this.#presentHost().journal.state.host_id,
+      ownedIds: () => this.#presentHost().journal.ownedThreadIds(),
+      cursorOffered: () => this.#presentHost().isOffered('cursor'),
+    });
+  }
+
+  /** One pass; who asks while one runs gets that one. Never fails. */
+  tick(): Promise<void> {
+    return this.#pass.run(() => this.#runTick().catch((failure) => this.#pause(failure)));
+  }
+
+  async stop(): Promise<void> {
+    // Whatever a request under way was to deliver is in the journal.
+    this.#stopping.abort();
+    await Promise.all([this.#existingTasks.stop(), this.#pass.current]);
+    await this.#disconnect();
+  }
+
+  get #isStopped(): boolean {
+    return this.#stopping.signal.aborted;
+  }
+
+  #presentHost(): Host {
+    if (!this.#host) throw new Error(SIGNED_OUT);
+    return this.#host;
+  }
+
+  async #runTick(): Promise<void> {
+    if (this.#isStopped) return;
+    const context = (await remoteControlEnabled()) ? await this.#options.context() : null;
+    if (!context) return this.#disconnect();
+    const host = await this.#hostFor(context);
+    await this.#connect(host.journal, context);
+
+    const allowed = async () => allowedWorkspaces(await this.#options.workspaces(), context.accountId);
+    const agents = await this.#findAgents(host);
+    const workspaces = await allowed();
+    await host.sessions.closeOutside(workspaces);
+    await host.delivery.flush();
+    const commands = await this.#poll(host, workspaces, agents);
+    this.#existingTasks.schedule(workspaces, agents.codex.executable);
+
+    for (const command of commands.slice(0, COMMANDS_PER_POLL).flatMap((offered) => validCommand(offered) ?? [])) {
+      if (this.#isStopped) return;
+      // Asked again: a pass can take long, and the user may have switched the folder off meanwhile.
+      await host.commands.execute(command, await allowed(), agents);
+      await host.delivery.flush();
+    }
+  }
+
+  /** Another service, account or user knows this computer as another host. */
+  async #hostFor({ baseUrl, accountId, subject }: WorkerContext): Promise<Host> {
+    const identity = sha256Hex(JSON.stringify([baseUrl, accountId, subject]));
+    if (this.#host?.journal.state.identity === identity) return this.#host;
+    await this.#disconnect();
+    const journal = await Journal.load(identity, this.#options.log, this.#options.now);
+    this.#host = new Host({ ...this.#options, journal, post: this.#post, existingTasks: this.#existingTasks });
+    return this.#host;
+  }
+
+  async #connect(journal: Journal, { baseUrl, accountId, getAccessToken }: WorkerContext): Promise<void> {
+    this.#sender ??= { baseUrl, bearer: await this.#workerToken(journal) };
+    const { host_id, registered } = journal.state;
+    if (registered) return;
+    const reply = await post(
+      { baseUrl, accountId, bearer: await getAccessToken(), signal: this.#stopping.signal },
+      '/agent-control/hosts',
+      { host_id, name: firstUnits(hostname(), 120), worker_token: this.#sender.bearer },
+    );
+    if (reply.host_id !== host_id) throw new Error('Invalid device registration response.');
+    journal.state.registered = true;
+    await journal.save();
+  }
+
+  async #workerToken({ state: { host_id, registered } }: Journal): Promise<string> {
+    const { secrets } = this.#options;
+    const kept = await secrets.get(host_id);
+    if (kept) return kept;
+    if (registered) {
+      throw new Error('This paired computer needs its OS-protected credential restored before reconnecting.');
+    }
+    const token = WORKER_TOKEN_PREFIX + randomBytes(48).toString('base64url');
+    await secrets.set(host_id, token);
+    return token;
+  }
+
+  async #disconnect(): Promise<void> {
+    this.#existingTasks.reset();
+    this.#sender = undefined;
+    await this.#host?.close();
+  }
+
+  async #findAgents(host: Host): Promise<Agents> {
+    const options = this.#options;
+    const [executable, claude, cursor] = await Promise.all([
+      options.executable(),
+      options.claude(),
+      host.isOffered('cursor') ? options.cursor() : NOT_AVAILABLE,
+    ]);
+    return { codex: { executable, signedIn: true }, 'claude-code': claude, cursor };
+  }
+
+  async #poll(host: Host, workspaces: AllowedWorkspace[], agents: Agents): Promise<unknown[]> {
+    const { commands, features } = await this.#post('/agent-control/worker', {
+      host_id: host.journal.state.host_id,
+      projects: workspaces.map(({ id, projectId, name }) => ({
+        workspace_id: id,
+        project_id: projectId,
+        name: firstUnits(name, 160),
+      })),
+      capabilities: capabilitiesOf(agents, {
+        listsOwnChats: this.#existingTasks.accepted,
+        takesApprovals: host.isOffered('approvals'),
+      }),
+    });
+    if (!Array.isArray(commands)) throw new Error('Invalid command response.');
+    host.features = Array.isArray(features) ? features : [];
+    return commands;
+  }
+
+  readonly #post: Post = async (path, body) => {
+    if (!this.#sender) throw new Error(SIGNED_OUT);
+    return post({ ...this.#sender, signal: this.#stopping.signal }, path, body);
+  };
+
+  async #pause(failure: unknown): Promise<void> {
+    const { log, now } = this.#options;
+    if (this.#isStopped) return;
+    // Nobody could stop them any more. The next write makes up for one that fails here.
+    if (wasAnswered(failure, 401, 403)) await this.#host?.sessions.closeAll().catch(() => {});
+    if (now() - this.#warnedAt < WARNING_GAP_MS) return;
+    this.#warnedAt = now();
+    const isAnswer = failure instanceof RemoteControlHttpError;
+    log.warn(`remote control paused: ${isAnswer ? failure.message : 'local connection or service unavailable'}`);
+    if (!isAnswer) log.debug(`remote control: ${errorMessage(failure)}`);
+  }
+}

@@ -1,0 +1,80 @@
+import { realpath } from 'node:fs/promises';
+import type { RemoteControlEligibility, RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
+import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import type { TokenKeeper } from '../account/token-keeper.ts';
+import type { EngineServices } from '../modules.ts';
+
+const UNAVAILABLE = 'Remote control is unavailable in this Tarrowind build.';
+
+/** Switches phone access on and off, folder by folder. */
+export class RemoteControlFacade {
+  readonly #tokens: TokenKeeper;
+  readonly #services: EngineServices;
+  readonly #changes = new SerialQueue();
+
+  constructor(tokens: TokenKeeper, services: EngineServices) {
+    this.#tokens = tokens;
+    this.#services = services;
+  }
+
+  async getRemoteControlSettings(): Promise<RemoteControlStatus> {
+    const { devices } = this.#services;
+    const [settings, { accountId }] = await Promise.all([
+      devices?.remoteControlSettings.read() ?? { enabled: false, workspace_roots: [] },
+      this.#tokens.accountStatus(),
+    ]);
+    const available = devices?.remoteControl !== undefined;
+    const workspace_eligibility = this.#records().map((record) => ({
+      root: record.root,
+      state: remoteControlEligibility(available, accountId, record),
+    }));
+    return { ...settings, available, workspace_eligibility };
+  }
+
+  /** A folder is stored by its real path, and switched off by the stored one: it need not exist any more for that. */
+  setRemoteControlWorkspace(folder: string, enabled: boolean): Promise<RemoteControlStatus> {
+    return this.#changes.run(async () => {
+      const { devices } = this.#services;
+      if (!devices || (enabled && !devices.remoteControl)) throw new Error(UNAVAILABLE);
+      const { workspace_roots: stored } = await devices.remoteControlSettings.read();
+      const roots = enabled ? [...stored, await this.#eligibleRoot(folder)] : stored.filter((root) => root !== folder);
+      await devices.remoteControlSettings.write({ enabled: roots.length > 0, workspace_roots: roots });
+      // The switch does not wait for the service.
+      void devices.remoteControl?.tick();
+      return this.getRemoteControlSettings();
+    });
+  }
+
+  async #eligibleRoot(folder: string): Promise<string> {
+    const { accountId } = await this.#tokens.accountStatus();
+    if (!accountId) throw new Error('Sign in to Vextal before enabling phone access.');
+    const root = await realpath(folder);
+    const record = this.#records().find((candidate) => candidate.root === root);
+    if (record?.account_id && record.account_id !== accountId) {
+      throw new Error(
+        'Phone access is not yet supported for a project owned by another account. Your local project link can stay unchanged.',
+      );
+    }
+    if (!record || remoteControlEligibility(true, accountId, record) !== 'ready') {
+      throw new Error('Link this exact folder to a project in your signed-in Vextal workspace first.');
+    }
+    return root;
+  }
+
+  #records(): WorkspaceRecord[] {
+    return this.#services.workspaces?.registry.list() ?? [];
+  }
+}
+
+function remoteControlEligibility(
+  hasWorker: boolean,
+  signedInAccount: string | undefined,
+  record: WorkspaceRecord,
+): RemoteControlEligibility {
+  if (!hasWorker) return 'build-unavailable';
+  if (!signedInAccount) return 'sign-in-required';
+  if (record.hazard !== 'none') return 'project-conflict';
+  if (!record.explicitly_bound || !record.project_id || !record.account_id) return 'project-required';
+  return record.account_id === signedInAccount ? 'ready' : 'account-scope-unavailable';
+}

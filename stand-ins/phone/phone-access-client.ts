@@ -1,10 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import type { Row } from '../service/data/tables.ts';
-import type { StandInControl } from '../service/testing/stand-in-control.ts';
+import type { NewRow, Row, TableName } from '../service/data/tables.ts';
 
 const COMMAND_LIFE_MS = 5 * 60_000;
 
 export type Provider = Row<'hosts'>['own_chats'][number]['provider'];
+
+/** The stand-in's control interface, as far as it is needed here. */
+export interface ServiceTables {
+  read<Name extends TableName>(table: Name, where?: Partial<Row<Name>>): Promise<Row<Name>[]>;
+  seed<Name extends TableName>(table: Name, row: NewRow<Name>): Promise<Row<Name>>;
+}
 
 /** Members of a command, in the place of the usual ones. They are not checked. */
 type Fields = Record<string, unknown>;
@@ -29,9 +34,9 @@ export interface SentCommand extends PhoneTask {
  * await expect.poll(() => phone.texts(task)).toContain('done');
  */
 export class PhoneAccessClient {
-  readonly #standIn: StandInControl;
+  readonly #standIn: ServiceTables;
 
-  constructor(standIn: StandInControl) {
+  constructor(standIn: ServiceTables) {
     this.#standIn = standIn;
   }
 

@@ -44,6 +44,12 @@ test("the app's start loads of the local agent only the names of its requests", 
   expect(loaded.filter(([path]) => agent.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
+test("the app's start loads of phone access only its settings and its timer", () => {
+  const phoneAccess = /devices\/phone-access\/(?!(settings|remote-control)\.ts)/;
+  const loaded = [...loadedAtStart(readProductSources())];
+  expect(loaded.filter(([path]) => phoneAccess.test(path)).map(([, way]) => way)).toEqual([]);
+});
+
 test("the tray's inspections of the agents load no schemas until there is something to recover", () => {
   const sources = readProductSources();
   const loaded = loadedAtStart(sources, 'packages/tarrowind-core/integrations/drivers.ts');

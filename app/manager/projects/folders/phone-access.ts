@@ -10,8 +10,10 @@ export interface PhoneAccess {
 /** Undefined for a checkout that is offered none. */
 export function phoneAccessOf(checkout: Checkout, status: RemoteControlStatus): PhoneAccess | undefined {
   const { missing, project_id, hazard, canonical_root } = checkout;
-  if (missing || !project_id || hazard !== 'none') return undefined;
-  return { on: status.workspace_roots.includes(canonical_root), blocked: blockingSentence(canonical_root, status) };
+  const on = status.workspace_roots.includes(canonical_root);
+  // What is on comes back to life once the link is in order, so it must not be hidden until then.
+  if (missing || (!on && (!project_id || hazard !== 'none'))) return undefined;
+  return { on, blocked: blockingSentence(canonical_root, status) };
 }
 
 function blockingSentence(

@@ -33,7 +33,9 @@ export async function startPhoneAccess({ allow = true } = {}): Promise<StartedPh
 /** Of the only identity that a test has signed in as. */
 export async function journalFile(): Promise<string> {
   const names = await readdir(userConfigPath());
-  return userConfigPath(names.find((name) => /^remote-control-state\.json\.\w+\.json$/.test(name))!);
+  const name = names.find((name) => /^remote-control-state\.json\.\w+\.json$/.test(name));
+  if (!name) throw new Error('There is no journal.');
+  return userConfigPath(name);
 }
 
 async function layOut() {

@@ -1,0 +1,186 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { describe, expect, test } from 'vitest';
+import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
+import { post } from './service-requests.ts';
+import { journalFile, type StartedPhoneAccess, startPhoneAccess } from './testing/start-phone-access.ts';
+
+const CLOSED = 'The local Codex connection closed. Refresh and send a new instruction to continue this saved task.';
+
+/** A Codex task in mid-turn, and its process. */
+async function longTask({ phone, agents, taskWhen }: StartedPhoneAccess, fields = {}) {
+  const task = await phone.start('codex', 'say: working\nwait: 120', fields);
+  await taskWhen(task, ({ events }) => events.some(({ text }) => text === 'working'));
+  const started = agents.codex.log().findLast(({ detail }) => JSON.stringify(detail).includes('turn/start'));
+  return { task, pid: started!.pid };
+}
+
+test('with no folder allowed, nothing is sent, started or stored', async () => {
+  const { standIn, agents, vault, tick } = await startPhoneAccess({ allow: false });
+  await tick();
+  expect(await standIn.requests({ path: '/agent-control/*' })).toEqual([]);
+  expect(Object.values(agents).flatMap((agent) => agent.calls())).toEqual([]);
+  expect([vault.secrets.size, await journalFile().catch(() => 'none')]).toEqual([0, 'none']);
+});
+
+test('an idle worker writes nothing, and tells the service no path', async () => {
+  const { standIn, cwd, tick } = await startPhoneAccess();
+  const before = statSync(await journalFile());
+  await tick();
+  expect(statSync(await journalFile())).toMatchObject({ ino: before.ino, mtimeMs: before.mtimeMs });
+  expect(JSON.stringify(await standIn.requests({ path: '/agent-control/*' }))).not.toContain(cwd);
+});
+
+test('the loss of each first answer is healed, and nothing happens twice', async () => {
+  const { standIn, phone, cwd, allow, ended, until } = await startPhoneAccess({ allow: false });
+  for (const path of ['hosts', 'worker', 'worker/results', 'worker/events']) {
+    await standIn.fault({ path: `/agent-control/${path}`, loseReply: true, times: 1 });
+  }
+  await allow(cwd, true);
+  await until(async () => (await phone.host()).projects.length);
+  const task = await phone.start('codex', 'say: once');
+  expect(await ended(task)).toMatchObject({ status: 'idle' });
+  expect([await phone.texts(task, 'assistant'), await phone.texts(task, 'error')]).toEqual([['once'], []]);
+  expect(await standIn.read('hosts')).toHaveLength(1);
+});
+
+test('neither the worker token nor a lease is in any file', async () => {
+  const { standIn, phone, vault, log, journal, until } = await startPhoneAccess();
+  await standIn.fault({ path: '/agent-control/worker/results', status: 503 });
+  const { commandId } = await phone.start('codex', 'say: done');
+  await until(async () => (await journal()).commands[commandId]?.phase === 'result');
+  const { id } = await phone.host();
+  const secrets = [vault.secrets.get(id)!, vault.secrets.get(`${id}:command:${commandId}`)!];
+  expect(secrets).toEqual([expect.any(String), (await standIn.read('phoneCommands'))[0]!.lease_token]);
+  const files = readdirSync(userConfigPath(), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
+  for (const secret of secrets) expect([...files, JSON.stringify(log)].join()).not.toContain(secret);
+});
+
+describe('a running agent is ended', () => {
+  test('when its folder is switched off, and the phone is told', async () => {
+    const app = await startPhoneAccess();
+    const other = await app.addFolder('other');
+    const { task, pid } = await longTask(app, { workspace_id: other.workspace_id });
+    await app.allow(other.cwd, false);
+    await expectGone([pid]);
+    expect(await app.phone.task(task)).toMatchObject({ status: 'needs_attention', turn_id: null });
+    expect(await app.phone.texts(task, 'error')).toEqual([
+      'The project folder was removed from remote access. Its local Codex connection was closed.',
+    ]);
+  });
+
+  test('when the last folder is switched off; the phone is told once one is on again', async () => {
+    const app = await startPhoneAccess();
+    const { task, pid } = await longTask(app);
+    await app.allow(app.cwd, false);
+    await expectGone([pid]);
+    await app.standIn.clearRequests();
+    await app.tick();
+    expect(await app.standIn.requests({ path: '/agent-control/*' })).toEqual([]);
+    await app.allow(app.cwd, true);
+    expect(await app.phone.texts(task, 'error')).toEqual([CLOSED]);
+  });
+
+  test.each<[string, (app: StartedPhoneAccess) => Promise<unknown>]>([
+    ['the user signs out', ({ engine }) => engine.tokens.signOut()],
+    ['the service refuses the host', ({ standIn }) => standIn.fault({ path: '/agent-control/worker', status: 401 })],
+    ['the app quits', ({ engine }) => engine.stop()],
+  ])('when %s', async (_, change) => {
+    const app = await startPhoneAccess();
+    const { task, pid } = await longTask(app);
+    await change(app);
+    await app.tick();
+    await expectGone([pid]);
+    const { sessions } = await app.journal();
+    expect(sessions[task.session_id]!.snapshot).toEqual({ status: 'needs_attention', turn_id: null });
+    expect([...(await app.phone.texts(task)), ...sessions[task.session_id]!.events.map(({ text }) => text)]).toContain(
+      CLOSED,
+    );
+  });
+});
+
+test('a command that was on its way when its folder was switched off does not run', async () => {
+  const { standIn, phone, engine, addFolder, ended, tick } = await startPhoneAccess();
+  const { cwd, workspace_id } = await addFolder('other');
+  await standIn.fault({ path: '/agent-control/worker', delayMs: 3000, times: 1 });
+  await standIn.clearRequests();
+  const ticked = tick();
+  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
+  await engine.remoteControl.setRemoteControlWorkspace(cwd, false);
+  const task = await phone.start('codex', 'say: no', { workspace_id });
+  await ticked;
+  expect((await ended(task)).events).toMatchObject([{ text: expect.stringContaining('no longer enabled') }]);
+});
+
+test('a folder that a link has replaced is no longer offered', async () => {
+  const { phone, cwd, tick } = await startPhoneAccess();
+  renameSync(cwd, `${cwd}-moved`);
+  symlinkSync(`${cwd}-moved`, cwd);
+  await tick();
+  expect((await phone.host()).projects).toEqual([]);
+});
+
+test('a host whose token is lost sends nothing, and does not register anew', async () => {
+  const app = await startPhoneAccess();
+  const again = await app.restart(async () => {
+    app.vault.secrets.clear();
+    await app.standIn.clearRequests();
+  });
+  await again.tick();
+  expect(await app.standIn.requests({ path: '/agent-control/*' })).toEqual([]);
+  expect(JSON.stringify(again.log).match(/remote control paused/g)).toHaveLength(1);
+});
+
+test('another account is another host without folders, and the first comes back as itself', async () => {
+  const { standIn, phone, engine, tick } = await startPhoneAccess();
+  const team = await standIn.seed('accounts', { name: 'Team' });
+  for (const accountId of [team.id, standIn.demo.accountId]) {
+    await standIn.signIn({ accountId });
+    await engine.tokens.checkNow('test');
+    await tick();
+  }
+  expect(await standIn.read('hosts')).toHaveLength(2);
+  expect(await phone.host()).toMatchObject({ account_id: team.id, projects: [] });
+});
+
+test('no token goes out over plain HTTP', async () => {
+  const sender = { baseUrl: 'http://localhost.example/', bearer: 'secret', signal: new AbortController().signal };
+  await expect(post(sender, '/agent-control/worker', {})).rejects.toThrow('Remote control requires HTTPS.');
+});
+
+test('only a folder that is linked in the signed-in account can be switched on', async () => {
+  const { standIn, engine, cwd } = await startPhoneAccess({ allow: false });
+  const { remoteControl, services, tokens } = engine;
+  const [loose, foreign, link] = ['loose', 'foreign', 'link'].map((name) => join(homedir(), name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const folder of [loose, foreign]) mkdirSync(folder);
+  symlinkSync(cwd, link);
+  await writeWorkspaceBinding(foreign, {
+    account_id: (await standIn.seed('accounts', { name: 'Team' })).id,
+    project_id: crypto.randomUUID(),
+  });
+  await services.workspaces!.registry.refreshLocalBindings([loose, foreign]);
+  const allow = (folder: string, on = true) => remoteControl.setRemoteControlWorkspace(folder, on);
+
+  await expect(allow(loose)).rejects.toThrow('Link this exact folder');
+  await expect(allow(foreign)).rejects.toThrow('owned by another account');
+  const status = await allow(link);
+  expect(status).toMatchObject({ available: true, enabled: true, workspace_roots: [cwd] });
+  expect(status.workspace_eligibility.map(({ state }) => state)).toEqual([
+    'ready',
+    'project-required',
+    'account-scope-unavailable',
+  ]);
+
+  await tokens.signOut();
+  await expect(allow(cwd)).rejects.toThrow('Sign in to Vextal before enabling phone access.');
+  expect(await allow(cwd, false)).toMatchObject({ enabled: false, workspace_roots: [] });
+});

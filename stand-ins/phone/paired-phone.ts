@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { configurationsOf } from '@tarrowind/core/devices/peer-requests/workflow-statuses.ts';
 import { DeviceClient } from '@tarrowind/core/devices/relay/device-client.ts';
 import { SHORT_LIFE_MS } from '@tarrowind/core/devices/relay/send.ts';
 import type { Persistence } from '@tarrowind/core/devices/sealed/crypto-context.ts';
@@ -9,18 +9,24 @@ import { loadSodium } from '@tarrowind/core/devices/sealed/sodium.ts';
 import { nativeRequests } from '@tarrowind/core/engine/identity/native-requests.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { FlowChatMessage } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
 import { AgentControlResult } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { demo } from '../service/data/demo-ids.ts';
+import type { WorkflowOrders } from '../service/workflows/orders.ts';
+import { type PhoneStage, type Role, type StageOptions, startStage } from './stages.ts';
+import { waitFor } from './wait-for.ts';
 
-const POLL_MS = 100;
-
-/** Signs the phone in: the stand-in's control interface. */
+/** The stand-in's control interface: it signs the phone in, and stands for the service's web app. */
 export interface SignsIn {
+  workflows: WorkflowOrders;
   grant(): Promise<{ access_token: string; expires_in: number }>;
 }
 
 export interface Asking {
   project?: string | undefined;
+  /** The one trusted last unless given. */
+  computer?: DeviceIdentity;
   /** A new one unless given. */
   id?: string;
 }
@@ -54,7 +60,7 @@ export async function startPhone(
   });
   const { challengeId, confirmationCode } = await client.beginPairing(label);
   const identity = await client.confirmPairing(challengeId, confirmationCode);
-  return new PairedPhone(client, identity, pairingFingerprint(sodium, identity), now);
+  return new PairedPhone(client, identity, pairingFingerprint(sodium, identity), now, service.workflows);
 }
 
 /** The app's own device client, with nothing on a disk. It talks to the computer that it trusted last. */
@@ -63,9 +69,17 @@ export class PairedPhone {
   readonly identity: DeviceIdentity;
   readonly fingerprint: string;
   readonly #now: () => number;
+  readonly #orders: WorkflowOrders;
   #computer: DeviceIdentity | undefined;
 
-  constructor(client: DeviceClient, identity: DeviceIdentity, fingerprint: string, now: () => number) {
+  constructor(
+    client: DeviceClient,
+    identity: DeviceIdentity,
+    fingerprint: string,
+    now: () => number,
+    orders: WorkflowOrders,
+  ) {
+    this.#orders = orders;
     this.client = client;
     this.identity = identity;
     this.fingerprint = fingerprint;
@@ -89,7 +103,11 @@ export class PairedPhone {
   }
 
   /** Gives the request's id. It lives five minutes: longer ones would fill the receiver's replay claims. */
-  async send(action: string, input: object = {}, { project, id = randomUUID() }: Asking = {}): Promise<string> {
+  async send(
+    action: string,
+    input: object = {},
+    { project, computer = this.computer, id = randomUUID() }: Asking = {},
+  ): Promise<string> {
     const request = {
       kind: 'agent_control',
       version: 1,
@@ -99,7 +117,7 @@ export class PairedPhone {
       action,
       input,
     };
-    await this.client.send(this.computer, id, id, request, SHORT_LIFE_MS);
+    await this.client.send(computer, id, id, request, SHORT_LIFE_MS);
     return id;
   }
 
@@ -108,18 +126,43 @@ export class PairedPhone {
   }
 
   /** Takes the first such message, once it has come. A poll that fails is tried again, as a phone would. */
-  async receive(isWanted: (message: RelayMessage) => boolean, withinMs = 45_000): Promise<RelayMessage> {
-    for (
-      const until = performance.now() + withinMs;
-      performance.now() < until;
-      await sleep(POLL_MS, undefined, { ref: false })
-    ) {
-      const message = (await this.client.poll().catch(() => [])).find(isWanted);
-      if (!message) continue;
-      await this.client.acknowledge(message.id);
-      return message;
-    }
-    throw new Error('No answer came. Does the computer run, trust this phone, and allow remote access?');
+  async receive(isWanted: (message: RelayMessage) => boolean, withinMs?: number): Promise<RelayMessage> {
+    const message = await waitFor(
+      async () => (await this.client.poll().catch(() => [])).find(isWanted),
+      'No answer came. Does the computer run, trust this phone, and allow remote access?',
+      withinMs,
+    );
+    await this.client.acknowledge(message.id);
+    return message;
+  }
+
+  /** The role with this approval id, once its computer tells this phone that it can take a stage. */
+  async role(approvalId: string): Promise<Role> {
+    const configured = async () => {
+      const nodeId = (await this.#orders.executorOf(approvalId))?.node_id;
+      const computer = (await this.client.listTrustedPeers()).find(({ deviceId }) => deviceId === nodeId);
+      const reply = computer && (await this.ask('workflow_status', {}, { computer }));
+      const roles = reply?.ok ? configurationsOf(WorkflowStatus.parse(reply.result)) : [];
+      return roles.find((role) => role.approvalId === approvalId);
+    };
+    return waitFor(configured, 'That role takes no stage from this phone.');
+  }
+
+  /**
+   * The role is its approval id, or its configuration, which spares asking the computer.
+   *
+   * @example
+   * const stage = await phone.startStage(approvalId, { task: 'say: hello' });
+   * const { text, execution, checks, output } = await stage.result();
+   */
+  async startStage(role: Role | string, input: object, options: StageOptions = {}): Promise<PhoneStage> {
+    const parts = { client: this.client, identity: this.identity, orders: this.#orders, now: this.#now };
+    return startStage(parts, typeof role === 'string' ? await this.role(role) : role, input, options);
+  }
+
+  /** The next thing that an agent of this stage's flow says to the phone, which must have joined it. */
+  async hear({ flowId }: PhoneStage): Promise<FlowChatMessage> {
+    return FlowChatMessage.parse((await this.receive(({ runId }) => runId === flowId)).payload);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Route } from '../http/route.ts';
 import type { Service } from '../service.ts';
+import { executorRoutes, workflowEndpoints } from '../workflows/endpoints.ts';
 import { accountEndpoints } from './account.ts';
 import { creditEndpoints } from './agent/credit-gateway.ts';
 import { agentEndpoints } from './agent/endpoints.ts';
@@ -39,6 +40,7 @@ const FAMILIES = [
   realtimeEndpoints,
   uploadEndpoints,
   usageEndpoints,
+  workflowEndpoints,
 ];
 
 export function apiRoutes(service: Service): Route[] {
@@ -47,6 +49,7 @@ export function apiRoutes(service: Service): Route[] {
     scannerRoute(service),
     storageRoute(service),
     ...workerRoutes(service),
+    ...executorRoutes(service),
     ...FAMILIES.flat().map((endpoint) => accountRoute(service, endpoint)),
   ];
 }

@@ -9,6 +9,7 @@ import { type Call, dispatch, found, json, noSuchEndpoint, type Reply, type Rout
 import { PLUGIN_HOSTS } from '../publisher/plugin-releases.ts';
 import type { Service } from '../service.ts';
 import { pendingCode } from '../tenant/confirm-page.ts';
+import { workflowControlRoutes } from '../workflows/control-routes.ts';
 import { dataRoutes } from './data-routes.ts';
 import { switchesSchema } from './switches.ts';
 import { faultSchema, type Traffic } from './traffic.ts';
@@ -42,6 +43,7 @@ export function controlInterface(parts: Controlled): (call: Call) => Promise<Rep
     ...behaviourRoutes(parts),
     ...publisherRoutes(parts),
     ...dataRoutes(parts.store),
+    ...workflowControlRoutes(parts.store),
   ];
   return async (call) => {
     // Any web page can send a request to a loopback port.

@@ -22,6 +22,8 @@ export const switchesSchema = z.strictObject({
   /** Its members replace those of the full payload; the hot one is cut from the result unless `hotPayload` is set. */
   payload: payload.nullable().default(null),
   hotPayload: payload.nullable().default(null),
+  /** Of a claim on a workflow stage, and of each renewal. */
+  leaseSeconds: z.number().positive().default(600),
   /** The clock of pairing, renewal and the relay. */
   deviceClockAheadMs: z.number().default(0),
   relayDeliversExpired: z.boolean().default(false),

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { API_PATH } from '../api/rules/access.ts';
 import { type Call, json, type Reply } from '../http/route.ts';
 
-/** A path may leave out the API's base, and may end in "*". The query is never compared. */
+/** A path may leave out the API's base, and a "*" in it stands for anything. The query is never compared. */
 export interface RequestFilter {
   method?: string | undefined;
   path?: string | undefined;
@@ -85,9 +85,7 @@ export class Traffic {
 function matches({ method, path }: RequestFilter, request: { method: string; path: string }): boolean {
   if (method && method.toUpperCase() !== request.method) return false;
   if (!path) return true;
-  return [path, API_PATH + path].some((wanted) =>
-    wanted.endsWith('*') ? request.path.startsWith(wanted.slice(0, -1)) : request.path === wanted,
-  );
+  return new RegExp(`^(${API_PATH})?${path.split('*').map(RegExp.escape).join('.*')}$`).test(request.path);
 }
 
 function faultReply({ body = { error: 'a fault ordered at the stand-in' }, headers }: Fault, status: number): Reply {

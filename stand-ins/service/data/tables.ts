@@ -6,11 +6,13 @@ import { accountId, anyRecord, id, textOrNull, texts, timestamp } from './column
 import { demo } from './demo-ids.ts';
 import { deviceTables } from './device-tables.ts';
 import { phoneAccessTables } from './phone-access-tables.ts';
+import { workflowTables } from './workflow-tables.ts';
 
 export const tables = {
   ...agentTables,
   ...deviceTables,
   ...phoneAccessTables,
+  ...workflowTables,
   users: z.strictObject({
     id,
     subject: z.string().default(() => `stand-in|${randomUUID()}`),

@@ -11,6 +11,7 @@ import { demo } from '../data/demo-ids.ts';
 import type { NewRow, Row, TableName } from '../data/tables.ts';
 import type { StandInAddress } from '../stand-in.ts';
 import type { Grant } from '../tenant/tokens.ts';
+import { WorkflowOrders } from '../workflows/orders.ts';
 
 export interface SignInOptions {
   /** The access token has expired; the refresh token is good. */
@@ -38,6 +39,7 @@ const RELEASE_MANIFEST_PATH = '/downloads/tarrowind/updates/tarrowind-update.jso
  */
 export class StandInControl {
   readonly demo = demo;
+  readonly workflows = new WorkflowOrders((method, path, body) => this.#call(method, path, body));
   readonly address: StandInAddress;
   /** The value of `VEXTAL_STAND_IN`, for a child process with an environment of its own. */
   readonly file: string;

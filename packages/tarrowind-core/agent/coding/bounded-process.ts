@@ -17,6 +17,8 @@ export interface ProcessBounds {
   signal?: AbortSignal | undefined;
   /** Where the program is noted while it runs, so that `endOrphanedProcesses` finds it if the app is killed. */
   notesFolder?: string | undefined;
+  /** For a workflow's check: no system programs on its path, and it is stopped as soon as its output is over the budget. */
+  strict?: { onEnd(signal: NodeJS.Signals | null): void };
 }
 
 /** The order of the members enters the digest that the edit broker gets. */
@@ -34,13 +36,16 @@ export interface ProcessOutcome {
 export async function runBoundedProcess(
   executable: string,
   args: readonly string[],
-  { cwd, timeoutMs, maxOutputBytes, signal, notesFolder }: ProcessBounds,
+  { cwd, timeoutMs, maxOutputBytes, signal, notesFolder, strict }: ProcessBounds,
 ): Promise<ProcessOutcome> {
   if (signal?.aborted) throw new Error('The operation was cancelled.');
   const startedAt = performance.now();
-  const child = start(executable, args, cwd);
+  const child = start(executable, args, cwd, strict ? [] : ['/usr/bin', '/bin']);
   const { pid } = child;
-  const output = new SharedOutput(maxOutputBytes);
+  const output = new SharedOutput(
+    maxOutputBytes,
+    () => strict && child.exitCode === null && !child.signalCode && stop(),
+  );
   const [stdout, stderr] = [output.collect(child.stdout), output.collect(child.stderr)];
   const exited = new Promise<number | null>((resolve) => child.once('exit', resolve));
   const closed = new Promise((resolve) => child.once('close', resolve));
@@ -61,6 +66,7 @@ export async function runBoundedProcess(
   noting?.catch(() => child.exitCode === null && signalGroup(pid, 'SIGKILL'));
 
   const exitCode = await exited;
+  strict?.onEnd(child.signalCode);
   clearTimeout(timeLimit);
   clearTimeout(killTimer);
   signal?.removeEventListener('abort', stop);
@@ -79,10 +85,10 @@ export async function runBoundedProcess(
   return { durationMs, stdout: stdout(), stderr: stderr(), exitCode, timedOut, truncated: output.truncated };
 }
 
-function start(executable: string, args: readonly string[], cwd: string) {
+function start(executable: string, args: readonly string[], cwd: string, systemPath: string[]) {
   const { SystemRoot } = process.env;
   const env = {
-    PATH: [dirname(executable), '/usr/bin', '/bin'].join(delimiter),
+    PATH: [dirname(executable), ...systemPath].join(delimiter),
     LANG: 'C.UTF-8',
     ...(process.platform === 'win32' && SystemRoot && { SystemRoot }),
   };
@@ -106,16 +112,21 @@ function start(executable: string, args: readonly string[], cwd: string) {
 class SharedOutput {
   truncated = false;
   #room: number;
+  readonly #onOverflow: () => void;
 
-  constructor(maxBytes: number) {
+  constructor(maxBytes: number, onOverflow: () => void) {
     this.#room = maxBytes;
+    this.#onOverflow = onOverflow;
   }
 
   collect(stream: Readable): () => string {
     const chunks: Buffer[] = [];
     stream.on('data', (chunk: Buffer) => {
       const kept = chunk.subarray(0, this.#room);
-      if (kept.length < chunk.length) this.truncated = true;
+      if (kept.length < chunk.length && !this.truncated) {
+        this.truncated = true;
+        this.#onOverflow();
+      }
       if (kept.length > 0) chunks.push(kept);
       this.#room -= kept.length;
     });

@@ -127,6 +127,7 @@ export function createNativeAgentService(options: NativeAgentOptions) {
   const savedStages = new SavedStages(ground, slots, summaries, options.assertProcessOwnership);
 
   return {
+    directory: options.directory,
     handlers: requestTable({
       ground,
       recent,

@@ -1,0 +1,26 @@
+import { join } from 'node:path';
+import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import { sameRecord } from '../../../agent/records/digests.ts';
+import { unavailable } from '../../refusals.ts';
+import { workflowCommandCheck } from '../../stage/check-command.ts';
+import type { CheckRunner } from '../../stage/required-checks.ts';
+import type { ActiveHandoff } from '../active-handoff.ts';
+
+/** A runner for each check that the user gave a command. A model's runs in the worktree that holds its changes. */
+export function checkRunners(active: ActiveHandoff): Map<string, CheckRunner> {
+  const { approval, service, session } = active.host;
+  const { modelAgent, cwd } = approval;
+  const runnerOf =
+    (reviewed: CheckCommand): CheckRunner =>
+    async (call) => {
+      const derive = async () => {
+        await active.recheck();
+        return modelAgent ? service.workflowCheckCommand(call.executionId, cwd, modelAgent.id, reviewed) : reviewed;
+      };
+      const command = await derive();
+      const authorize = async () => unavailable.need(sameRecord(await derive(), command));
+      const notesFolder = join(service.directory, 'coding-worktrees');
+      return workflowCommandCheck({ command, persistence: session.crypto.persistence, authorize, notesFolder })(call);
+    };
+  return new Map(approval.commandChecks.map((command) => [command.check, runnerOf(command)]));
+}

@@ -1,0 +1,75 @@
+/** Binds the runner of one handoff to its role, the local agent and the service. */
+import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import { between } from '@tarrowind/shared/refusal.ts';
+import type { HandoffRunnerOptions, Restoring } from '../../handoff/options.ts';
+import { agentOf } from '../../role-approval.ts';
+import { modelStepRequest } from '../../stage/run-requests.ts';
+import type { ActiveHandoff } from '../active-handoff.ts';
+import { bindingOfRole, canBeRestored } from '../inbox.ts';
+import { checkRunners } from './checks.ts';
+import { bindClaim, checkGrantedChild, endpointsOf } from './claim-binding.ts';
+import { executeStage } from './execute.ts';
+import { waitForGrant } from './permission-wait.ts';
+
+export function runnerOptions(
+  active: ActiveHandoff,
+  onProgress: (activity: WorkflowActivity) => void,
+): HandoffRunnerOptions {
+  const { standing } = active;
+  const { approval, client, waitRetry } = active.host;
+  return {
+    ...standing.onDevice,
+    // One lost reply must not hold the role while its lease runs out: the same key and the same receipt are safe to repeat.
+    client: {
+      claim: (...call) => active.retried(() => client.claim(...call)),
+      complete: (...call) => active.retried(() => client.complete(...call)),
+      renew: (...call) => client.renew(...call),
+    },
+    namedAgentId: agentOf(approval).id,
+    authorize: (claim) => bindClaim(active, claim),
+    revalidate: () => between(() => active.recheck())(() => active.retried(() => standing.register())),
+    revalidateGranted: ({ claim }) => checkGrantedChild(active, claim),
+    acquireCapacity: (runId) => reserveSlot(active, runId),
+    execute: (stage) => executeStage(active, stage),
+    checks: checkRunners(active),
+    onProgress,
+    restoring: canBeRestored(approval) ? restoringOf(active) : undefined,
+    waitRetry,
+  };
+}
+
+async function reserveSlot(active: ActiveHandoff, runId: string): Promise<(() => void) | undefined> {
+  const { approval, service } = active.host;
+  await active.recheck();
+  const slot = await service.slots.reserveWorkflowCapacity(approval.cwd, agentOf(approval), runId);
+  if (!slot) return undefined;
+  const unlink = active.endWith(slot.signal);
+  active.slotToken = slot.token;
+  return () => {
+    unlink();
+    slot.release();
+    active.slotToken = undefined;
+  };
+}
+
+function restoringOf(active: ActiveHandoff): Restoring {
+  const { approval, service } = active.host;
+  const handoffId = active.entry.id;
+  return {
+    acquireOwnership: () => service.savedStages.acquireWorkflowOwnership(approval.cwd, handoffId),
+    async canRestore(runId, leaseId, claimDigest) {
+      await active.recheck();
+      return service.savedStages.canRestoreWorkflowWait(approval.cwd, runId, {
+        ...bindingOfRole(active.standing.onDevice),
+        handoffId,
+        leaseId,
+        claimDigest,
+      });
+    },
+    async waitForPermission(stage, deadline) {
+      // Nobody should be asked to grant children to a stage that could not run.
+      modelStepRequest(approval, stage, await endpointsOf(active));
+      await waitForGrant(active, stage, deadline);
+    },
+  };
+}

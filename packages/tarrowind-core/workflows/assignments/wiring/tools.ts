@@ -1,0 +1,18 @@
+/** Gives a stage's run its guard and the tools that its persona and its place in the workflow allow. */
+import type { ModelTool } from '../../../agent/run-loop/tool.ts';
+import type { StepExecutionContext } from '../../results/execution.ts';
+import type { ActiveHandoff } from '../active-handoff.ts';
+
+export async function bindGuardAndTools(active: ActiveHandoff, stage: StepExecutionContext): Promise<void> {
+  const { approval, service } = active.host;
+  const { clientRequestId } = stage;
+  if (stage.nativeGrantChild) service.slots.bindWorkflowGuard(active.slot, clientRequestId, stage.assertCurrent);
+
+  const tools: ModelTool[] = [
+    // The task's files and page.
+    // The flow's chat.
+    // Children.
+  ];
+  const childPolicy = approval.reviewedChildPolicy && { ...approval.reviewedChildPolicy, approvalId: approval.id };
+  if (tools.length > 0) service.slots.bindWorkflowTools(active.slot, clientRequestId, tools, childPolicy);
+}

@@ -1,0 +1,69 @@
+/** Posts a stored receipt. One that did not get through stays, for as long as its lease and its sealed result live. */
+import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { areRegistered } from '../../devices/sealed/identity.ts';
+import { NativeWorkflowError, unavailable, unlessCancelled } from '../refusals.ts';
+import type { StepOutput } from '../results/check-step-result.ts';
+import { assertEntitled, type HandoffOutcome, type HandoffRun } from './handoff-run.ts';
+import { timeOn } from './options.ts';
+
+export async function deliver(run: HandoffRun): Promise<HandoffOutcome> {
+  const { options, record, activity, handoffId, signal } = run;
+  const { receipt, leaseId, leaseUntil = 0, nativeGrant } = record.current;
+  unavailable.need(receipt && leaseId);
+  const { output } = receipt;
+  activity.reportReceipt(record.current, 'reporting');
+  /** Whatever fails here may work at the next attempt. */
+  const orLater = <T>(work: () => Promise<T>) =>
+    unlessCancelled(withRequestMemo(work), signal).catch(async () => {
+      await record.set({ status: 'result_ready' });
+      activity.report({ phase: 'delivery_pending' });
+      throw unavailable.error();
+    });
+
+  await orLater(() => assertEntitled(run));
+  const isLeaseOver = leaseUntil <= timeOn(options);
+  if (
+    isLeaseOver ||
+    (output.protected_result?.expiresAt ?? Date.parse(nativeGrant?.claim.expires_at ?? '')) <= timeOn(options)
+  ) {
+    const attentionReason = isLeaseOver ? 'lease_lost' : undefined;
+    await record.set({ status: 'needs_attention', attentionReason });
+    activity.report({
+      phase: 'needs_attention',
+      attentionReason,
+      ...(isLeaseOver && { notices: activity.noticesWith('lease_lost') }),
+    });
+    throw new NativeWorkflowError('lease_lost');
+  }
+  const canBeOpened = await orLater(async () => {
+    if (nativeGrant) await options.revalidateGranted(nativeGrant);
+    return areBothDevicesAsSealed(run, output);
+  });
+  if (!canBeOpened) {
+    await record.set({ status: 'needs_attention' });
+    activity.report({ phase: 'needs_attention' });
+    throw unavailable.error();
+  }
+
+  const guardCheckedAt = activity.now();
+  await orLater(async () =>
+    unavailable.need((await options.client.complete(handoffId, leaseId, receipt)).id === handoffId),
+  );
+  await record.set({ status: 'completed' });
+  activity.report({ phase: 'completed', guardCheckedAt });
+  return { handoffId, status: 'completed', passed: output.passed };
+}
+
+async function areBothDevicesAsSealed(
+  { options }: HandoffRun,
+  { protected_result: envelope }: StepOutput,
+): Promise<boolean> {
+  if (!envelope) return true;
+  const { identity, registry } = options.crypto;
+  const recipient = await registry.resolve(envelope.accountId, envelope.recipientDeviceId);
+  const isOwn =
+    envelope.senderDeviceId === identity.deviceId &&
+    envelope.senderEpoch === identity.epoch &&
+    (await areRegistered(registry, identity));
+  return isOwn && recipient?.epoch === envelope.recipientEpoch && !recipient.revoked;
+}

@@ -1,0 +1,32 @@
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
+
+export type WorkflowErrorCode = 'unavailable' | 'cancelled' | 'lease_lost' | 'permission_wait_expired';
+
+/** The one refusal of the side that executes stages. */
+export class NativeWorkflowError extends Error {
+  override readonly name = 'NativeWorkflowError';
+  readonly code: WorkflowErrorCode;
+
+  constructor(code: WorkflowErrorCode = 'unavailable') {
+    super('Native workflow execution requires local review.');
+    this.code = code;
+  }
+}
+
+export const unavailable: Refusal = refusal(() => new NativeWorkflowError());
+
+/** The reason of an abort when the app quits: a stage that only waits for a permission is then parked, not failed. */
+export const GRACEFUL_SHUTDOWN = Symbol('graceful shutdown');
+
+export function assertNotCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw new NativeWorkflowError('cancelled');
+}
+
+/** Waits for work, but not beyond the signal. */
+export function unlessCancelled<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  return unlessAborted(work, signal).catch((failure) => {
+    assertNotCancelled(signal);
+    throw failure;
+  });
+}

@@ -1,0 +1,128 @@
+/** The task that a role's agent gets for a stage: who assigned it, the persona, the step and the peer's input. */
+import { isRecord } from '@tarrowind/shared/json.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { sameRecord } from '../../agent/records/digests.ts';
+import { unavailable } from '../refusals.ts';
+import type { StepAssignment } from '../results/execution.ts';
+import { agentOf, hasCapability, onlyReadsMemory, type RoleApproval } from '../role-approval.ts';
+import { assignmentInstructions as told } from './assignment-instructions.ts';
+
+const MAX_LENGTH = 32_000;
+const MAX_SKILL_LENGTH = 16_000;
+
+/** Whether an input says that its stage must wait until the user has granted it children. */
+export function asksForPermission(input: unknown): boolean {
+  return isRecord(input) && sameRecord(input.native_grant_setup, { version: 1, wait_for_permission: true });
+}
+
+/** One that is too long is refused, not cut. */
+export function stepAssignmentText(approval: RoleApproval, assignment: StepAssignment): string {
+  const { step, persona, input, nativeChild, nativeGrantChild } = assignment;
+  unavailable.need(
+    sameRecord(persona, approval.persona) && (step.executor_binding?.approval_id ?? approval.id) === approval.id,
+  );
+  unavailable.need(
+    mayWaitAsAsked(approval, assignment) &&
+      isChildAsClaimed(approval, assignment) &&
+      isGrantedAsClaimed(approval, assignment) &&
+      hasItsSkills(approval),
+  );
+
+  const isPrivate = nativeChild?.privateResult !== undefined;
+  const text = JSON.stringify({
+    kind: 'approved_native_workflow_step',
+    execution_context: executionContext(approval, assignment),
+    ...(input.task_connection === 1 && { task_connection: { instructions: told.taskConnection } }),
+    persona: { id: persona.id, revision: persona.revision, instructions: persona.instructions, checks: persona.checks },
+    skills: approval.skillSnapshots ?? [],
+    ...(nativeGrantChild && {
+      privateNativeGrant: { mode: 'native_parent_only', instructions: told.privateNativeGrant },
+    }),
+    ...(isPrivate && { privateResult: { mode: 'human_only', instructions: told.privateResult } }),
+    step: { id: step.id, kind: step.kind, instructions: step.instructions, condition: step.condition },
+    input,
+    ...(approval.reviewedChildPolicy &&
+      !isPrivate &&
+      !nativeGrantChild && { childDelegation: { instructions: told.childDelegation } }),
+    ...(hasCapability(approval, 'agent_chat') && !isPrivate && { conversation: { instructions: told.conversation } }),
+  });
+  unavailable.need(text.length <= MAX_LENGTH);
+  return text;
+}
+
+function executionContext(approval: RoleApproval, { runId, handoffId, step }: StepAssignment) {
+  const cli = step.cli_binding;
+  return {
+    version: 1,
+    source: 'tarrowind_verified_assignment',
+    workflow_run_id: runId,
+    handoff_id: handoffId,
+    step_id: step.id,
+    account_id: approval.accountId,
+    project_id: approval.projectId,
+    node_id: approval.nodeId,
+    workspace: approval.cwd,
+    runtime: cli && {
+      kind: 'cli',
+      agent_id: cli.agent_id,
+      agent_name: approval.cliAgent?.name,
+      provider: cli.provider,
+      model: cli.model ?? null,
+      effort: cli.effort ?? null,
+      funding: cli.funding,
+    },
+    handling: told.handling,
+  };
+}
+
+function mayWaitAsAsked(approval: RoleApproval, { input, nativeChild, nativeGrantChild }: StepAssignment): boolean {
+  if (input.native_grant_setup === undefined) return true;
+  const isParent =
+    approval.reviewedChildPolicy !== undefined &&
+    hasCapability(approval, 'agent_delegation') &&
+    onlyReadsMemory(approval);
+  return asksForPermission(input) && isParent && !nativeChild && !nativeGrantChild;
+}
+
+/** The service says in the clear whose child this is; the sealed input must say the same. */
+function isChildAsClaimed(approval: RoleApproval, { input, nativeChild }: StepAssignment): boolean {
+  if (!nativeChild) return input.native_child === undefined;
+  const { sameHost, ...named } = nativeChild;
+  if (
+    !sameRecord(input.native_child, named) ||
+    named.approvalId !== approval.id ||
+    named.agentId !== agentOf(approval).id
+  )
+    return false;
+  return !named.privateResult || (!approval.allowMemoryWrites && hashOf(input.task) === named.taskHash);
+}
+
+function isGrantedAsClaimed(
+  approval: RoleApproval,
+  { input, nativeChild, nativeGrantChild: claim }: StepAssignment,
+): boolean {
+  if (!claim) return input.native_grant_child === undefined;
+  const { approval_id, agent_id } = claim.policy.recipient;
+  const isRecipient = approval_id === approval.id && agent_id === agentOf(approval).id && !approval.allowMemoryWrites;
+  return (
+    isRecipient && !nativeChild && sameRecord(input.native_grant_child, claim) && hashOf(input.task) === claim.task_hash
+  );
+}
+
+function hasItsSkills({ persona, skillSnapshots = [] }: RoleApproval): boolean {
+  const isKept = (bound: (typeof persona.skill_bindings)[number]) =>
+    skillSnapshots.some(({ documentId, versionId, revision }) =>
+      sameRecord(bound, { document_id: documentId, version_id: versionId, revision }),
+    );
+  const areWhole = skillSnapshots.every(({ body }) => body !== '' && body.length <= MAX_SKILL_LENGTH);
+  return (
+    areWhole &&
+    skillSnapshots.length === persona.skill_bindings.length &&
+    persona.skill_bindings.every(isKept) &&
+    (persona.skills.length === 0 || skillSnapshots.length > 0)
+  );
+}
+
+function hashOf(task: unknown): string | undefined {
+  return typeof task === 'string' ? sha256Hex(task) : undefined;
+}

@@ -104,6 +104,18 @@ describe('a running agent is ended', () => {
   });
 });
 
+test('updates for a turn that the service does not know are held back, until the next command', async () => {
+  const app = await startPhoneAccess();
+  const { standIn, phone, journal, until, ended } = app;
+  const { task, pid } = await longTask(app);
+  await standIn.update('phoneTasks', task.session_id, { turn_id: 'another' });
+  process.kill(pid, 'SIGKILL');
+  await until(async () => (await journal()).sessions[task.session_id]!.delivery_blocked);
+  await ended(await phone.command(task, { kind: 'send', text: 'say: back' }));
+  expect(await phone.texts(task, 'error')).toEqual([expect.stringMatching(/^Some task updates were rejected/)]);
+  expect(await phone.texts(task, 'assistant')).toEqual(['working', 'back']);
+});
+
 test('a command that was on its way when its folder was switched off does not run', async () => {
   const { standIn, phone, engine, addFolder, ended, tick } = await startPhoneAccess();
   const { cwd, workspace_id } = await addFolder('other');

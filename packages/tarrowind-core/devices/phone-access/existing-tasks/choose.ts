@@ -1,7 +1,6 @@
 /** Which of one agent's conversations are listed. Its reader offers them newest first. */
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import type { ExistingTask, FoundTask, Provider, TaskWorkspace } from './existing-task.ts';
-import { realFolder } from './folders.ts';
+import { matchWorkspace, type WorkspaceMatch } from './folders.ts';
 import { hmacTag } from './references.ts';
 import { hideIds } from './texts.ts';
 
@@ -20,10 +19,8 @@ export interface ListingScope {
   signal: AbortSignal;
 }
 
-export interface Place {
+export interface Place extends WorkspaceMatch {
   id: string;
-  cwd: string;
-  workspace: TaskWorkspace;
 }
 
 export type TaskFacts = Pick<ExistingTask, 'title' | 'status' | 'latest_message'> & { activeAt: number };
@@ -31,7 +28,7 @@ export type TaskFacts = Pick<ExistingTask, 'title' | 'status' | 'latest_message'
 export class TaskQuota {
   readonly #provider: Provider;
   readonly #scope: ListingScope;
-  readonly #realPaths = new Map<unknown, string | undefined>();
+  readonly #matches = new Map<unknown, WorkspaceMatch | undefined>();
   readonly #taken: (Place & TaskFacts)[] = [];
 
   constructor(provider: Provider, scope: ListingScope) {
@@ -50,12 +47,11 @@ export class TaskQuota {
   /** Where the conversation would be listed; nothing if it is not to be. */
   async placeFor(id: string, folder: unknown): Promise<Place | undefined> {
     if (this.isFull || this.#scope.ownedIds.has(id) || this.#taken.some((task) => task.id === id)) return undefined;
-    if (!this.#realPaths.has(folder)) this.#realPaths.set(folder, await realFolder(folder));
-    const cwd = this.#realPaths.get(folder);
-    const workspace = cwd && this.#scope.workspaces.find(({ root }) => isSameOrInside(cwd, root));
-    if (!cwd || !workspace) return undefined;
-    const hasRoom = this.#taken.filter((task) => task.workspace === workspace).length < MAX_TASKS_PER_WORKSPACE;
-    return hasRoom ? { id, cwd, workspace } : undefined;
+    if (!this.#matches.has(folder)) this.#matches.set(folder, await matchWorkspace(folder, this.#scope.workspaces));
+    const match = this.#matches.get(folder);
+    if (!match) return undefined;
+    const neighbours = this.#taken.filter(({ workspace }) => workspace === match.workspace);
+    return neighbours.length < MAX_TASKS_PER_WORKSPACE ? { id, ...match } : undefined;
   }
 
   take(place: Place, facts: TaskFacts): void {

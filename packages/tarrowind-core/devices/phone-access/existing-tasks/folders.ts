@@ -4,7 +4,13 @@ import { isAbsolute } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import type { TaskWorkspace } from './existing-task.ts';
 
-export async function realFolder(path: unknown): Promise<string | undefined> {
+export interface WorkspaceMatch {
+  workspace: TaskWorkspace;
+  /** The working folder's real path. */
+  cwd: string;
+}
+
+async function realFolder(path: unknown): Promise<string | undefined> {
   return typeof path === 'string' && isAbsolute(path) ? realpath(path).catch(() => undefined) : undefined;
 }
 
@@ -14,6 +20,16 @@ export async function resolveWorkspaceRoots(workspaces: readonly TaskWorkspace[]
   return workspaces
     .flatMap((workspace, index) => (roots[index] ? { ...workspace, root: roots[index] } : []))
     .sort((a, b) => b.root.length - a.root.length);
+}
+
+/** Takes the workspaces as `resolveWorkspaceRoots` gives them. */
+export async function matchWorkspace(
+  folder: unknown,
+  workspaces: readonly TaskWorkspace[],
+): Promise<WorkspaceMatch | undefined> {
+  const cwd = await realFolder(folder);
+  const workspace = cwd && workspaces.find(({ root }) => isSameOrInside(cwd, root));
+  return cwd && workspace ? { workspace, cwd } : undefined;
 }
 
 /** The real path of a working folder, if that is the root or lies inside it. */

@@ -12,7 +12,7 @@ const MAX_FILES = 20_000;
 const HEAD_BYTES = 64 * 1024;
 const TAIL_BYTES = 512 * 1024;
 /** So many looks at the disk wait at a time, which leaves room between them for a prompt's hook. */
-const LOOKS_AT_ONCE = 32;
+const LOOKS_AT_ONCE = 128;
 const EXTENSION = '.jsonl';
 
 export interface TranscriptFile {
@@ -39,8 +39,7 @@ export async function recentTranscripts(now: number): Promise<TranscriptFile[]> 
     for (const name of sessions.slice(0, MAX_FILES - paths.length)) paths.push(join(folder, name));
     if (paths.length === MAX_FILES) break;
   }
-  const files = await newestFirst(paths);
-  return files.filter(({ mtimeMs }) => now - mtimeMs <= existingTaskWindowMs).slice(0, MAX_TASKS);
+  return (await newestFirst(paths, now - existingTaskWindowMs)).slice(0, MAX_TASKS);
 }
 
 /** Of a long transcript, only the whole lines of its head and of its tail. */
@@ -68,12 +67,12 @@ async function projectFolders(): Promise<string[]> {
   return entries.slice(0, MAX_FOLDERS).flatMap((entry) => (entry.isDirectory() ? join(projects, entry.name) : []));
 }
 
-/** The regular files among the paths. */
-async function newestFirst(paths: string[]): Promise<TranscriptFile[]> {
+/** The regular files among the paths that have changed since then. */
+async function newestFirst(paths: string[], sinceMs = 0): Promise<TranscriptFile[]> {
   const files: TranscriptFile[] = [];
   const look = async (path: string) => {
     const status = await lstat(path).catch(() => undefined);
-    if (status?.isFile()) files.push({ path, size: status.size, mtimeMs: status.mtimeMs });
+    if (status?.isFile() && status.mtimeMs >= sinceMs) files.push({ path, size: status.size, mtimeMs: status.mtimeMs });
   };
   for (let from = 0; from < paths.length; from += LOOKS_AT_ONCE) {
     await Promise.all(paths.slice(from, from + LOOKS_AT_ONCE).map(look));

@@ -1,0 +1,118 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { OwnChat } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Provider } from '../existing-tasks/existing-task.ts';
+import { startPhoneAccess } from '../testing/start-phone-access.ts';
+import { TEXTS } from './texts.ts';
+
+/** The owner has held a chat in a subfolder, and the phone shows it. */
+async function withOwnChat(provider: Provider, given: Partial<OwnChat> = {}) {
+  const scene = await startPhoneAccess({ allow: false });
+  const { agents, phone, clock, until, ended } = scene;
+  const agent = { codex: agents.codex, 'claude-code': agents.claude, cursor: agents.cursorAgent }[provider];
+  const folder = join(scene.cwd, 'src');
+  mkdirSync(folder);
+  const chat = agent.ownChat({ cwd: folder, ...given });
+  await scene.allow(scene.cwd, true);
+  const { local_ref } = await until(async () => (await phone.ownChats())[0]);
+  const nextSnapshotIsDue = () => {
+    clock.aheadMs += 30_000;
+  };
+  const goOn = (fields = {}) =>
+    phone.start(provider, 'say: From the phone.', { existing_task_ref: local_ref, ...fields });
+  const refusal = async (fields = {}) => (await ended(await goOn(fields))).events.map(({ text }) => text);
+  return { ...scene, ...chat, agent, folder, local_ref, nextSnapshotIsDue, goOn, refusal };
+}
+
+test.each(['codex', 'claude-code', 'cursor'] as const)(
+  '%s: the phone reads a chat and goes on with it in its own folder, and the service never learns its id',
+  async (provider) => {
+    const { phone, standIn, agent, id, folder, transcript, local_ref, ...scene } = await withOwnChat(provider);
+    await phone.askForDetail(local_ref);
+    scene.nextSnapshotIsDue();
+    expect(await scene.until(() => phone.detail(local_ref))).toMatchObject({ rollup: { turns: 1, commands: 1 } });
+
+    agent.clearCalls();
+    const task = await scene.goOn();
+    await scene.ended(task);
+    expect(await phone.texts(task, 'assistant')).toEqual(['From the phone.']);
+    const kept = provider === 'claude-code' ? transcript : agent.home.path('stand-in-conversations', `${id}.json`);
+    expect(readFileSync(kept, 'utf8')).toMatch(/The table is mended.*From the phone/s);
+    expect(agent.log().map(({ detail }) => detail.cwd)).toContain(folder);
+    const tables = ['hosts', 'phoneCommands', 'phoneTasks', 'chatDetails'] as const;
+    expect(JSON.stringify(await Promise.all(tables.map((table) => standIn.read(table))))).not.toContain(id);
+
+    scene.nextSnapshotIsDue();
+    await scene.until(async () => (await phone.ownChats()).length === 0);
+    expect(await scene.refusal()).toEqual([TEXTS.gone]);
+  },
+);
+
+test.each([
+  ['claude-code', 'claude'],
+  ['cursor', 'cursor-agent'],
+] as const)('%s: a chat that a terminal has open is refused until that is closed', async (provider, program) => {
+  const { id, refusal, goOn, answered } = await withOwnChat(provider);
+  const terminal = spawn(process.execPath, ['-e', 'process.stdin.resume()', program, '--resume', id]);
+  onTestFinished(() => void terminal.kill());
+  expect(await refusal()).toEqual([TEXTS.openElsewhere(provider)]);
+  terminal.kill();
+  await once(terminal, 'exit');
+  expect(await answered(await goOn())).toBe('succeeded');
+  expect([[TEXTS.connectedBefore], [TEXTS.gone]]).toContainEqual(await refusal());
+});
+
+test('a thread that another Codex holds is said to be open elsewhere, and takes a message once it is free', async () => {
+  const { agent, goOn, ended, phone } = await withOwnChat('codex');
+  agent.set({ session: 'open-elsewhere' });
+  const task = await goOn();
+  await ended(task);
+  expect(await phone.texts(task, 'error')).toEqual([expect.stringContaining('open in Codex elsewhere')]);
+  agent.set({ session: undefined });
+  await ended(await phone.send(task, 'say: Now.'));
+  expect(await phone.texts(task, 'assistant')).toEqual(['Now.']);
+});
+
+test('a chat is refused while it works, under another folder or agent, and when it cannot be checked', async () => {
+  const { refusal, addFolder, agent, phone } = await withOwnChat('codex', { openTurn: 'interrupted' });
+  const [{ workspace_id } = {}] = (await phone.host()).projects;
+  const other = await addFolder('other');
+  expect(await refusal({ workspace_id })).toEqual([TEXTS.working]);
+  expect(await refusal({ workspace_id: other.workspace_id })).toEqual([TEXTS.gone]);
+  expect(await refusal({ workspace_id, existing_task_ref: 'x'.repeat(43) })).toEqual([TEXTS.gone]);
+  expect(await refusal({ workspace_id, provider: 'claude-code' })).toEqual([TEXTS.otherKind]);
+  agent.fault('app-server', { exitCode: 1 });
+  expect(await refusal({ workspace_id })).toEqual([TEXTS.notChecked('codex')]);
+  expect(agent.received().map(({ method }) => method)).not.toContain('thread/resume');
+});
+
+test('Claude Code is started anew only when the owner has added to the chat meanwhile', async () => {
+  const { agent, goOn, ended, phone, transcript } = await withOwnChat('claude-code');
+  const resumed = () => agent.calls().filter((call) => call.startsWith('-p --resume')).length;
+  const task = await goOn();
+  await ended(task);
+  await ended(await phone.send(task, 'say: Again.'));
+  expect(resumed()).toBe(1);
+  appendFileSync(transcript, '{"type":"assistant","message":{"content":"At the desk.","stop_reason":"end_turn"}}\n');
+  await ended(await phone.send(task, 'say: Once more.'));
+  expect(resumed()).toBe(2);
+  expect(await phone.texts(task, 'assistant')).toEqual(['From the phone.', 'Again.', 'Once more.']);
+});
+
+test("the engine's Private mode holds new replies back until it ends", async () => {
+  const { engine, agent, folder, phone, tick, until, nextSnapshotIsDue } = await withOwnChat('codex');
+  await engine.privateMode.setPrivateMode('1h');
+  agent.ownChat({ cwd: folder });
+  agent.clearCalls();
+  nextSnapshotIsDue();
+  await tick();
+  // A Codex that the pass had started would have been heard of before this one has ended.
+  await agent.run(['--version']);
+  expect(agent.calls()).toEqual(['--version']);
+  expect(await phone.ownChats()).toHaveLength(1);
+  await engine.privateMode.setPrivateMode('off');
+  await until(async () => (await phone.ownChats()).length === 2);
+});

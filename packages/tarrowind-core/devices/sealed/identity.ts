@@ -16,7 +16,12 @@ export const rejected: Refusal = refusal(() => new AgentEnvelopeError());
 
 export const Identifier = text(1, 256).refine((id) => [...id].every((character) => character >= ' '));
 
-const DeviceIdentity = open({ accountId: Identifier, deviceId: Identifier, epoch: int(1), publicKey: text(0, 128) });
+export const DeviceIdentity = open({
+  accountId: Identifier,
+  deviceId: Identifier,
+  epoch: int(1),
+  publicKey: text(0, 128),
+});
 /** A new key for the same device comes with a higher epoch. */
 export type DeviceIdentity = z.output<typeof DeviceIdentity>;
 

@@ -42,11 +42,13 @@ export function toolOutputText(result: unknown): string {
   return json.length > MAX_TOOL_OUTPUT ? firstUnits(json, MAX_TOOL_OUTPUT) + TRUNCATED : json;
 }
 
+const WHAT_NEXT = {
+  invalid_tool_call: 'Nothing was executed. Call this tool again with corrected arguments.',
+  not_executed: 'Nothing was executed. Send this call again once the other call is corrected.',
+  declined: 'Nothing was executed. Do not ask for this again; go on without it, or explain what is blocked.',
+};
+
 /** What the model reads in place of the result of a call that was not run. */
-export function notExecutedNotice(error: 'invalid_tool_call' | 'not_executed', tool: string, problem: string): string {
-  const next =
-    error === 'invalid_tool_call'
-      ? 'Nothing was executed. Call this tool again with corrected arguments.'
-      : 'Nothing was executed. Send this call again once the other call is corrected.';
-  return JSON.stringify({ error, tool, executed: false, problem, next });
+export function notExecutedNotice(error: keyof typeof WHAT_NEXT, tool: string, problem: string): string {
+  return JSON.stringify({ error, tool, executed: false, problem, next: WHAT_NEXT[error] });
 }

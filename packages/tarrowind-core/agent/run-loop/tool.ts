@@ -31,3 +31,6 @@ export interface ModelTool<Data = unknown> {
 export class ToolRefusal extends Error {
   override readonly name = 'ToolRefusal';
 }
+
+/** The user said no. Told to correct its arguments, a model would only ask them again. */
+export class ToolDeclined extends ToolRefusal {}

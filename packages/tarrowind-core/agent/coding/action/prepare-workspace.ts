@@ -1,7 +1,7 @@
 /** Gives a run its coding folder, once: a new one, or the conversation's earlier one. */
 import { realpath } from 'node:fs/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { type ToolContext, ToolRefusal } from '../../run-loop/tool.ts';
+import { type ToolContext, ToolDeclined, ToolRefusal } from '../../run-loop/tool.ts';
 import { isCommitId, readGitOutput } from '../git.ts';
 import {
   type CodingWorkspaceRecord,
@@ -61,7 +61,7 @@ export async function prepareWorkspace(
     });
   }
   if (!(await host.approve(prepareApproval(operationId, repository, baseCommit, previous)))) {
-    throw new ToolRefusal('Coding permission was not granted.');
+    throw new ToolDeclined('Coding permission was not granted.');
   }
 
   await host.beforeEffect(operationId);

@@ -1,6 +1,6 @@
 /** What every coding tool asks of its caller: permission for each run, and a claim for each change. */
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
-import { type ToolContext, ToolRefusal } from '../../run-loop/tool.ts';
+import { type ToolContext, ToolDeclined } from '../../run-loop/tool.ts';
 import type { IsolatedWorktree } from '../isolated-worktree.ts';
 import type { CodingClaim } from '../ownership/coding-claim.ts';
 import type { FileEdit } from '../ownership/edit-lease.ts';
@@ -53,7 +53,7 @@ export async function requirePermission(access: ToolAccess, wish: Wish, call: To
     requiresProcessPermission: wish.kind === 'command' || wish.kind === 'delegate',
   });
   if ((await raceAbort(answer, call.signal)) !== true) {
-    throw new ToolRefusal('Permission was not granted for this coding operation.');
+    throw new ToolDeclined('Permission was not granted for this coding operation.');
   }
 }
 

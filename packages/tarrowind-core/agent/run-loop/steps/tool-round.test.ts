@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { calls, never, type Reply, says, scriptedRun } from '../testing/scripted-run.ts';
-import { type ModelTool, ToolRefusal } from '../tool.ts';
+import { type ModelTool, ToolDeclined, ToolRefusal } from '../tool.ts';
 
 const toldLast = (run: ReturnType<typeof scriptedRun>) =>
   run.requests
@@ -49,16 +49,21 @@ test.each([async () => false, async () => 'yes' as never, () => Promise.reject(n
   },
 );
 
-test('a refusal is a result that the model can read, also in a replay', async () => {
+test.each([
+  [ToolRefusal, 'Call this tool again'],
+  [ToolDeclined, 'Do not ask for this again'],
+])('a refusal is a result that the model can read, also in a replay (%#)', async (Refusal, advice) => {
   let asked = 0;
   const run = scriptedRun([calls(['echo', {}]), says('I see')], {
     execute() {
       asked++;
-      throw new ToolRefusal('No such file.');
+      throw new Refusal('No such file.');
     },
   });
   expect([(await run.start()).status, (await run.start()).status, asked]).toEqual(['completed', 'completed', 1]);
-  expect(toldLast(run)).toMatchObject([{ tool: 'echo', executed: false, problem: 'No such file.' }]);
+  expect(toldLast(run)).toMatchObject([
+    { tool: 'echo', executed: false, problem: 'No such file.', next: expect.stringContaining(advice) },
+  ]);
 });
 
 test.each<[string, (cancel: () => void) => unknown, string, RegExp]>([

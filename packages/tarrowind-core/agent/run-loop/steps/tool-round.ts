@@ -3,7 +3,7 @@ import { operationDigest } from '../../records/digests.ts';
 import { notExecutedNotice, ToolRecord, toolOutputText } from '../../records/journal-records.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
 import { ENDINGS, keptCallingWrongly, keptRepeating, notPermitted, orEnd, RunEnded } from '../endings.ts';
-import { ToolRefusal } from '../tool.ts';
+import { ToolDeclined, ToolRefusal } from '../tool.ts';
 import type { Running, Turn } from './running.ts';
 import { type CheckedCall, checkCalls, problemText } from './tool-calls.ts';
 import { untilCancelled, within } from './waits.ts';
@@ -113,7 +113,8 @@ export class ToolRounds {
       return toolOutputText(await untilCancelled(signal, () => tool.execute(structuredClone(data), context)));
     } catch (error) {
       if (!(error instanceof ToolRefusal)) throw error;
-      return notExecutedNotice('invalid_tool_call', tool.name, problemText(error.message));
+      const kind = error instanceof ToolDeclined ? 'declined' : 'invalid_tool_call';
+      return notExecutedNotice(kind, tool.name, problemText(error.message));
     }
   }
 

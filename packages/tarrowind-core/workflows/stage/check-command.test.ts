@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import { readFile, realpath, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
+import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { AgentStore } from '../../agent/store/agent-store.ts';
+import { memoryVault } from '../../agent/testing/memory-vault.ts';
+import { executionOf } from '../results/testing/executions.ts';
+import { workflowCommandCheck } from './check-command.ts';
+import { runRequiredChecks } from './required-checks.ts';
+
+async function reviewed(script: string, limits: Partial<CheckCommand> = {}) {
+  const cwd = temporaryFolder();
+  const [path, executable] = [join(cwd, 'check.sh'), await realpath('/bin/sh')];
+  await writeFile(path, `echo run >> runs\n${script}\n`);
+  const command = {
+    id: randomUUID(),
+    check: 'tests',
+    cwd,
+    executable,
+    executableSha256: (await digestFile(executable)).sha256,
+    args: [path],
+    files: [{ path, sha256: (await digestFile(path)).sha256 }],
+    timeoutMs: 60_000,
+    maxOutputBytes: 100,
+    ...limits,
+  };
+  const authorize = vi.fn(async () => {});
+  const persistence = new AgentStore(temporaryFolder(), memoryVault(), 'scope');
+  const runners = new Map([['tests', workflowCommandCheck({ command, persistence, authorize })]]);
+  const execution = executionOf('Done');
+  return {
+    path,
+    authorize,
+    execution,
+    read: (name: string) => readFile(join(cwd, name), 'utf8').catch(() => ''),
+    check: () => runRequiredChecks(['tests'], execution, runners, new AbortController().signal, () => {}),
+  };
+}
+
+describe.skipIf(process.platform === 'win32')('a required check', () => {
+  test.for<[string, string, string, Partial<CheckCommand>?]>([
+    ['ends well', 'echo fine', 'passed'],
+    ['ends badly', 'exit 3', 'failed'],
+    ['says more than it may', 'echo fine', 'failed', { maxOutputBytes: 2 }],
+    ['takes too long', 'sleep 600', 'failed', { timeoutMs: 2000 }],
+    ['changes its own file', 'echo >> check.sh', 'not_run'],
+  ])('that %s is not run a second time', async ([, script, status, limits]) => {
+    const { check, read } = await reviewed(script, limits);
+    const first = await check();
+    expect(first.checks).toEqual([{ check: 'tests', status, evidence_ids: first.evidence.map(({ id }) => id) }]);
+    expect(first.evidence).toHaveLength(status === 'not_run' ? 0 : 1);
+    expect(await check()).toEqual(first);
+    expect(await read('runs')).toBe('run\n');
+  });
+
+  test('is not started after an agent that failed, or on a file that was changed since its review', async () => {
+    const { check, read, path, execution } = await reviewed('exit 1');
+    execution.status = 'unable';
+    expect((await check()).checks[0]?.status).toBe('not_run');
+    execution.status = 'completed';
+    await writeFile(path, 'echo run >> runs');
+    expect((await check()).checks[0]?.status).toBe('not_run');
+    expect(await read('runs')).toBe('');
+  });
+
+  test('ends with all that it started when the role is taken away', async () => {
+    const { check, read, authorize } = await reviewed('sleep 600 & echo $! > child; wait');
+    const checking = check();
+    await expect.poll(() => read('child')).toMatch(/\n/);
+    authorize.mockRejectedValue(new Error('revoked'));
+    expect((await checking).checks[0]?.status).toBe('not_run');
+    const child = Number(await read('child'));
+    await expect.poll(() => isProcessAlive(child)).toBe(false);
+  });
+});

@@ -41,7 +41,9 @@ export interface StageResult extends OpenedStageResult {
 export interface AskedChild {
   request: NativeChildRequest;
   task: string;
-  /** Starts it on the role that the request names. */
+  /** Of the role that the request names. */
+  approvalId: string;
+  /** Starts it on that role. */
   approve(role: Role): Promise<ReviewedChild>;
   decline(): Promise<void>;
 }
@@ -156,19 +158,23 @@ export class PhoneStage {
     await this.#parts.client.send(peer, this.runId, randomUUID(), snapshot, SHORT_LIFE_MS);
   }
 
-  /** Waits for the oldest child that needs a review. */
-  async askedChild(): Promise<AskedChild> {
+  askedChild(): Promise<AskedChild> {
+    return waitFor(() => this.waitingChild(), 'The agent asked for no child.');
+  }
+
+  /** The oldest that needs a review now. */
+  async waitingChild(): Promise<AskedChild | undefined> {
     const { client, orders } = this.#parts;
-    const waiting = async () =>
-      (await orders.childrenOf(this.handoffId)).find(({ status }) => status === 'pending_review');
-    const request = await waitFor(waiting, 'The agent asked for no child.');
+    const request = (await orders.childrenOf(this.handoffId)).find(({ status }) => status === 'pending_review');
+    if (!request) return undefined;
     const { id: requestId, target } = request;
     const { projectId, peer, runId: parentRunId, handoffId: parentHandoffId } = this.#binding;
     const binding = { projectId, peer, parentRunId, parentHandoffId, requestId, target };
     const task = await client.readNativeChildRequest(binding, request.protected_request, allowed);
+    const { agent_id: agentId, approval_id: approvalId } = await orders.executor(target.executor_id);
+    const ids = { agentId, approvalId };
 
     const approve = async (role: Role): Promise<ReviewedChild> => {
-      const ids = { agentId: (await executorOf(orders, role)).agent_id, approvalId: role.approvalId };
       const input = { task, native_child: { requestId, parentHandoffId, ...ids } };
       const sealed = await sealStage(this.#parts, role, input, {});
       const stage = new PhoneStage(
@@ -187,7 +193,7 @@ export class PhoneStage {
       };
       return { stage, relay };
     };
-    return { request, task, approve, decline: () => orders.declineChild(requestId) };
+    return { request, task, approvalId, approve, decline: () => orders.declineChild(requestId) };
   }
 }
 

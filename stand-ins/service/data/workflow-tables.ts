@@ -1,4 +1,6 @@
 /** What the service keeps of workflows. Tasks and results are sealed, and of a credential it has only the SHA-256. */
+
+import { ProtectedStepResult } from '@tarrowind/core/workflows/results/check-step-result.ts';
 import { ChannelMember } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
 import { ChatParticipant, WorkerChatMessage } from '@tarrowind/shared/contracts/workflows/chats/worker-chat.ts';
 import { ChildUsageReport } from '@tarrowind/shared/contracts/workflows/children/delegation-budget.ts';
@@ -13,27 +15,15 @@ import {
   NativeChildTarget,
 } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import { DeviceEnvelope } from '@tarrowind/shared/contracts/workflows/device-envelope.ts';
-import { HostEvidence } from '@tarrowind/shared/contracts/workflows/executor/step-results.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
 import { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
-import { CheckStatus, ExecutionStatus } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
 import { accountId, anyRecord, id, textOrNull, timestamp } from './columns.ts';
 
 /** All that the service may learn of a result. */
-export const SealedOutput = z.strictObject({
-  text: z.literal('Encrypted native result available.'),
-  checks: z.tuple([]),
-  execution_status: ExecutionStatus,
-  passed: z.boolean(),
-  required_checks_count: z.int().min(0).max(32),
-  check_results: z.array(
-    z.strictObject({ check_index: z.int().min(0), status: CheckStatus, evidence_ids: z.array(z.guid()) }),
-  ),
-  protected_result: DeviceEnvelope.optional(),
+export const SealedOutput = ProtectedStepResult.partial({ protected_result: true }).extend({
   native_local_result: LocalChildResult.optional(),
-  host_evidence: HostEvidence.optional(),
 });
 export type SealedOutput = z.output<typeof SealedOutput>;
 

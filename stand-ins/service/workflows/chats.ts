@@ -1,5 +1,7 @@
 /** Who may talk in a flow. The agents' own chat goes sealed over the relay; only that with workers is kept here. */
+
 import { randomUUID } from 'node:crypto';
+import { sameRecord } from '@tarrowind/core/agent/records/digests.ts';
 import type {
   ChannelMember,
   ChannelMembership,
@@ -14,7 +16,7 @@ import {
 import { ChannelRequest } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
 import type { Store } from '../data/store.ts';
 import { found } from '../http/route.ts';
-import { inSeconds, isSame, need } from './rules.ts';
+import { inSeconds, need } from './rules.ts';
 import { isLeased, needLease, type Stage, type StageCall, stageOf, stagesWhere } from './stages.ts';
 
 const MAX_MEMBERS = 16;
@@ -96,7 +98,7 @@ function post(store: Store, flow_id: string, said: Omit<WorkerChatMessage, 'curs
   const earlier = store.get('workerMessages', said.id)?.message;
   if (earlier) {
     need(
-      isSame(earlier, { ...said, cursor: earlier.cursor, createdAt: earlier.createdAt }),
+      sameRecord(earlier, { ...said, cursor: earlier.cursor, createdAt: earlier.createdAt }),
       'another message has this id',
     );
     return earlier;

@@ -3,7 +3,7 @@ import { DeviceEnvelope } from '@tarrowind/shared/contracts/workflows/device-env
 import { z } from 'zod';
 import type { Store } from '../data/store.ts';
 import { tables } from '../data/tables.ts';
-import { json, type Route } from '../http/route.ts';
+import { found, json, type Route } from '../http/route.ts';
 import { addMember, addWorker, sayAsWorker } from './chats.ts';
 import { grantChildren } from './children/grants.ts';
 import { declineChild, dispatchChild, relayResult, requestsOf } from './children/reviewed.ts';
@@ -26,6 +26,7 @@ export type StageOrder = z.input<typeof stageOrder>;
 export function workflowControlRoutes(store: Store): Route[] {
   const stage = (id: string) => stageOf(store, id);
   return [
+    route('GET', '/executors/:id', (id) => found(store.get('executors', id), 'executor')),
     route('POST', '/stages', (_, body) => startStage(store, stageOrder.parse(body))),
     route('GET', '/stages/:id', stage),
     route('POST', '/stages/:id/cancel', (id) => endRun(store, stage(id).run.id, 'cancelled')),

@@ -17,6 +17,10 @@ export class WorkflowOrders {
     this.#call = call;
   }
 
+  executor(id: string): Promise<Row<'executors'>> {
+    return this.#call('GET', `/executors/${id}`);
+  }
+
   /** Undefined until the role has registered. */
   async executorOf(approvalId: string): Promise<Row<'executors'> | undefined> {
     return (await this.#call<Row<'executors'>[]>('GET', `/data/executors?approval_id=${approvalId}`)).at(-1);

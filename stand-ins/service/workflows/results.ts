@@ -1,12 +1,15 @@
 /** A receipt is taken once, and only if it says nothing that the service can disprove. */
-import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
+import { sameRecord } from '@tarrowind/core/agent/records/digests.ts';
+import { checkStepResult } from '@tarrowind/core/workflows/results/check-step-result.ts';
+import { evidenceDigest } from '@tarrowind/core/workflows/results/host-evidence.ts';
 import { type DeliveredResult, ResultDelivery } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { AccountCall } from '../api/rules/access.ts';
 import type { Row } from '../data/tables.ts';
 import { SealedOutput } from '../data/workflow-tables.ts';
-import { found, json, type Reply } from '../http/route.ts';
+import { found, json, Refusal, type Reply } from '../http/route.ts';
 import { personaOf } from './personas.ts';
-import { digestOf, isSame, need } from './rules.ts';
+import { need } from './rules.ts';
 import { endRun, inputEnvelopeOf, needLease, type Stage, type StageCall, stagesWhere } from './stages.ts';
 
 export function takeResult(call: StageCall): DeliveredResult {
@@ -15,10 +18,10 @@ export function takeResult(call: StageCall): DeliveredResult {
   const { lease_id, receipt } = ResultDelivery.parse(call.body);
   const output = SealedOutput.parse(receipt.output);
   if (handoff.output) {
-    need(lease_id === handoff.lease_id && isSame(output, handoff.output), 'this handoff has another result');
+    need(lease_id === handoff.lease_id && sameRecord(output, handoff.output), 'this handoff has another result');
   } else {
     needLease(call, lease_id);
-    verifyChecks(output, personaOf(store, stage.executor).checks.length);
+    verifyChecks(output, personaOf(store, stage.executor).checks);
     verifySeal(output, stage);
     verifyEvidence(output, stage);
     store.transaction(() => {
@@ -31,7 +34,7 @@ export function takeResult(call: StageCall): DeliveredResult {
 
 /** Names a result to whoever relays or consumes it. */
 export function resultHashOf(output: SealedOutput): string {
-  return output.native_local_result?.result_hash ?? digestOf(output.protected_result);
+  return output.native_local_result?.result_hash ?? evidenceDigest(output.protected_result);
 }
 
 export function readRun(call: AccountCall): Reply {
@@ -56,18 +59,12 @@ function ownRun({ store, account, id }: AccountCall): Row<'runs'> {
   return found(store.list('runs', { id, account_id: account.id })[0], 'run');
 }
 
-function verifyChecks(
-  { required_checks_count, check_results, execution_status, passed }: SealedOutput,
-  required: number,
-): void {
-  const positions = check_results.map(({ check_index }) => check_index);
-  need(required_checks_count === required, 'the persona has another number of checks');
-  need(areDistinct(positions) && positions.every((at) => at < required), 'each check is reported once');
-  const proven = check_results.filter(({ status, evidence_ids }) => status === 'passed' && evidence_ids.length > 0);
-  need(
-    !passed || (execution_status === 'completed' && proven.length === required),
-    'a pass needs evidence for every check',
-  );
+function verifyChecks(output: SealedOutput, required: string[]): void {
+  try {
+    checkStepResult(output, required);
+  } catch (failure) {
+    throw new Refusal(409, 'conflict', errorMessage(failure));
+  }
 }
 
 /** It goes back to whoever sealed the input. */
@@ -107,9 +104,13 @@ function verifyEvidence(output: SealedOutput, { handoff, run, executor, device }
     handoff_id: handoff.id,
     lease_id: handoff.lease_id,
     approval_id: executor.approval_id,
-    assignment_digest: digestOf({ step, persona_id: executor.persona_id, persona_revision: executor.persona_revision }),
-    result_envelope_digest: digestOf(protected_result),
-    check_results_digest: digestOf({ execution_status, required_checks_count, check_results, passed }),
+    assignment_digest: evidenceDigest({
+      step,
+      persona_id: executor.persona_id,
+      persona_revision: executor.persona_revision,
+    }),
+    result_envelope_digest: evidenceDigest(protected_result),
+    check_results_digest: evidenceDigest({ execution_status, required_checks_count, check_results, passed }),
     recorded_at: protected_result?.issuedAt,
   };
   for (const [name, value] of Object.entries(expected)) {

@@ -1,19 +1,9 @@
 /** The small words in which the workflow endpoints state their rules. */
-import { toCanonicalJson } from '@tarrowind/shared/canonical-json.ts';
-import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { Refusal } from '../http/route.ts';
 
 /** Else 409, with the reason. */
 export function need(condition: unknown, reason: string): asserts condition {
   if (!condition) throw new Refusal(409, 'conflict', reason);
-}
-
-export function digestOf(value: unknown): string {
-  return sha256Hex(toCanonicalJson(value));
-}
-
-export function isSame(one: unknown, other: unknown): boolean {
-  return toCanonicalJson(one) === toCanonicalJson(other);
 }
 
 export function isAhead(time: string | null): boolean {

@@ -1,5 +1,7 @@
 /** The children that a parent starts under its grant. Every action may be repeated, and answers with the listing. */
+
 import { randomUUID } from 'node:crypto';
+import { sameRecord } from '@tarrowind/core/agent/records/digests.ts';
 import { exhaustedBudgetDimension } from '@tarrowind/shared/contracts/workflows/children/delegation-budget.ts';
 import {
   GrantedChildAction,
@@ -11,7 +13,7 @@ import type { Store } from '../../data/store.ts';
 import type { Row } from '../../data/tables.ts';
 import { found } from '../../http/route.ts';
 import { resultHashOf } from '../results.ts';
-import { isAhead, isSame, need } from '../rules.ts';
+import { isAhead, need } from '../rules.ts';
 import { endRun, isLive, needLease, type Stage, type StageCall, stageOf, startStage } from '../stages.ts';
 import { listedGrant, statusOf } from './grants.ts';
 
@@ -57,7 +59,7 @@ function reserve(store: Store, parent: Stage, request: Action<'request'>): void 
   const parent_handoff_id = parent.handoff.id;
   const asked = { parent_handoff_id, grant_id, policy_digest, task_hash };
   const earlier = store.get('grantedChildren', id)?.claim;
-  need(!earlier || isSame(earlier, { ...earlier, ...asked }), 'another request has this id');
+  need(!earlier || sameRecord(earlier, { ...earlier, ...asked }), 'another request has this id');
   if (earlier) return;
 
   const grant = listedGrant(
@@ -114,7 +116,7 @@ function takeInput(store: Store, child: Child, { protected_input: sealed, local_
         sealed.recipientDeviceId === recipient.node_id;
   need(fits, 'that is not the input of this child');
   const input = sealed ? { native_envelope: sealed } : { native_local_child: local };
-  need(!handoff.input || isSame(handoff.input, input), 'this child has another input');
+  need(!handoff.input || sameRecord(handoff.input, input), 'this child has another input');
   if (statusOf(store, child) === 'reserved') store.put('handoffs', { ...handoff, input });
 }
 

@@ -1,4 +1,5 @@
 /** The receiving policies that roles publish, from which a person makes a grant. */
+import { sameRecord } from '@tarrowind/core/agent/records/digests.ts';
 import { sortedKeyDigest } from '@tarrowind/core/workflows/digests.ts';
 import type { GrantTarget } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import {
@@ -8,7 +9,7 @@ import {
 import type { Store } from '../../data/store.ts';
 import type { Row } from '../../data/tables.ts';
 import { found } from '../../http/route.ts';
-import { inSeconds, isAhead, isSame, need } from '../rules.ts';
+import { inSeconds, isAhead, need } from '../rules.ts';
 import type { ExecutorCall } from '../stages.ts';
 
 export function publishPolicy({ store, credential, body }: ExecutorCall): PolicyPublicationAnswer {
@@ -40,7 +41,10 @@ export function publishPolicy({ store, credential, body }: ExecutorCall): Policy
     request_id === id && configuration_digest === sortedKeyDigest(configuration),
     'that is not the policy’s assignment',
   );
-  need(!earlier || (!earlier.revoked_at && isSame(earlier.offer, offer)), 'this policy was withdrawn, or is another');
+  need(
+    !earlier || (!earlier.revoked_at && sameRecord(earlier.offer, offer)),
+    'this policy was withdrawn, or is another',
+  );
   store.put('childPolicies', { id, executor_id: executor.id, offer, assignment });
   return { id };
 }

@@ -1,4 +1,5 @@
 /** The children that a person reviews one by one. Request and result both pass through that person's device. */
+import { sameRecord } from '@tarrowind/core/agent/records/digests.ts';
 import {
   NativeChildAction,
   type NativeChildListing,
@@ -10,7 +11,7 @@ import type { Store } from '../../data/store.ts';
 import type { NewRow, Row } from '../../data/tables.ts';
 import { found } from '../../http/route.ts';
 import { resultHashOf } from '../results.ts';
-import { isAhead, isSame, need } from '../rules.ts';
+import { isAhead, need } from '../rules.ts';
 import { endRun, inputEnvelopeOf, needLease, type Stage, type StageCall, stageOf, startStage } from '../stages.ts';
 
 const MAX_CHILDREN = 8;
@@ -99,7 +100,7 @@ function takeRequest(store: Store, parent: Stage, request: Extract<NativeChildAc
   need(recipientDeviceId === inputEnvelopeOf(handoff).senderDeviceId, 'the request is not sealed for the reviewer');
   const earlier = store.get('reviewedChildren', id);
   if (earlier) {
-    need(earlier.parent_handoff_id === handoff.id && isSame(earlier.target, target), 'another request has this id');
+    need(earlier.parent_handoff_id === handoff.id && sameRecord(earlier.target, target), 'another request has this id');
     if (earlier.status === 'pending_review') store.put('reviewedChildren', { ...earlier, protected_request });
     return;
   }
@@ -111,7 +112,7 @@ function takeRequest(store: Store, parent: Stage, request: Extract<NativeChildAc
 
 /** The device lists the targets on itself; the service only checks them. */
 function isOnOffer(store: Store, parent: Stage, target: NativeChildTarget): boolean {
-  if (target.kind === 'paired_native') return pairedTargets(store, parent).some((other) => isSame(other, target));
+  if (target.kind === 'paired_native') return pairedTargets(store, parent).some((other) => sameRecord(other, target));
   const { executor, device } = parent;
   const { executor_id: id, agent_id, approval_id, parent_approval_id } = target;
   const role = { id, agent_id, approval_id, node_id: device.id, project_id: executor.project_id };

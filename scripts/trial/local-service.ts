@@ -18,13 +18,18 @@ export interface TrialStandIns extends StandInAddress {
  * @param choices for a new one; a running trial keeps its own
  */
 export async function ensureStandIn(choices: { feryl: boolean; realModels: boolean }): Promise<TrialStandIns> {
-  const earlier = (await readJsonFile(STAND_IN_FILE)) as TrialStandIns | undefined;
-  if (earlier && (await isServing(earlier))) return earlier;
+  const earlier = await runningStandIn();
+  if (earlier) return earlier;
   const { address } = await serveStandIn(trialPath('service'));
   await setEdition(new StandInControl(address, STAND_IN_FILE), choices.feryl);
   const standIns: TrialStandIns = { ...address, models: choices.realModels ? 'real' : await serveAllModels() };
   await replaceFile(STAND_IN_FILE, JSON.stringify(standIns));
   return standIns;
+}
+
+export async function runningStandIn(): Promise<TrialStandIns | undefined> {
+  const noted = (await readJsonFile(STAND_IN_FILE)) as TrialStandIns | undefined;
+  return noted && (await isServing(noted)) ? noted : undefined;
 }
 
 async function serveAllModels(): Promise<ModelPorts> {

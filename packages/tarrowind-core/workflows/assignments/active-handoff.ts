@@ -1,27 +1,13 @@
 import type { InboxHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import type {
-  WorkflowChatPage,
-  WorkflowChatRequest,
-} from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { withRetry } from '../../agent/retry.ts';
 import { abortWith } from '../../agent/service/run/run.ts';
 import type { SlotToken } from '../../agent/service/tasks/slots.ts';
-import type { RelayMessage } from '../../devices/sealed/envelope.ts';
+import type { FlowChatChannel } from '../chats/flow/channel.ts';
 import { assertNotCancelled, unavailable } from '../refusals.ts';
+import type { StepAssignment } from '../results/execution.ts';
+import type { TaskFileTools } from '../task-files/tools.ts';
 import type { AssignmentHostOptions } from './host-options.ts';
 import type { RoleStanding } from './role-standing.ts';
-
-export interface StageConversation {
-  receive(message: RelayMessage): Promise<boolean>;
-  human(request: WorkflowChatRequest, source: 'local' | 'paired'): Promise<WorkflowChatPage>;
-  close(): void;
-}
-
-export interface StageFiles {
-  receive(message: RelayMessage): Promise<boolean>;
-  /** What the agent has returned. */
-  files(): Promise<unknown[]> | unknown[];
-}
 
 /** The one handoff that a role works on, with all that lives only as long as its run. */
 export class ActiveHandoff {
@@ -31,8 +17,8 @@ export class ActiveHandoff {
   /** Granted children whose permission ended before their result was accepted. */
   readonly expiredChildren = new Set<string>();
   slotToken: SlotToken | undefined;
-  conversation: StageConversation | undefined;
-  taskFiles: StageFiles | undefined;
+  conversation: FlowChatChannel | undefined;
+  taskFiles: TaskFileTools | undefined;
   /** When it is a granted child. */
   recipientPolicyId: string | undefined;
   /** When it may have granted children, which a stop must stop too. */
@@ -72,6 +58,11 @@ export class ActiveHandoff {
   /** For a call that is harmless to repeat. */
   retried<T>(call: () => Promise<T>): Promise<T> {
     return withRetry(call, { policy: this.host.waitRetry, signal: this.signal });
+  }
+
+  /** Shows in the stage's run what a guard of its tools found. Going round in circles also stops the run. */
+  noteGuard({ clientRequestId }: StepAssignment, notice: { kind: string; limit?: string; count?: number }): void {
+    if (this.slotToken) this.host.service.slots.noteWorkflowGuard(this.slotToken, clientRequestId, notice);
   }
 
   /** The handoff ends when this signal fires. Gives the function that undoes this. */

@@ -103,7 +103,7 @@ export class WorkflowAssignmentHost {
 
   async receivePage(message: RelayMessage): Promise<boolean> {
     return (
-      (await this.#activeIf(isRecord(message.payload) && message.payload.handoffId)?.taskFiles?.receive(message)) ??
+      (await this.#activeIf(isRecord(message.payload) && message.payload.handoffId)?.taskFiles?.receivePage(message)) ??
       false
     );
   }

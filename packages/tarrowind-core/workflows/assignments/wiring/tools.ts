@@ -2,6 +2,7 @@
 import type { ModelTool } from '../../../agent/run-loop/tool.ts';
 import type { StepExecutionContext } from '../../results/execution.ts';
 import type { ActiveHandoff } from '../active-handoff.ts';
+import { connectChats, connectTask } from './chat-tools.ts';
 
 export async function bindGuardAndTools(active: ActiveHandoff, stage: StepExecutionContext): Promise<void> {
   const { approval, service } = active.host;
@@ -9,8 +10,8 @@ export async function bindGuardAndTools(active: ActiveHandoff, stage: StepExecut
   if (stage.nativeGrantChild) service.slots.bindWorkflowGuard(active.slot, clientRequestId, stage.assertCurrent);
 
   const tools: ModelTool[] = [
-    // The task's files and page.
-    // The flow's chat.
+    ...connectTask(active, stage),
+    ...connectChats(active, stage),
     // Children.
   ];
   const childPolicy = approval.reviewedChildPolicy && { ...approval.reviewedChildPolicy, approvalId: approval.id };

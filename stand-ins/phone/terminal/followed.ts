@@ -104,5 +104,5 @@ function resultText({ text, execution, checks, output }: StageResult): string {
 
 /** A person must see what they allow, not only its heading. */
 function askedIn({ summary, detail, action }: { summary: string; detail?: unknown; action?: unknown }): string {
-  return [summary, detail ?? action].filter(Boolean).join('\n');
+  return [summary, detail, action].filter(Boolean).join('\n');
 }

@@ -1,10 +1,11 @@
-import { buildAgentServices } from './agent/service/services.ts';
+import { buildAgentServices, type LocalAgentServices } from './agent/service/services.ts';
 import { buildWorkspaceServices } from './context/services.ts';
 import { buildDeviceServices } from './devices/services.ts';
 import type { EngineModules } from './engine/modules.ts';
 import { buildIntegrationServices } from './integrations/services.ts';
 import { buildMemoryServices } from './memory/services.ts';
 import { buildSourceServices } from './sources/services.ts';
+import { loadRoles } from './workflows/load-roles.ts';
 
 /** Everything that runs on the engine in the app. A new module adds its builder here. */
 export const modules: EngineModules = {
@@ -13,5 +14,5 @@ export const modules: EngineModules = {
   integrations: buildIntegrationServices,
   sources: buildSourceServices,
   agent: buildAgentServices,
-  devices: buildDeviceServices,
+  devices: (core, agent) => buildDeviceServices(core, agent as LocalAgentServices | undefined, { loadRoles }),
 };

@@ -16,6 +16,17 @@ export class NativeWorkflowError extends Error {
 
 export const unavailable: Refusal = refusal(() => new NativeWorkflowError());
 
+/** The one refusal of the side that sets roles up and keeps them. */
+export class WorkflowSetupError extends Error {
+  override readonly name = 'WorkflowSetupError';
+
+  constructor() {
+    super('Workflow setup needs review. Check the project, paired computer and provider sign-in.');
+  }
+}
+
+export const setupRefusal: Refusal = refusal(() => new WorkflowSetupError());
+
 /** The reason of an abort when the app quits: a stage that only waits for a permission is then parked, not failed. */
 export const GRACEFUL_SHUTDOWN = Symbol('graceful shutdown');
 

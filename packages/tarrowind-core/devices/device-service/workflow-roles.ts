@@ -6,7 +6,7 @@ import type {
   RoleReview,
   WorkflowSetupAction,
 } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
-import type { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import type { WindowRoles, WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
@@ -14,32 +14,34 @@ import type { RelayMessage } from '../sealed/envelope.ts';
 import type { DeviceIdentity } from '../sealed/identity.ts';
 import type { WorkflowDeviceSession } from './workflow-session.ts';
 
+/** As this computer's own window gets it. A peer gets what `WorkflowStatus` keeps of it. */
+export interface FolderStatus extends WorkflowStatus {
+  roles?: WindowRoles;
+  credentialExpiresAt: string | null;
+  review: RoleReview | null;
+}
+
 /** Whatever is `unknown` here arrives unchecked, from the control socket too. With a sender, a paired device asks. */
 export interface WorkflowRoles {
   choices(cwd: string): Promise<PersonaChoices>;
   /** Takes `agentId`, `personaId`, `personaRevision`, `peerDeviceId`, `commandFiles`, `sameHostChildren`, `approvalLifetime`. */
   prepare(cwd: string, choice: unknown): Promise<RoleReview>;
-  approve(cwd: string, id: unknown, actionHash: unknown): Promise<WorkflowStatus>;
+  approve(cwd: string, id: unknown, actionHash: unknown): Promise<FolderStatus>;
   recipient(cwd: string, action: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState>;
   humanChat(cwd: string, request: unknown, sender?: DeviceIdentity): Promise<WorkflowChatPage>;
-  status(cwd: string, approvalId?: unknown): Promise<WorkflowStatus>;
-  retry(cwd: string, approvalId: unknown): Promise<WorkflowStatus>;
-  disable(cwd: string, approvalId: unknown): Promise<WorkflowStatus>;
+  status(cwd: string, approvalId?: unknown): Promise<FolderStatus>;
+  retry(cwd: string, approvalId: unknown): Promise<FolderStatus>;
+  disable(cwd: string, approvalId: unknown): Promise<FolderStatus>;
 
   /** Acts only for the sender that the role takes its input from. */
-  control(
-    cwd: string,
-    action: 'disable' | 'retry',
-    approvalId: string,
-    sender: DeviceIdentity,
-  ): Promise<WorkflowStatus>;
+  control(cwd: string, action: 'disable' | 'retry', approvalId: string, sender: DeviceIdentity): Promise<FolderStatus>;
   remoteSetup(
     cwd: string,
     action: WorkflowSetupAction,
     sender: DeviceIdentity,
-  ): Promise<PersonaChoices | RoleReview | RoleApprovalState | WorkflowStatus>;
+  ): Promise<PersonaChoices | RoleReview | RoleApprovalState | FolderStatus>;
   /** Of the enabled roles that work for this peer. Fails when there is none. */
-  pairedStatus(cwd: string, sender: DeviceIdentity): Promise<WorkflowStatus>;
+  pairedStatus(cwd: string, sender: DeviceIdentity): Promise<FolderStatus>;
 
   /** True when a running stage took the message. */
   receivePage(message: RelayMessage): Promise<boolean>;

@@ -28,6 +28,7 @@ export class WorkflowAssignmentHost {
   readonly #reports = new SerialQueue();
   #current: AbortController | undefined;
   #working: { active: ActiveHandoff; runner: HandoffRunner } | undefined;
+  #activeHandoffId: string | undefined;
   #stopFence: Promise<void> | undefined;
 
   constructor(options: AssignmentHostOptions) {
@@ -39,8 +40,9 @@ export class WorkflowAssignmentHost {
     return this.#standing.registrationId;
   }
 
-  get isWorking(): boolean {
-    return this.#working !== undefined;
+  /** Until its last report has been noted, so that no status takes a stage that has just ended for an interrupted one. */
+  get activeHandoffId(): string | undefined {
+    return this.#activeHandoffId;
   }
 
   /** The id of the handoff at work, if it has a conversation. */
@@ -61,6 +63,7 @@ export class WorkflowAssignmentHost {
       const entry = await withRequestMemo(() => this.#look()).finally(onLooked);
       if (!entry) return undefined;
       assertNotCancelled(poll.signal);
+      this.#activeHandoffId = entry.id;
       return await outsideRequestMemo(() =>
         withRequestMemo(() => this.#work(new ActiveHandoff(entry, this.#options, this.#standing, poll))),
       );
@@ -68,6 +71,7 @@ export class WorkflowAssignmentHost {
       poll.abort();
       await Promise.all([this.drainStop(), this.#reports.settled()]);
       this.#current = undefined;
+      this.#activeHandoffId = undefined;
     }
   }
 
@@ -135,7 +139,7 @@ export class WorkflowAssignmentHost {
     const runner = new HandoffRunner(
       runnerOptions(active, (activity) => {
         // At its first report of executing, the agent's run does not exist yet.
-        this.#report(activity, activity.phase === lastPhase);
+        this.#report({ ...activity, runId: activity.runId ?? active.entry.run_id }, activity.phase === lastPhase);
         lastPhase = activity.phase;
       }),
     );

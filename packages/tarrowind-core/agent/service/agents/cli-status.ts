@@ -31,6 +31,12 @@ export class CliStatuses {
     return this.#status(provider, LIST_REUSE_MS);
   }
 
+  /** For idle workflow roles, which ask all day: a CLI that was ready when last asked is not started again. */
+  async lastCliStatus(provider: CodingCliId): Promise<CliStatus> {
+    const last = await this.#status(provider, Infinity);
+    return last.state === 'ready' ? last : this.recentCliStatus(provider);
+  }
+
   async cliRuntimes(request: unknown): Promise<{ runtimes: CliStatus[] }> {
     const { cwd, recheck, ...others } = isRecord(request) ? request : {};
     if (!isRecord(request) || Object.keys(others).length > 0 || (recheck !== undefined && !isCodingCli(recheck))) {

@@ -46,15 +46,20 @@ export class WorkflowAgents {
     return new Map(observed);
   }
 
-  async observeWorkflowAgent(cwd: string, id: string): Promise<AgentObservation> {
+  /** While no stage is at hand (`idle`), what a CLI last said of its sign-in is enough. */
+  async observeWorkflowAgent(cwd: string, id: string, idle = false): Promise<AgentObservation> {
     if (!isUuid(id)) throw new Error('Invalid local agent identifier');
     const folder = await this.#ground.folders.open(cwd);
-    const observation = await this.#observeWorkflowDefinition(folder, await savedAgent(folder, id));
+    const observation = await this.#observeWorkflowDefinition(folder, await savedAgent(folder, id), idle);
     await folder.check();
     return observation;
   }
 
-  async #observeWorkflowDefinition(folder: Folder, agent: LocalAgentDefinition | undefined): Promise<AgentObservation> {
+  async #observeWorkflowDefinition(
+    folder: Folder,
+    agent: LocalAgentDefinition | undefined,
+    idle = false,
+  ): Promise<AgentObservation> {
     if (!agent || agent.paused) throw new Error('Local agent unavailable in this workspace');
     const { identity, cwd } = folder;
     if (agent.execution) {
@@ -63,8 +68,8 @@ export class WorkflowAgents {
         throw codedError('NATIVE_CLI_APPROVAL', 'This CLI agent needs current local approval.');
       }
       const { provider } = agent.execution;
-      const { state, message } = await memoized(`native-cli-status:${provider}`, () =>
-        this.#statuses.cliStatus(provider),
+      const { state, message } = await memoized(`native-cli-status:${provider}:${idle}`, () =>
+        idle ? this.#statuses.lastCliStatus(provider) : this.#statuses.recentCliStatus(provider),
       );
       if (state === 'ready') return { agent };
       throw codedError(

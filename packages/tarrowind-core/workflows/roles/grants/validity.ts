@@ -1,0 +1,95 @@
+import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { sameRecord } from '../../../agent/records/digests.ts';
+import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
+import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
+import { setupRefusal } from '../../refusals.ts';
+import { agentOf } from '../../role-approval.ts';
+import { assertPeer, type RoleSession } from '../sessions.ts';
+import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
+import { actionHashOf, type RoleGrant } from './grant.ts';
+import { coverSkills } from './skills.ts';
+
+/** Where a check learns how things stand now. */
+export interface Surroundings {
+  authorize(): Promise<unknown>;
+  peer(deviceId: string): Promise<DeviceIdentity>;
+  agent(agentId: string): Promise<AgentObservation | undefined>;
+}
+
+/** Whether all that the user approved for a role is still so: the sign-in, the agent and its model, the peer, the checks' files. */
+export class GrantValidity {
+  readonly hashes = new FileHashes();
+  readonly #agents: WorkflowAgents;
+
+  constructor(agents: WorkflowAgents) {
+    this.#agents = agents;
+  }
+
+  valid(session: RoleSession, grant: RoleGrant, now = this.#surroundings(session, false)): Promise<void> {
+    return withRequestMemo(async () => {
+      await now.authorize();
+      const { approval } = grant;
+      const { inputSender, resultRecipient } = approval;
+      setupRefusal.need(isUnaltered(grant) && belongsTo(grant, session));
+      setupRefusal.need(isAgentAsApproved(grant, await now.agent(agentOf(approval).id)));
+      await assertPeer(now, inputSender);
+      if (!sameDeviceIdentity(resultRecipient, inputSender)) await assertPeer(now, resultRecipient);
+      setupRefusal.need(coverSkills(approval.skillSnapshots ?? [], approval.persona));
+      for (const command of approval.commandChecks) await this.#assertPinned(command, session.cwd);
+      await now.authorize();
+    });
+  }
+
+  /** For what is asked all day, with no stage at hand: it starts no CLI to ask for its sign-in. */
+  validWhileIdle(session: RoleSession, grant: RoleGrant): Promise<void> {
+    return this.valid(session, grant, this.#surroundings(session, true));
+  }
+
+  #surroundings({ authorize, peer, cwd }: RoleSession, idle: boolean): Surroundings {
+    return { authorize, peer, agent: (agentId) => this.#agents.observeWorkflowAgent(cwd, agentId, idle) };
+  }
+
+  async #assertPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<void> {
+    setupRefusal.need(cwd === folder && (await this.hashes.sha256(executable, MAX_RUNTIME_BYTES)) === executableSha256);
+    for (const { path, sha256 } of files)
+      setupRefusal.need(
+        isSameOrInside(path, folder) && (await this.hashes.sha256(path, MAX_TEST_FILE_BYTES)) === sha256,
+      );
+  }
+}
+
+function isUnaltered({ approval, model, review }: RoleGrant): boolean {
+  return (
+    (model ? !approval.cliAgent : approval.cliAgent !== undefined && !approval.modelAgent) &&
+    review.actionHash === actionHashOf(approval, model, review.approvalLifetime)
+  );
+}
+
+function belongsTo({ subject, loginAccountId, approval }: RoleGrant, { identity, cwd, crypto }: RoleSession): boolean {
+  return (
+    subject === identity.subject &&
+    loginAccountId === identity.loginAccountId &&
+    approval.cwd === cwd &&
+    approval.accountId === identity.accountId &&
+    approval.projectId === identity.projectId &&
+    approval.nodeId === crypto.identity.deviceId
+  );
+}
+
+function isAgentAsApproved({ approval, model }: RoleGrant, observed: AgentObservation | undefined): boolean {
+  if (!model) return observed !== undefined && sameRecord(observed.agent, approval.cliAgent);
+  const { agent, route, preference } = model;
+  return sameRecord(
+    [
+      observed?.model,
+      approval.modelAgent,
+      approval.routes,
+      approval.budget,
+      approval.localOnly,
+      approval.allowMemoryWrites,
+    ],
+    [model, agent, [route], preference.budget, preference.localOnly, agent.memoryMode === 'read-write'],
+  );
+}

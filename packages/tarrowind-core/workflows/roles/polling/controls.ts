@@ -1,0 +1,40 @@
+/** What the user can do about a role. */
+import { WorkflowAccountApi } from '../../executor/account-api.ts';
+import { setupRefusal } from '../../refusals.ts';
+import { credentialKey, credentialName, isInForce, type RoleGrant } from '../grants/grant.ts';
+import { readGrant, removeGrant, saveGrant, withGrantsLocked } from '../grants/grant-store.ts';
+import type { RoleParts } from '../parts.ts';
+import type { RoleSession } from '../sessions.ts';
+import { readCredential, refreshCredential } from './credentials.ts';
+
+/** Lets the next tick poll a held role again, if it can work. */
+export async function releaseRole(parts: RoleParts, session: RoleSession, stored: RoleGrant): Promise<void> {
+  const grant = await refreshCredential(parts, session, stored);
+  setupRefusal.need(isInForce(grant));
+  await parts.validity.valid(session, grant);
+  await readCredential(session, grant);
+  parts.attention.release(grant);
+}
+
+/** The role stops at once. Until the service has deleted its credential it stays in the list, to be disabled again. */
+export async function disableRole(
+  { hosts, attention, log }: RoleParts,
+  session: RoleSession,
+  grant: RoleGrant,
+): Promise<void> {
+  const { id } = grant.approval;
+  hosts.drop(grant);
+  await withGrantsLocked(session, async () => {
+    const stored = await readGrant(session, id);
+    setupRefusal.need(stored);
+    await saveGrant(session, { ...stored, enabled: false });
+    // A tick may have built a new one meanwhile.
+    hosts.drop(grant);
+    await new WorkflowAccountApi(session.identity, setupRefusal).deleteCredential(credentialName(stored));
+    await session.vault.set(credentialKey(stored), '');
+    await removeGrant(session, id);
+  });
+  attention.release(grant);
+  attention.setUnmonitored(grant, false);
+  log.info(`workflows: role ${id.slice(0, 8)} was disabled`);
+}

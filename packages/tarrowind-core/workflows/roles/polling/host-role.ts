@@ -1,0 +1,60 @@
+import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { WorkflowAssignmentHost } from '../../assignments/host.ts';
+import { WorkflowExecutorClient } from '../../executor/client.ts';
+import { setupRefusal } from '../../refusals.ts';
+import type { RoleGrant } from '../grants/grant.ts';
+import type { HostedRole } from '../hosts.ts';
+import type { RoleParts } from '../parts.ts';
+import type { RoleSession } from '../sessions.ts';
+import { recordActivity } from '../status/activity-log.ts';
+import { isStillInForce, readCredential } from './credentials.ts';
+import { sameHostGrantedParent, sameHostParent, sameHostTargets } from './same-device-children.ts';
+
+/** Builds a role's host. It keeps this session for as long as it lives. */
+export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGrant): HostedRole {
+  const { log, agent, validity, attention } = parts;
+  const { approval } = grant;
+  const authorizeLocal = async (): Promise<boolean> => {
+    await (host.activeHandoffId ? validity.valid(session, grant) : validity.validWhileIdle(session, grant));
+    return isStillInForce(session, grant);
+  };
+  const getCredential = () =>
+    withRequestMemo(async () => {
+      setupRefusal.need(await authorizeLocal());
+      return readCredential(session, grant);
+    });
+
+  const host = new WorkflowAssignmentHost({
+    log,
+    approval,
+    client: new WorkflowExecutorClient(session.identity.workflowClient(getCredential)),
+    service: agent,
+    session,
+    supportedCapabilities: [
+      'reasoning',
+      'vextal_read',
+      'agent_chat',
+      ...(approval.allowMemoryWrites ? ['vextal_write'] : []),
+      ...(approval.reviewedChildPolicy ? ['agent_delegation'] : []),
+    ],
+    authorizeLocal,
+    async onProgress(activity) {
+      entry.started = true;
+      try {
+        await recordActivity(session, grant, activity);
+        attention.setUnmonitored(grant, false);
+      } catch (failure) {
+        // After a sign-out nothing can be written, and that says nothing of the role.
+        if (parts.hosts.entryOf(grant) === entry) attention.setUnmonitored(grant, true);
+        throw failure;
+      }
+    },
+    recipientPolicy: async () => undefined,
+    recipientPoliciesAvailable: async () => false,
+    sameHostTargets: () => sameHostTargets(parts, session, grant),
+    sameHostParent: (child) => sameHostParent(parts, session, grant, child),
+    sameHostGrantedParent: (claim) => sameHostGrantedParent(parts, session, grant, claim),
+  });
+  const entry: HostedRole = { host, grant, pending: undefined, started: false };
+  return entry;
+}

@@ -1,0 +1,102 @@
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
+import { readGrants } from '../grants/grant-store.ts';
+import type { HostedRole } from '../hosts.ts';
+import type { RoleParts } from '../parts.ts';
+import type { RoleSession } from '../sessions.ts';
+import { isOutage } from '../status/attention.ts';
+import { refreshCredential } from './credentials.ts';
+import { hostRole } from './host-role.ts';
+
+/** A role's look into its inbox shares its folder's lookups, but a slow one must not keep the other folders waiting. */
+const LOOK_MS = 3000;
+
+/** Keeps a host for each role in force, and one poll of it going. */
+export class RoleTicks {
+  readonly #parts: RoleParts;
+  readonly #roots: () => Promise<readonly string[]>;
+  #ticking = false;
+
+  constructor(parts: RoleParts, roots: () => Promise<readonly string[]>) {
+    this.#parts = parts;
+    this.#roots = roots;
+  }
+
+  /** Does nothing while another tick runs. It does not wait for the stages that it starts. */
+  async tick(): Promise<void> {
+    if (this.#ticking) return;
+    this.#ticking = true;
+    const isCurrent = this.#parts.sessions.watch();
+    try {
+      for (const root of await this.#roots())
+        if (isCurrent()) await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
+    } finally {
+      this.#ticking = false;
+    }
+  }
+
+  async #passFolder(root: string, isCurrent: () => boolean): Promise<void> {
+    const { sessions, hosts, attention } = this.#parts;
+    const dropAllBut = (kept: RoleGrant[]) =>
+      hosts.dropAll(
+        ({ approval }) => approval.cwd === root && !kept.some((grant) => grant.approval.id === approval.id),
+      );
+    try {
+      const session = await sessions.open(root);
+      const grants = await readGrants(session);
+      dropAllBut(grants);
+      const pass = (grant: RoleGrant) =>
+        this.#pollGrant(session, grant, isCurrent).catch((failure) => {
+          if (isCurrent() && attention.checkFailed(grant, failure, false)) hosts.drop(grant);
+        });
+      await Promise.all(grants.map(pass));
+    } catch (failure) {
+      // One lost request must not end hours of work: a running stage has its own checks, and its lease.
+      if (!isOutage(failure)) dropAllBut([]);
+    }
+  }
+
+  async #pollGrant(session: RoleSession, stored: RoleGrant, isCurrent: () => boolean): Promise<void> {
+    const parts = this.#parts;
+    const { hosts, attention, validity } = parts;
+    const isWaiting = attention.waitsForRetry(stored);
+    const grant = isWaiting ? stored : await refreshCredential(parts, session, stored);
+    if (!isInForce(grant)) return hosts.drop(grant);
+    if (isWaiting) return;
+    if (attention.held(grant)) return;
+
+    await validity.validWhileIdle(session, grant);
+    if (!isCurrent()) return;
+    if (!sameGrant(hosts.entryOf(grant)?.grant, grant)) {
+      hosts.drop(grant);
+      hosts.add(hostRole(parts, session, grant));
+    }
+    const entry = hosts.entryOf(grant);
+    if (entry?.host.activeHandoffId) attention.forgetFailures(grant);
+    if (entry && !entry.pending && !attention.held(grant) && !attention.waitsForRetry(grant))
+      await waitAtMost(LOOK_MS, this.#startPoll(entry));
+  }
+
+  /** Resolves when the inbox has been read. */
+  #startPoll(entry: HostedRole): Promise<void> {
+    const { hosts, attention } = this.#parts;
+    const { host, grant } = entry;
+    const looked = Promise.withResolvers<void>();
+    const poll = async () => {
+      try {
+        const outcome = await host.poll(looked.resolve);
+        if (hosts.entryOf(grant) !== entry) return;
+        if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
+        else attention.release(grant);
+      } catch (failure) {
+        if (hosts.entryOf(grant) === entry) attention.checkFailed(grant, failure, entry.started);
+      } finally {
+        entry.pending = undefined;
+      }
+    };
+    entry.started = false;
+    entry.pending = poll();
+    return looked.promise;
+  }
+}

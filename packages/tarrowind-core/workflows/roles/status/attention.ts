@@ -1,0 +1,94 @@
+import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { failureFacts } from '@tarrowind/shared/native/errors.ts';
+import { isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
+import { WorkflowSetupError } from '../../refusals.ts';
+import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
+
+export type RoleAttentionReason = (typeof roleAttentionReasons)[number];
+
+export interface Attention {
+  reason: RoleAttentionReason;
+  since?: string | undefined;
+}
+
+export function roleFailureReason(
+  failure: unknown,
+  fallback: RoleAttentionReason = 'check_failed',
+): RoleAttentionReason {
+  if (failure instanceof WorkflowSetupError) return 'setup_changed';
+  const { status, code } = failureFacts(failure);
+  if (status === 401 || status === 403 || code === 'NATIVE_SIGN_IN_REQUIRED') return 'access_refused';
+  if (typeof status === 'number') return status === 429 || status >= 500 ? 'server_unavailable' : 'request_refused';
+  return isRetryableError(failure) ? 'server_unreachable' : fallback;
+}
+
+/** It says nothing of the role, and may pass by itself. */
+export function isOutage(failure: unknown): boolean {
+  return isRetryableError(failure) || failureFacts(failure).status === 429;
+}
+
+/** Which roles wait for their next attempt, and which for the user. A restart forgets both. */
+export class RoleAttention {
+  readonly #log: Logger;
+  readonly #held = new Map<string, Attention>();
+  readonly #pollFailures = new Map<string, RetryState>();
+  readonly #monitoringFailures = new Set<string>();
+
+  constructor(log: Logger) {
+    this.#log = log;
+  }
+
+  held(grant: RoleGrant): Attention | undefined {
+    return this.#held.get(hostKeyOf(grant));
+  }
+
+  /** The first reason stays. */
+  hold(grant: RoleGrant, reason: RoleAttentionReason, failure?: unknown): void {
+    this.forgetFailures(grant);
+    if (this.held(grant)) return;
+    this.#held.set(hostKeyOf(grant), { reason, since: new Date().toISOString() });
+    const code = errorCode(failure) ?? failureFacts(failure).status;
+    this.#log.warn(
+      `workflows: role ${grant.approval.id.slice(0, 8)} waits for the user: ${reason}${code ? ` (${code})` : ''}`,
+    );
+  }
+
+  release(grant: RoleGrant): void {
+    this.#held.delete(hostKeyOf(grant));
+    this.forgetFailures(grant);
+  }
+
+  /** True when the role is held for it, false when it will be tried again. */
+  checkFailed(grant: RoleGrant, failure: unknown, started: boolean): boolean {
+    const key = hostKeyOf(grant);
+    const retry = !started && isOutage(failure) && nextRetry(this.#pollFailures.get(key), Date.now());
+    if (retry) this.#pollFailures.set(key, retry);
+    else this.hold(grant, started ? 'task_needs_review' : roleFailureReason(failure), failure);
+    return !retry;
+  }
+
+  waitsForRetry(grant: RoleGrant): boolean {
+    return (this.#pollFailures.get(hostKeyOf(grant))?.retryAt ?? 0) > Date.now();
+  }
+
+  forgetFailures(grant: RoleGrant): void {
+    this.#pollFailures.delete(hostKeyOf(grant));
+  }
+
+  /** Whether its last activity could not be stored. */
+  isUnmonitored(grant: RoleGrant): boolean {
+    return this.#monitoringFailures.has(hostKeyOf(grant));
+  }
+
+  setUnmonitored(grant: RoleGrant, failed: boolean): void {
+    this.#monitoringFailures[failed ? 'add' : 'delete'](hostKeyOf(grant));
+  }
+
+  /** What waits for the user outlasts a sign-out. */
+  invalidate(): void {
+    this.#pollFailures.clear();
+    this.#monitoringFailures.clear();
+  }
+}

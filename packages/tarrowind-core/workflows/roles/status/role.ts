@@ -1,0 +1,84 @@
+import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import { mergeRunNotices } from '../../results/run-progress.ts';
+import { hasCapability } from '../../role-approval.ts';
+import { credentialKey, isAhead, isInForce, type RoleGrant } from '../grants/grant.ts';
+import type { RoleParts } from '../parts.ts';
+import type { RoleSession } from '../sessions.ts';
+import { FAILED_PHASES, LIVE_PHASES, readActivity } from './activity-log.ts';
+import { type Attention, roleFailureReason } from './attention.ts';
+import { history } from './conversations.ts';
+import type { Observation } from './observation.ts';
+import { historicalFailureIsTerminal } from './past-failures.ts';
+
+export interface RoleStatus {
+  grant: RoleGrant;
+  /** A role that needs it is offered no stage. */
+  attention: Attention | undefined;
+  activity: WorkflowActivity[];
+}
+
+export async function roleStatus(parts: RoleParts, observation: Observation, grant: RoleGrant): Promise<RoleStatus> {
+  const { session } = observation;
+  const unusable = await parts.validity.valid(session, grant, observation).then(
+    () => undefined,
+    (failure) => roleFailureReason(failure, 'setup_changed'),
+  );
+  const activity = unusable ? [] : await shownActivity(parts, session, grant);
+  const reason = async () => {
+    if (unusable) return unusable;
+    if (!(await observation.credentialAvailable(credentialKey(grant)))) return 'credential_missing';
+    if (parts.attention.isUnmonitored(grant)) return 'monitoring_unavailable';
+    return (await needsReview(parts, session, grant, activity)) ? 'task_needs_review' : undefined;
+  };
+  const held = parts.attention.held(grant);
+  const found = !held && isInForce(grant) ? await reason() : undefined;
+  return { grant, activity, attention: held ?? (found && { reason: found }) };
+}
+
+/** These come before every other reason, and are judged last, since time passes while a status is made. */
+export function withStanding(status: RoleStatus): RoleStatus {
+  const { enabled, credentialExpiresAt: since } = status.grant;
+  if (!enabled) return { ...status, attention: { reason: 'approval_incomplete' } };
+  return isAhead(since) ? status : { ...status, attention: { reason: 'credential_expired', since } };
+}
+
+async function shownActivity(
+  { hosts, agent }: RoleParts,
+  session: RoleSession,
+  grant: RoleGrant,
+): Promise<WorkflowActivity[]> {
+  const { approval, enabled } = grant;
+  // A handoff may begin or end during the read.
+  const activeBefore = hosts.hostOf(grant)?.activeHandoffId;
+  const stored = await readActivity(session, grant);
+  const active = [activeBefore, hosts.hostOf(grant)?.activeHandoffId];
+  const readStatus = (runId: string) => agent.handlers['agent.status']({ runId, cwd: session.cwd });
+
+  const show = async (record: WorkflowActivity): Promise<WorkflowActivity> => {
+    if (active.includes(record.handoffId)) return mergeRunNotices(record, readStatus);
+    const phase = LIVE_PHASES.includes(record.phase) ? 'interrupted' : record.phase;
+    const hasConversation =
+      enabled &&
+      hasCapability(approval, 'agent_chat') &&
+      phase !== 'waiting_capacity' &&
+      (await history(session, grant, { handoffId: record.handoffId }).catch(() => undefined));
+    return {
+      ...record,
+      phase,
+      ...(hasConversation && { conversation: { approvalId: approval.id, name: approval.persona.name } }),
+    };
+  };
+  return Promise.all(stored.map(show));
+}
+
+async function needsReview(
+  parts: RoleParts,
+  session: RoleSession,
+  grant: RoleGrant,
+  activity: WorkflowActivity[],
+): Promise<boolean> {
+  for (const record of activity.filter(({ phase }) => FAILED_PHASES.includes(phase)))
+    if (record.phase === 'delivery_pending' || !(await historicalFailureIsTerminal(parts, session, grant, record)))
+      return true;
+  return false;
+}

@@ -1,4 +1,13 @@
-import { digest, id, idOf, letters, times, utcTime } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
+import {
+  digest,
+  id,
+  idOf,
+  letters,
+  peer,
+  policy,
+  times,
+  utcTime,
+} from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
 import type { DeviceOperation } from '../device-service/request-names.ts';
 import { answerDeviceRequest } from './channels.ts';
@@ -60,6 +69,29 @@ const entry = {
 };
 const withEntry = (change: object) => ({ ...roles, activity: [{ ...entry, ...change }] });
 
+const persona = { id: 'builder', revision: 1, name: 'Builder', checks: [letters(1000)], canDelegate: true };
+const message = { id, body: 'Hello', author: 'human', source: 'local', cursor: 1, createdAt: 1 };
+const sender = { handoffId: id, nodeId: id, personaId: 'builder', personaRevision: 1 };
+const exchange = { id, cursor: 1, sender, recipientId: id, body: 'Hello', createdAt: 1 };
+const chat = {
+  handoffId: id,
+  flowId: id,
+  readOnly: true,
+  messages: [message],
+  cursor: 1,
+  hasMore: false,
+  authority: 'data_only',
+  peers: { sent: [exchange], received: [], sentCursor: 1, receivedCursor: 0, hasMore: false },
+};
+const receivers = {
+  projectId: id,
+  roles: [{ peer, agentName: 'Ann', personaName: 'Builder', runtimeLabel: 'Codex' }],
+  policies: [{ policy, policyDigest: digest, enabled: true, published: false, available: false }],
+  withdrawnIds: [],
+  pendingPublicationIds: [id],
+  review: { id, actionHash: digest, expiresAt: time, policy, policyDigest: digest, agentName: 'Ann' },
+};
+
 test('the service gets the checked request, and the page the checked reply', async () => {
   const challenge = { challengeId: id, confirmationCode: '01234567', device: identity, fingerprint: key };
   const call = vi.fn(async () => ({
@@ -103,6 +135,10 @@ test.each<Case>([
   ['a stopped task', 'workflowRetry', withEntry({ phase: 'interrupted', attentionReason: 'stopped' })],
   ['a saved conversation', 'workflowStatus', withEntry({ conversation: { approvalId: id, name: 'Builder' } })],
   ['a reached limit', 'workflowDisable', withEntry({ stopCause: { reason: 'guard_limit', limit: 'cost' } })],
+  ['the effort that a model is asked for', 'workflowPrepare', withPolicy({ reasoningEffort: 'high' })],
+  ['the roles to choose from', 'workflowChoices', { personas: [persona] }],
+  ['a page of a conversation', 'workflowChat', chat],
+  ['the receiving rules', 'workflowRecipient', receivers],
 ])('the page is told of %s', (_, operation, reply) => {
   expect(checkDeviceReply(operation, reply)).toEqual(reply);
 });
@@ -129,6 +165,13 @@ test.each<Case>([
   ['a stray limit', 'workflowStatus', withEntry({ stopCause: { reason: 'context_changed', limit: 'cost' } })],
   ['an unknown notice', 'workflowStatus', withEntry({ notices: [{ kind: 'news', at: utcTime }] })],
   ['more results than checks', 'workflowStatus', withEntry({ checks: { ...entry.checks, notRun: 1 } })],
+  ['a colon in a role’s id', 'workflowChoices', { personas: [{ ...persona, id: 'builder:2' }] }],
+  ['a line break in a check’s name', 'workflowChoices', { personas: [{ ...persona, checks: ['a\nb'] }] }],
+  ['nine messages', 'workflowChat', { ...chat, messages: times(9, message) }],
+  ['an agent that writes as a person', 'workflowChat', { ...chat, messages: [{ ...message, source: 'agent' }] }],
+  ['a page that claims authority', 'workflowChat', { ...chat, authority: 'instruction' }],
+  ['receiving rules with a member too many', 'workflowRecipient', { ...receivers, credential: 'secret' }],
+  ['a review without its hash', 'workflowRecipient', { ...receivers, review: { ...receivers.review, actionHash: '' } }],
 ])('a reply is refused for %s', (_, operation, reply) => {
   expect(() => checkDeviceReply(operation, reply)).toThrow(INVALID);
 });
@@ -145,6 +188,11 @@ test('the status of the roles loses what is not for the panel', () => {
     withEntry({ stopCause: { reason: 'access_changed' } }),
     withEntry({ stopCause: { reason: 'access_changed', detail: 'signed_out' } }),
   ]);
+});
+
+test('a role to choose from loses all but its name and checks', () => {
+  const personas = [{ ...persona, instructions: 'Build it' }];
+  expect(checkDeviceReply('workflowChoices', { personas })).toStrictEqual({ personas: [persona] });
 });
 
 test('a long or odd name is made to fit, and hides neither the other devices nor a change', () => {

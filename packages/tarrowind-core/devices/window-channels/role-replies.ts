@@ -1,6 +1,6 @@
 /** The workflow roles as the panel gets them. Stricter than what peers exchange: a word that is not known is refused. */
 import { int, list, open, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
-import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { CliProvider, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { ENDED_PHASES, RUNNING_PHASES } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
@@ -40,6 +40,7 @@ const ModelPolicy = open({
   maxOutputTokens: int(128, 8192),
   inputUsdPerMillion: Dollars,
   outputUsdPerMillion: Dollars,
+  reasoningEffort: ReasoningEffort.optional(),
   budget: open({ maxTurns: int(1, 100), maxTokens: int(1), maxCostUsd: Dollars }),
 }).refine(({ maxOutputTokens, contextWindow }) => maxOutputTokens <= contextWindow);
 

@@ -7,6 +7,7 @@ import { ModelsSetting } from './native-agent-panel/ModelsSetting.tsx';
 import { startModelSettings } from './native-agent-panel/start.ts';
 import { PreviewSetting } from './native-agent-preview/PreviewSetting.tsx';
 import { loadPreview } from './native-agent-preview/preview.ts';
+import { hasUnsent } from './native-device-panel/conversation/conversation-state.ts';
 import { ActiveTaskLink } from './native-local-agents/agents/ActiveTaskLink.tsx';
 import { flushDrafts } from './native-local-agents/drafts/close-flush.ts';
 import { startTaskWorkspace } from './native-local-agents/start.ts';
@@ -26,5 +27,6 @@ export const agentPanels: LateSection = {
     startTaskWorkspace();
   },
   load: () => Promise.all([loadPreview(), listFolders()]),
-  saveDraft: flushDrafts,
+  // A message to a workflow's agent cannot be saved, only sent.
+  saveDraft: async () => (await flushDrafts()) && !hasUnsent(),
 };

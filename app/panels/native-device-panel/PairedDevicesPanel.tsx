@@ -15,6 +15,7 @@ import { busy, canShare, cwd, folders, opening, ownDevice, panelStatus } from '.
 import { chooseProject } from './panel/projects.ts';
 import { refresh } from './panel/refresh.ts';
 import { RemoteAccess } from './remote-access/RemoteAccess.tsx';
+import { WorkflowRoles } from './roles/WorkflowRoles.tsx';
 import './devices.css';
 
 export function PairedDevicesPanel() {
@@ -69,5 +70,10 @@ function ProjectField() {
 
 /** The ways in which trusted devices may put this computer to work on the project, a card for each. */
 function ProjectAccess() {
-  return <RemoteAccess />;
+  return (
+    <>
+      <RemoteAccess />
+      <WorkflowRoles />
+    </>
+  );
 }

@@ -5,6 +5,7 @@ import { visit } from '../../manager/frame/navigation.ts';
 import { DevicesSetting } from './DevicesSetting.tsx';
 import { PairedDevicesPanel } from './PairedDevicesPanel.tsx';
 import { invalidate, lookForProject, offerPanel } from './panel/projects.ts';
+import { startMonitor } from './roles/monitor.ts';
 
 export const devicePanel: LateSection = {
   screens: {},
@@ -13,6 +14,7 @@ export const devicePanel: LateSection = {
   start() {
     bridge.onNativeSessionInvalidated(invalidate);
     visit.subscribe(({ view }) => view?.key === 'settings' && lookForProject());
+    startMonitor();
   },
   load: offerPanel,
 };

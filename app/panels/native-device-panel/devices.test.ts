@@ -5,24 +5,21 @@ import {
   agentWithKeys,
   desk,
   deviceHost,
+  FALLBACK,
   laptop,
   lost,
   OWN_FINGERPRINT,
   offerOf,
   openDevices,
   openSettings,
+  PAIRED,
 } from './testing/open-devices.ts';
+import { fail } from './testing/role-records.ts';
 
-const PAIRED = 'This computer is paired. Approve another device to exchange model access.';
-const FALLBACK = 'Couldn’t complete this device action. Check your account and try again.';
 const RATE_LIMITED = deviceCodeMessages.NATIVE_DEVICE_RATE_LIMITED;
 
 function refuse(): never {
   throw new Error(`${RATE_LIMITED} [NATIVE_DEVICE_RATE_LIMITED]`);
-}
-
-function fail(): never {
-  throw new Error('raw words');
 }
 
 describe('the way in', () => {

@@ -5,8 +5,9 @@ import { Select } from '../../../windows/look/controls/Select.tsx';
 import { Card } from '../../../windows/look/layout/Card.tsx';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
 import { List, Row } from '../../../windows/look/layout/List.tsx';
+import { localDateTime } from '../panel/local-time.ts';
 import { submitTo } from '../panel/PanelForm.tsx';
-import { devices } from '../panel/panel-state.ts';
+import { devices, trustedDevices } from '../panel/panel-state.ts';
 import {
   acceptOffer,
   checkOffers,
@@ -14,7 +15,6 @@ import {
   chosenRecipient,
   connections,
   offers,
-  recipients,
   sendKey,
 } from './key-sharing.ts';
 
@@ -60,7 +60,7 @@ function SendForm() {
       <Field label="Approved device">
         <Select required value={chosenRecipient.value} onChange={(id) => (chosenRecipient.value = id)}>
           <option value="">Choose an approved device</option>
-          {recipients.value.map(({ deviceId, label }) => (
+          {trustedDevices.value.map(({ deviceId, label }) => (
             <option key={deviceId} value={deviceId}>
               {label}
             </option>
@@ -78,7 +78,7 @@ function OfferRow({ offer }: { offer: IncomingKeyOffer }) {
   return (
     <Row
       title={connection?.name ?? 'Model connection'}
-      detail={`From ${sender?.label ?? 'approved device'} · expires ${new Date(offer.expiresAt).toLocaleString()}`}
+      detail={`From ${sender?.label ?? 'approved device'} · expires ${localDateTime(offer.expiresAt)}`}
       actions={
         connection && (
           <Button aria-description={connection.name} onClick={() => acceptOffer(offer)}>

@@ -1,16 +1,13 @@
 /** Sending and accepting the key of a model connection. The page only ever names a key: it never holds one. */
-import { batch, computed } from '@preact/signals';
+import { batch } from '@preact/signals';
 import type { IncomingKeyOffer } from '@tarrowind/shared/native/views/devices.ts';
 import type { ListedEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { act, actIfAgreed, call, note } from '../panel/act.ts';
-import { devices, shownProject } from '../panel/panel-state.ts';
+import { shownProject, trustedDevices } from '../panel/panel-state.ts';
 
 /** The approved connections that use a key. */
 export const connections = shownProject.state<ListedEndpoint[]>(() => []);
-export const recipients = computed(() =>
-  devices.value.filter(({ trusted, revoked, isSelf }) => trusted && !revoked && !isSelf),
-);
 export const chosenConnection = shownProject.state(() => '');
 export const chosenRecipient = shownProject.state(() => '');
 export const offers = shownProject.state<IncomingKeyOffer[]>(() => []);
@@ -29,7 +26,7 @@ export async function loadConnections(cwd: string): Promise<void> {
 
 export async function sendKey(): Promise<void> {
   const connection = connections.value.find(({ id }) => id === chosenConnection.value);
-  const recipient = recipients.value.find(({ deviceId }) => deviceId === chosenRecipient.value);
+  const recipient = trustedDevices.value.find(({ deviceId }) => deviceId === chosenRecipient.value);
   if (!connection || !recipient) return;
   const question = {
     title: `Send the API key for ${connection.name} to ${recipient.label}?`,

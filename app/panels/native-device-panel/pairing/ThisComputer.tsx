@@ -3,6 +3,7 @@ import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Field, TextInput } from '../../../windows/look/controls/Field.tsx';
 import { Card } from '../../../windows/look/layout/Card.tsx';
 import { CopyButton } from '../../native-local-agents/runs/card/TellingButton.tsx';
+import { localTime } from '../panel/local-time.ts';
 import { PanelForm } from '../panel/PanelForm.tsx';
 import { ownDevice } from '../panel/panel-state.ts';
 import { beginPairing, confirmPairing, renewAccess } from './actions.ts';
@@ -42,7 +43,7 @@ function ConfirmForm({ pending }: { pending: PairingChallenge }) {
     <PanelForm title="Confirm this computer" focusKey={pending} onSubmit={() => confirmPairing(pending.challengeId)}>
       <p>
         Confirmation code: <code class="pairing-code">{pending.confirmationCode}</code>. Expires{' '}
-        {new Date(pending.expiresAt).toLocaleTimeString()}.
+        {localTime(pending.expiresAt)}.
       </p>
       <div class="cluster device-fields">
         <Field label="Type the confirmation code">

@@ -1,5 +1,5 @@
 /** What all parts of the devices panel share. */
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import type { ListedDevice, OwnDevice } from '@tarrowind/shared/native/views/devices.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
@@ -22,6 +22,10 @@ export const panelStatus = statusPlace();
 export const busy = shownProject.state(() => false);
 export const ownDevice = shownProject.state<OwnDevice | null>(() => null);
 export const devices = shownProject.state<ListedDevice[]>(() => []);
+/** The other devices that this computer has approved. */
+export const trustedDevices = computed(() =>
+  devices.value.filter(({ trusted, revoked, isSelf }) => trusted && !revoked && !isSelf),
+);
 
 export function clearState(): void {
   shownProject.end();

@@ -1,6 +1,7 @@
 /** Whether the panel is there, and which project it shows. */
 import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
+import { mayLeaveConversation } from '../conversation/actions.ts';
 import { act } from './act.ts';
 import { busy, canShare, clearState, cwd, folders, offered, opening, panelStatus } from './panel-state.ts';
 import { refresh } from './refresh.ts';
@@ -29,9 +30,10 @@ export async function openPanel(): Promise<void> {
   await act(refresh);
 }
 
-export function chooseProject(folder: string): Promise<void> {
+export async function chooseProject(folder: string): Promise<void> {
+  if (!(await mayShow(folder))) return;
   switchTo(folder);
-  return act(refresh);
+  await act(refresh);
 }
 
 /** The panel stays away until the page loads again. */
@@ -52,17 +54,23 @@ async function initialize(useSelectedWorkspace: boolean): Promise<boolean> {
     useSelectedWorkspace ? bridge.nativeAgent.selectedWorkspace() : null,
     bridge.nativeAgent.available(),
   ]);
-  if (signInEnded) return false;
 
   const linked = workspaces.filter((workspace) => workspace.project_id);
   const roots = linked.map(({ root }) => root);
+  const next = [selected?.root, cwd.value, roots[0]].find((root) => root && roots.includes(root)) ?? '';
+  if (!(await mayShow(next)) || signInEnded) return false;
+
   batch(() => {
     offered.value = true;
     folders.value = linked;
     canShare.value = agent.available;
-    switchTo([selected?.root, cwd.value, roots[0]].find((root) => root && roots.includes(root)) ?? '');
+    switchTo(next);
   });
   return true;
+}
+
+async function mayShow(folder: string): Promise<boolean> {
+  return folder === cwd.value || mayLeaveConversation('projects');
 }
 
 function switchTo(folder: string): void {

@@ -3,9 +3,12 @@ import { openWindow } from '../../../manager/testing/open-window.ts';
 import type { PageAnswers, PageOptions } from '../../../windows/testing/show-page.ts';
 import { agentHost } from '../../testing/open-panels.ts';
 import { localServer, provider } from '../../testing/records.ts';
+import { statusOf } from './role-records.ts';
 
 type DeviceAnswers = NonNullable<PageAnswers<'manager'>['nativeDevices']>;
 
+export const PAIRED = 'This computer is paired. Approve another device to exchange model access.';
+export const FALLBACK = 'Couldn’t complete this device action. Check your account and try again.';
 export const OWN_FINGERPRINT = 'q3Zl-O0I1x_9TbWm7KcRv2HdYs8LpEa4NfUg6JiXo5A';
 export const LISTED_FINGERPRINT = 'Listed'.padEnd(43, 'x');
 const EXPIRY = '2030-01-01T12:10:00.000Z';
@@ -83,6 +86,8 @@ export function deviceHost(devices = [desk, laptop, tablet, phone, lost]): Devic
     keyOffer: ({ requestId }) => ({ sent: true, requestId }),
     keyOffers: () => ({ offers: [] }),
     keyAccept: () => ({ configured: true, provider: 'openai-chat', updated_at: EXPIRY }),
+    workflowStatus: () => statusOf([]),
+    workflowChoices: () => ({ personas: [] }),
   };
 }
 

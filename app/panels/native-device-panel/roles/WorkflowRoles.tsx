@@ -1,0 +1,89 @@
+import { Button } from '../../../windows/look/controls/Button.tsx';
+import { Field } from '../../../windows/look/controls/Field.tsx';
+import { Select } from '../../../windows/look/controls/Select.tsx';
+import type { Status } from '../../native-agent-panel/folder/status-lines.ts';
+import { Conversation } from '../conversation/Conversation.tsx';
+import { PartStatus } from '../panel/PartStatus.tsx';
+import { ReceivingRules } from '../receiving/ReceivingRules.tsx';
+import { beginAddingRole, cancelAddingRole, chooseRole, disableRole, retryRole } from './actions.ts';
+import { Activity } from './activity/Activity.tsx';
+import { addingRole, selectedRole, setupUnavailable, workflowStatus } from './roles-state.ts';
+import { RoleForm } from './setup/RoleForm.tsx';
+import { RoleReview } from './setup/RoleReview.tsx';
+import { currentState, roleOption, statusLine } from './status-line.ts';
+import './roles.css';
+
+const MAX_ROLES = 16;
+
+const UNAVAILABLE: Status = {
+  text: 'Workflow setup is unavailable. Check project permissions, paired devices and the server version.',
+  tone: 'danger',
+};
+
+export function WorkflowRoles() {
+  return (
+    <section class="card stack" aria-labelledby="workflow-roles">
+      <div>
+        <h3 id="workflow-roles">Workflow execution on this computer</h3>
+        <p class="device-help">
+          Connect a saved CLI, local model or direct API agent to approved, encrypted assignments from one trusted
+          device. This runs independently of app updates and remote chats. Each run still needs its workflow approval;
+          completion does not accept a feature.
+        </p>
+      </div>
+      <RoleChooser />
+      <RoleStatus />
+      <Activity />
+      <Conversation />
+      <ReceivingRules />
+      <RoleForm />
+      <RoleReview />
+      <RoleControls />
+    </section>
+  );
+}
+
+function RoleChooser() {
+  const roles = workflowStatus.value?.roles ?? [];
+  if (roles.length === 0) return null;
+  const adding = addingRole.value;
+  return (
+    <div class="cluster role-chooser">
+      <Field label="Approved role">
+        <Select value={selectedRole.value ?? ''} onChange={chooseRole}>
+          {roles.map((role) => (
+            <option key={role.id} value={role.id}>
+              {roleOption(role, Date.now())}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      {/* One button for both, so that cancelling keeps the focus. */}
+      {(adding || roles.length < MAX_ROLES) && (
+        <Button onClick={adding ? cancelAddingRole : beginAddingRole}>
+          {adding ? 'Cancel adding role' : 'Add another role'}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function RoleStatus() {
+  const status = workflowStatus.value;
+  return <PartStatus status={setupUnavailable.value ? UNAVAILABLE : status && statusLine(status, Date.now())} />;
+}
+
+/** Both name their role: a request without one would reach a role that the user did not choose. */
+function RoleControls() {
+  const status = workflowStatus.value;
+  const id = selectedRole.value;
+  if (!status || !id) return null;
+  const canRetry = status.enabled && currentState(status) === 'needs_attention';
+  if (!canRetry && addingRole.value) return null;
+  return (
+    <div class="cluster device-part">
+      {canRetry && <Button onClick={() => retryRole(id)}>Retry connection</Button>}
+      {!addingRole.value && <Button onClick={() => disableRole(id)}>Stop and disable selected role</Button>}
+    </div>
+  );
+}

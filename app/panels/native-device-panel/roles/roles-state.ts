@@ -1,0 +1,27 @@
+/** The roles that this computer serves in the shown project. */
+import { batch, computed } from '@preact/signals';
+import type { WorkflowStatusView } from '@tarrowind/shared/native/views/devices.ts';
+import { shownProject } from '../panel/panel-state.ts';
+
+export const workflowStatus = shownProject.state<WorkflowStatusView | null>(() => null);
+export const selectedRole = shownProject.state<string | undefined>(() => undefined);
+/** Apart from the status, as it is taken away when it may be out of date. */
+export const activity = shownProject.state<NonNullable<WorkflowStatusView['activity']>>(() => []);
+export const setupUnavailable = shownProject.state(() => false);
+export const addingRole = shownProject.state(() => false);
+
+/** The role that a status tells of. */
+export function roleOf({ roles, review }: WorkflowStatusView) {
+  return roles?.find(({ id }) => id === review?.id);
+}
+
+export const peerChat = computed(() => workflowStatus.value?.peerChat === true);
+
+export function showStatus(status: WorkflowStatusView): void {
+  batch(() => {
+    workflowStatus.value = status;
+    selectedRole.value = status.review?.id;
+    activity.value = status.activity ?? [];
+    setupUnavailable.value = false;
+  });
+}

@@ -48,7 +48,7 @@ export async function bindClaim(active: ActiveHandoff, claim: ClaimedHandoff): P
 export async function checkGrantedChild(active: ActiveHandoff, claim: GrantedChildClaim): Promise<void> {
   const { approval, recipientPolicy } = active.host;
   await active.recheck();
-  const policy = await recipientPolicy(claim.policy.id);
+  const policy = await active.retried(() => recipientPolicy(claim.policy.id));
   unavailable.need(
     policy &&
       sameRecord(policy, claim.policy) &&

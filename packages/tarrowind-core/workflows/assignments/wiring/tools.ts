@@ -3,6 +3,7 @@ import type { ModelTool } from '../../../agent/run-loop/tool.ts';
 import type { StepExecutionContext } from '../../results/execution.ts';
 import type { ActiveHandoff } from '../active-handoff.ts';
 import { connectChats, connectTask } from './chat-tools.ts';
+import { childTools } from './child-tools.ts';
 
 export async function bindGuardAndTools(active: ActiveHandoff, stage: StepExecutionContext): Promise<void> {
   const { approval, service } = active.host;
@@ -12,7 +13,7 @@ export async function bindGuardAndTools(active: ActiveHandoff, stage: StepExecut
   const tools: ModelTool[] = [
     ...connectTask(active, stage),
     ...connectChats(active, stage),
-    // Children.
+    ...childTools(active, stage),
   ];
   const childPolicy = approval.reviewedChildPolicy && { ...approval.reviewedChildPolicy, approvalId: approval.id };
   if (tools.length > 0) service.slots.bindWorkflowTools(active.slot, clientRequestId, tools, childPolicy);

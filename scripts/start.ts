@@ -121,6 +121,7 @@ async function welcome(running: Running): Promise<void> {
   const { home, status, standIn, checkout } = running;
   const lines = [`Tarrowind ${status.daemon_version} is running. Ctrl+C ends it.`, `  Home folder  ${home}`];
   if (standIn) lines.push(`  Service      a stand-in with a demo account; its control interface is ${standIn.control}`);
+  if (standIn) lines.push('  Phone        "npm run phone" in another terminal');
   if (standIn && standIn.models !== 'real') {
     lines.push(
       '  Models       stand-ins (--real-models leaves them out). Add a local model, or a provider with any key,',

@@ -4,6 +4,7 @@ import type { ModelPorts } from '@tarrowind/shared/network/address-map.ts';
 import { serveModels } from '@tarrowind/stand-ins/models/server.ts';
 import { type StandInAddress, serveStandIn } from '@tarrowind/stand-ins/service/stand-in.ts';
 import { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
+import { addDemoPersonas } from './demo-personas.ts';
 import { trialPath } from './trial-folder.ts';
 
 export const STAND_IN_FILE = trialPath('stand-in.json');
@@ -21,7 +22,8 @@ export async function ensureStandIn(choices: { feryl: boolean; realModels: boole
   const earlier = await runningStandIn();
   if (earlier) return earlier;
   const { address } = await serveStandIn(trialPath('service'));
-  await setEdition(new StandInControl(address, STAND_IN_FILE), choices.feryl);
+  const standIn = new StandInControl(address, STAND_IN_FILE);
+  await Promise.all([setEdition(standIn, choices.feryl), addDemoPersonas(standIn)]);
   const standIns: TrialStandIns = { ...address, models: choices.realModels ? 'real' : await serveAllModels() };
   await replaceFile(STAND_IN_FILE, JSON.stringify(standIns));
   return standIns;

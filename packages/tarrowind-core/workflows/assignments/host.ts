@@ -1,5 +1,6 @@
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type {
   WorkflowChatPage,
@@ -90,10 +91,11 @@ export class WorkflowAssignmentHost {
     await this.#stopFence;
   }
 
-  /** So that what the service knows of the role's capabilities follows its receiving policies. */
-  async refreshRegistration(): Promise<void> {
+  /** Registers anew first, so that what the service knows of the role's capabilities follows its receiving policies. */
+  async publishPolicy(publication: PolicyPublication): Promise<void> {
     await this.#standing.allowed();
     await this.#standing.registerAnew();
+    await this.#options.client.nativeChildPolicies(publication);
   }
 
   /** Fires when that handoff ends. Undefined unless it is the one at work. */

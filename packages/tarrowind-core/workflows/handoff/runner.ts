@@ -32,7 +32,7 @@ export class HandoffRunner {
       assertNotCancelled(stop);
       const activity = new ActivityReports(options, handoffId);
       const record = await enterHandoff(options, handoffId, owner);
-      if (!(record instanceof EnteredRecord)) return outcomeOf(record, activity);
+      if (!(record instanceof EnteredRecord)) return outcomeOf(record, activity, options.namedAgentId);
       const run = { options, handoffId, record, activity, owner, signal: stop };
       return await (record.current.receipt ? deliver(run) : this.#withCapacity(run));
     } finally {
@@ -114,15 +114,18 @@ async function claimHandoff({
 }
 
 /** Of a record that is not entered again. */
-function outcomeOf(record: HandoffRecord, activity: ActivityReports): HandoffOutcome {
-  const { handoffId, status, receipt, attentionReason } = record;
+function outcomeOf(record: HandoffRecord, activity: ActivityReports, agentId: string): HandoffOutcome {
+  const { handoffId, status, receipt, attentionReason, confirmedInput, clientRequestId } = record;
   if (status === 'completed' && receipt) {
     activity.reportReceipt(record, 'completed');
     return { handoffId, status, passed: receipt.output.passed };
   }
+  // This replaces the handoff's last report, so it must still say what happened, and to which task.
+  const wasCutOff = ['claiming', 'running', 'completing'].includes(status) || attentionReason === 'stopped';
   activity.report({
-    phase: 'needs_attention',
-    ...(attentionReason === 'permission_wait_expired' && { attentionReason }),
+    phase: wasCutOff ? 'interrupted' : 'needs_attention',
+    attentionReason,
+    ...(confirmedInput && { task: { agentId, runId: clientRequestId } }),
   });
   return { handoffId, status: 'needs_attention' };
 }

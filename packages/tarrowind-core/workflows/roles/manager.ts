@@ -9,6 +9,7 @@ import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { FolderStatus, WorkflowRoleOptions, WorkflowRoles } from '../../devices/device-service/workflow-roles.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../devices/sealed/identity.ts';
+import { RecipientPolicyRegistry } from '../children/policies/registry.ts';
 import { setupRefusal } from '../refusals.ts';
 import { worksFor } from './grants/grant.ts';
 import { selectGrant } from './grants/grant-store.ts';
@@ -16,6 +17,7 @@ import { GrantValidity } from './grants/validity.ts';
 import { RoleHosts } from './hosts.ts';
 import type { RoleParts } from './parts.ts';
 import { disableRole, releaseRole } from './polling/controls.ts';
+import { recipientPorts } from './polling/policy-ports.ts';
 import { RoleTicks } from './polling/tick.ts';
 import { assertPeer, RoleSessions } from './sessions.ts';
 import { reviewForPeer } from './setup/from-peer.ts';
@@ -35,7 +37,15 @@ export class WorkflowRoleManager implements WorkflowRoles {
     const { log, agent } = options;
     const sessions = new RoleSessions(options.session);
     const validity = new GrantValidity(agent.workflowAgents);
-    this.#parts = { log, agent, sessions, validity, hosts: new RoleHosts(), attention: new RoleAttention(log) };
+    this.#parts = {
+      log,
+      agent,
+      sessions,
+      validity,
+      hosts: new RoleHosts(),
+      attention: new RoleAttention(log),
+      recipients: new RecipientPolicyRegistry(),
+    };
     this.#reviews = new RoleReviews(options, sessions, validity);
     this.#ticks = new RoleTicks(this.#parts, options.roots);
   }
@@ -102,8 +112,9 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return action === 'retry' ? this.retry(cwd, approvalId) : this.disable(cwd, approvalId);
   }
 
-  async recipient(_cwd: string, _action: unknown, _sender?: DeviceIdentity): Promise<RecipientPolicyState> {
-    throw setupRefusal.error();
+  async recipient(cwd: string, action: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
+    const session = await this.#parts.sessions.open(cwd, 'manage');
+    return this.#parts.recipients.handle(recipientPorts(this.#parts, session, 'manage'), action, sender);
   }
 
   receivePage(message: RelayMessage): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
+import type { RecipientPolicyRegistry } from '../children/policies/registry.ts';
 import type { GrantValidity } from './grants/validity.ts';
 import type { RoleHosts } from './hosts.ts';
 import type { RoleSessions } from './sessions.ts';
@@ -13,4 +14,5 @@ export interface RoleParts {
   validity: GrantValidity;
   hosts: RoleHosts;
   attention: RoleAttention;
+  recipients: RecipientPolicyRegistry;
 }

@@ -8,11 +8,13 @@ import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { recordActivity } from '../status/activity-log.ts';
 import { isStillInForce, readCredential } from './credentials.ts';
+import { recipientPorts } from './policy-ports.ts';
 import { sameHostGrantedParent, sameHostParent, sameHostTargets } from './same-device-children.ts';
 
 /** Builds a role's host. It keeps this session for as long as it lives. */
 export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGrant): HostedRole {
-  const { log, agent, validity, attention } = parts;
+  const { log, agent, validity, attention, recipients } = parts;
+  const ports = recipientPorts(parts, session);
   const { approval } = grant;
   const authorizeLocal = async (): Promise<boolean> => {
     await (host.activeHandoffId ? validity.valid(session, grant) : validity.validWhileIdle(session, grant));
@@ -49,8 +51,8 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
         throw failure;
       }
     },
-    recipientPolicy: async () => undefined,
-    recipientPoliciesAvailable: async () => false,
+    recipientPolicy: (policyId) => recipients.read(ports, policyId),
+    recipientPoliciesAvailable: () => recipients.hasAvailable(ports, approval.id),
     sameHostTargets: () => sameHostTargets(parts, session, grant),
     sameHostParent: (child) => sameHostParent(parts, session, grant, child),
     sameHostGrantedParent: (claim) => sameHostGrantedParent(parts, session, grant, claim),

@@ -8,6 +8,7 @@ import type { RoleSession } from '../sessions.ts';
 import { isOutage } from '../status/attention.ts';
 import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
+import { recipientPorts } from './policy-ports.ts';
 
 /** A role's look into its inbox shares its folder's lookups, but a slow one must not keep the other folders waiting. */
 const LOOK_MS = 3000;
@@ -64,7 +65,12 @@ export class RoleTicks {
     const grant = isWaiting ? stored : await refreshCredential(parts, session, stored);
     if (!isInForce(grant)) return hosts.drop(grant);
     if (isWaiting) return;
-    if (attention.held(grant)) return;
+    const syncPolicies = async () => {
+      if (hosts.hostOf(grant)?.registrationId)
+        await parts.recipients.sync(recipientPorts(parts, session), grant.approval.id);
+    };
+    // A withdrawal must reach the service even so.
+    if (attention.held(grant)) return syncPolicies().catch(() => {});
 
     await validity.validWhileIdle(session, grant);
     if (!isCurrent()) return;
@@ -72,6 +78,7 @@ export class RoleTicks {
       hosts.drop(grant);
       hosts.add(hostRole(parts, session, grant));
     }
+    await syncPolicies();
     const entry = hosts.entryOf(grant);
     if (entry?.host.activeHandoffId) attention.forgetFailures(grant);
     if (entry && !entry.pending && !attention.held(grant) && !attention.waitsForRetry(grant))

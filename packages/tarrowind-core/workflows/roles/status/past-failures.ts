@@ -52,8 +52,8 @@ async function isOver(
     if (await verifyDeliveredReceipt(crypto.persistence, expected))
       return hasEnded || (run.state.status === 'completed' && (await wasDelivered(api, session, expected)));
   }
-  // No other role's stage can ever go on, and no other's run has a binding to look for.
-  if (!hasEnded || !canBeRestored(approval)) return hasEnded;
+  // A run that was cut off has noted no failure, and only that of a role that can be restored has a binding to look for.
+  if (!hasEnded || phase === 'interrupted' || !canBeRestored(approval)) return hasEnded;
 
   const role = { crypto, projectId, hostEvidence };
   if (
@@ -61,7 +61,6 @@ async function isOver(
     (await savedStages.observeFailedWorkflowRun(cwd, task.runId, agentId, { ...bindingOfRole(role), ...ofRun }))
   )
     return true;
-  if (phase !== 'needs_attention') return false;
   if (task && (await savedStages.observeUnadmittedWorkflowRun(cwd, task.runId, agentId))) return true;
   return expiredPermissionWait(
     { ...role, acquireOwnership: () => savedStages.acquireWorkflowOwnership(cwd, handoffId) },

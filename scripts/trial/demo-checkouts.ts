@@ -7,6 +7,9 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { DEMO_CODE } from './demo-code.ts';
 
 const git = (...args: string[]) => promisify(execFile)('git', args);
+const AS_DEMO_USER = ['user.name=Robin Vale', 'user.email=robin@harbor.example', 'commit.gpgsign=false'].flatMap(
+  (setting) => ['-c', setting],
+);
 
 /** A small checkout of each of the demo account's projects, so that there is something to link and scan. Answers their folders. */
 export function ensureDemoCheckouts(home: string): Promise<string[]> {
@@ -18,6 +21,9 @@ export function ensureDemoCheckouts(home: string): Promise<string[]> {
         await git('-C', folder, 'remote', 'add', 'origin', `https://${remote}.git`);
         for (const [path, text] of Object.entries(DEMO_CODE[index] ?? {}))
           await replaceFile(join(folder, path), text, { mode: 0o644 });
+        // A model edits in a worktree, which needs a commit to begin from.
+        await git('-C', folder, 'add', '.');
+        await git('-C', folder, ...AS_DEMO_USER, 'commit', '--quiet', '--no-verify', '--allow-empty', '-m', 'Begin');
       }
       return folder;
     }),

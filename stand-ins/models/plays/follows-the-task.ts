@@ -30,9 +30,10 @@ export const followsTheTask = scripted(function* ({ task }) {
       const [, name = '', json] = /^(\w+) *(.*)$/.exec(rest) ?? [];
       say(JSON.stringify(yield saying({ calls: [{ name, raw: json || '{}' }] })));
     } else {
-      if (!isPrepared) yield saying(codingAction({ action: 'prepare' }));
-      isPrepared = true;
-      const { problem } = verb === 'run' ? yield saying(command(rest)) : yield* write(rest, saying);
+      let problem: unknown;
+      if (!isPrepared) ({ problem } = yield saying(codingAction({ action: 'prepare' })));
+      isPrepared = !problem;
+      if (isPrepared) ({ problem } = verb === 'run' ? yield saying(command(rest)) : yield* write(rest, saying));
       if (problem) say(`That did not work: ${problem}`);
     }
   }

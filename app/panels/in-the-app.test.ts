@@ -50,4 +50,12 @@ test('in the real app the preview is enabled, a project linked, and a local mode
   await press(page, 'Save model');
   await page.getByRole('list', { name: 'Saved models' }).getByText('LM Studio on this device · greets').waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
+
+  await press(page, 'Add a model');
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Box');
+  await page.getByLabel('Server address').fill('http://box.local');
+  await page.getByLabel(/^Allow HTTP/).check();
+  await press(page, 'Review connection');
+  await page.getByText(/^HTTP works only with localhost/).waitFor();
+  expect(await app.desktop.openFiles()).toEqual(['manager.html']);
 }, 120_000);

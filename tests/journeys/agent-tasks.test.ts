@@ -157,14 +157,7 @@ test.runIf(process.platform === 'linux')(
     await press(manager, 'Save model');
     await manager.getByText(/^Model saved\./).waitFor();
     await press(manager, 'Back to Vextal Agent');
-    // The folder is checked again when Agents is shown, and until that is over a press is ignored.
-    await vi.waitFor(async () => {
-      await manager
-        .getByRole('button', { name: 'Save agent' })
-        .click({ timeout: 1_000 })
-        .catch(() => {});
-      expect(await manager.getByRole('heading', { name: 'Mender' }).count()).toBe(1);
-    }, SLOW);
+    await press(manager, 'Save agent');
     await press(manager, 'Open Mender tasks');
 
     await sendTask(manager, 'Make the test pass.');

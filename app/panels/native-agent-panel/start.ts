@@ -10,7 +10,7 @@ import { editModel, followFolder } from './form/form-state.ts';
 export function startModelSettings(): void {
   followFolder();
   bridge.onNativeSessionInvalidated(endSignIn);
-  on('vextal:agents-opened', () => listFolders());
+  on('vextal:agents-opened', () => listFolders({ quiet: true }));
   on('vextal:open-native-task', openTask);
   on('vextal:project-linked', ({ root }) => listFolders({ preferred: root, preserveAgentDraft: true }));
   on('vextal:project-link-error', ({ message }) => {

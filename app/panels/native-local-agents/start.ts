@@ -1,7 +1,7 @@
 import { effect, untracked } from '@preact/signals';
 import { showView, visit } from '../../manager/frame/navigation.ts';
 import { on } from '../../manager/frame/page-events.ts';
-import { ready } from '../native-agent-panel/folder/folder-state.ts';
+import { ready, timesLoaded } from '../native-agent-panel/folder/folder-state.ts';
 import { activeTasks, openActiveTask } from './agents/ActiveTaskLink.tsx';
 import { dropNoticesOfReadyClis } from './agents/cli-setup.ts';
 import { editor, followEditorCli, resetEditor, takeSavedModel } from './agents/editor-state.ts';
@@ -31,7 +31,7 @@ export function startTaskWorkspace(): void {
   followTaskCli();
   followEditorCli();
   effect(() => {
-    if (ready.value) untracked(catchUp);
+    if (timesLoaded.value > 0) untracked(catchUp);
   });
   startPolling();
 }

@@ -22,8 +22,10 @@ export const foldersChecked = signal(false);
 /** Whether there is a signed-in user whose models could be managed. */
 export const modelsOffered = signal(false);
 
-/** The folder passed its check, and its connections and saved models are loaded. False during every load. */
+/** The folder passed its check, and its connections and saved models are loaded. */
 export const ready = agentFolder.state(() => false);
+/** How often a load has found the folder ready. */
+export const timesLoaded = agentFolder.state(() => 0);
 
 export const readiness = agentFolder.state<AgentReadiness>(() => ({
   state: 'project-required',

@@ -22,6 +22,8 @@ interface Listing {
   /** "Refresh" does not go back to the folder that was saved for this sign-in. */
   refresh?: boolean;
   preserveAgentDraft?: boolean;
+  /** The user is not waiting for this check, so it must not take the controls from under their hands. */
+  quiet?: boolean;
 }
 
 const listings = new Scope();
@@ -47,7 +49,7 @@ export async function listFolders(listing: Listing = {}): Promise<void> {
     for (const line of statusLines) line.fail(failure, 'Vextal Agent isn’t available right now.');
     return;
   }
-  if (root.value) await reload();
+  if (root.value) await reload({ quiet: listing.quiet });
   else tellNoProject();
 }
 

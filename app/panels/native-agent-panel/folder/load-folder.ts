@@ -1,17 +1,27 @@
 import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { endpoints, folderLoads, preferences, projectAction, readiness, ready, root } from './folder-state.ts';
+import {
+  endpoints,
+  folderLoads,
+  preferences,
+  projectAction,
+  readiness,
+  ready,
+  root,
+  timesLoaded,
+} from './folder-state.ts';
 import { projectActionFor } from './project-context.ts';
 import { statusLines } from './status-lines.ts';
 
 /**
  * Checks the chosen folder and loads its connections and saved models. Answers whether it is ready.
  * The lists stay in sight meanwhile, so that a screen does not flicker each time it is shown.
+ * @param quiet a folder that is ready stays so until the check says otherwise
  */
-export async function reload(): Promise<boolean> {
+export async function reload({ quiet = false } = {}): Promise<boolean> {
   const isCurrent = folderLoads.next();
   const cwd = root.value;
-  ready.value = false;
+  if (!quiet) ready.value = false;
   if (!cwd) return false;
   try {
     const checked = await bridge.nativeAgent.readiness(cwd);
@@ -21,7 +31,7 @@ export async function reload(): Promise<boolean> {
       projectAction.value = projectActionFor(checked.state);
     });
     if (checked.state !== 'ready') {
-      emptyLists();
+      markNotReady();
       for (const line of statusLines) line.say(checked.message, checked.state === 'private-mode' ? 'private' : 'warn');
       return false;
     }
@@ -33,19 +43,21 @@ export async function reload(): Promise<boolean> {
       preferences.value = saved.preferences;
       readiness.value = { ...checked, message: 'Project ready. Choose how your agent runs, then save it.' };
       ready.value = true;
+      timesLoaded.value++;
       for (const line of statusLines) line.clear();
     });
     return true;
   } catch (failure) {
     if (!isCurrent()) return false;
-    emptyLists();
+    markNotReady();
     for (const line of statusLines) line.fail(failure, 'Couldn’t load the models for this project.');
     return false;
   }
 }
 
-function emptyLists(): void {
+function markNotReady(): void {
   batch(() => {
+    ready.value = false;
     endpoints.value = [];
     preferences.value = [];
   });

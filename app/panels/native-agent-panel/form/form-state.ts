@@ -5,7 +5,7 @@ import { bridge } from '../../../manager/frame/bridge.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { creditFunded } from '../../native-task-answer/credit.ts';
-import { agentFolder, findEndpoint, folderLoads, ready, root } from '../folder/folder-state.ts';
+import { agentFolder, findEndpoint, folderLoads, ready, root, timesLoaded } from '../folder/folder-state.ts';
 import { statusPlace } from '../folder/status-lines.ts';
 import {
   type ConnectionEntries,
@@ -52,7 +52,7 @@ export function whileSameForm(): () => boolean {
 /** After each load, the form shows its connection as it is listed now. What is typed for a new one stays. */
 export function followFolder(): void {
   effect(() => {
-    if (!ready.value) return;
+    if (timesLoaded.value === 0) return;
     untracked(() => {
       const { connection } = draft.value;
       if (formOpening.value && connection) fillConnection(connection.id);

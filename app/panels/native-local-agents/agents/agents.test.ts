@@ -1,4 +1,5 @@
 import type { CliModel, CliRuntime, ListedAgent } from '@tarrowind/shared/native/views/agents.ts';
+import type { AgentReadiness } from '@tarrowind/shared/native/views/readiness.ts';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { localServer, provider, SHOP, TIDES } from '../../testing/records.ts';
@@ -125,6 +126,22 @@ describe('the form', () => {
       'Builder two',
       true,
     ]);
+  });
+
+  test('can be saved while showing Agents checks the folder again, until that check says no', async () => {
+    const { host, show, button, field, page, callsOf } = await openAgents();
+    await button('Add agent').click();
+    await field('Agent name').fill('Quick');
+    const check = Promise.withResolvers<AgentReadiness>();
+    host.readiness = () => check.promise;
+    await show('nativeAgents');
+    await expect.poll(() => callsOf('nativeAgent.readiness')).toHaveLength(2);
+    expect(await page.getByText('Finish your agent setup').count()).toBe(0);
+    await button('Save agent').click();
+    await expect.poll(() => button('Open Quick tasks').isEnabled()).toBe(true);
+
+    check.resolve({ state: 'private-mode', message: 'It is private.' });
+    await expect.poll(() => button('Open Quick tasks').isEnabled()).toBe(false);
   });
 
   test('a new agent outlasts linking a project, but not sign-out; a saved one outlasts neither', async () => {

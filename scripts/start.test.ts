@@ -8,10 +8,13 @@ import { discoverLocalModelServers } from '@tarrowind/core/agent/connections/dis
 import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
 import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/native-marketplace.ts';
 import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
+import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { addCliAgent, sendTask, taskIs } from '../app/testing/agent-steps.ts';
+import { linkFolder, press } from '../app/testing/user-steps.ts';
 
 const script = (name: string) => join(import.meta.dirname, name);
 
@@ -21,6 +24,25 @@ function run(name: string, args: string[], cwd?: string) {
       resolve({ code: error?.code ?? 0, stdout, stderr }),
     );
   });
+}
+
+/** Returns once the welcome has been printed. */
+async function npmStart(env: NodeJS.ProcessEnv) {
+  const start = spawn(process.execPath, [script('start.ts')], {
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const exited = once(start, 'exit');
+  onTestFinished(async () => {
+    start.kill();
+    await exited;
+  });
+  let said = '';
+  start.stdout.on('data', (chunk) => {
+    said += chunk;
+  });
+  await expect.poll(() => said, { timeout: 90_000 }).toContain('npm run hook');
+  return { start, exited, said: () => said };
 }
 
 /** Lets a signal do what a screen's "Restart" does, and has the app say how it was started. */
@@ -60,37 +82,24 @@ beforeEach(() => {
 });
 
 test("a newcomer without a display signs in and gets context, also after a restart, and nothing of the person's own is touched", async () => {
-  const start = spawn(process.execPath, [script('start.ts')], {
-    env: { ...process.env, NODE_OPTIONS: restartOnSignal() },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  const exited = once(start, 'exit');
-  onTestFinished(async () => {
-    start.kill();
-    await exited;
-  });
-  let said = '';
-  start.stdout.on('data', (chunk) => {
-    said += chunk;
-  });
-  await expect.poll(() => said, { timeout: 90_000 }).toContain('npm run hook');
-  expect(said).toContain('the windows run headless');
-  expect(said).toContain(`PATH=${AGENTS_FOLDER}:`);
+  const { start, exited, said } = await npmStart({ NODE_OPTIONS: restartOnSignal() });
+  expect(said()).toContain('the windows run headless');
+  expect(said()).toContain(`PATH=${AGENTS_FOLDER}:`);
 
-  const approval = /curl -X POST (\S+)/.exec(said)![1]!;
+  const approval = /curl -X POST (\S+)/.exec(said())![1]!;
   expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
-  const checkout = /cd "(.+)" &&/.exec(said)![1]!;
+  const checkout = /cd "(.+)" &&/.exec(said())![1]!;
   const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
-  await expect.poll(() => said, { timeout: 30_000 }).toContain('You are signed in.');
+  await expect.poll(said, { timeout: 30_000 }).toContain('You are signed in.');
   await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
 
-  const processes = () => [...said.matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
+  const processes = () => [...said().matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
   process.kill(processes()[0]!, 'SIGUSR2');
   await expect.poll(processes, { timeout: 30_000 }).toHaveLength(2);
   await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
 
   await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
-  expect(said).toContain('follows-the-task');
+  expect(said()).toContain('follows-the-task');
   expect((await discoverLocalModelServers()).map(({ kind }) => kind)).toEqual(['ollama', 'lmstudio']);
   expect(await run('hook.ts', ['How do we handle refunds?'], checkout)).toMatchObject({
     code: 0,
@@ -105,6 +114,34 @@ test("a newcomer without a display signs in and gets context, also after a resta
   expect(await exited).toEqual([0, null]);
   expect((await run('hook.ts', ['Anybody there?'], checkout)).stderr).toContain('Tarrowind is not running');
   expect(readdirSync(homedir())).toEqual([]);
+}, 180_000);
+
+test('a newcomer enables the preview, restarts, makes an agent and reads its answer, all in the windows', async () => {
+  const desktop = new DesktopDriver(temporaryFolder());
+  const { said } = await npmStart(desktop.env);
+  const checkout = /cd "(.+)" &&/.exec(said())![1]!;
+  const signIn = await desktop.page('onboarding.html');
+  await press(signIn, 'Sign in with your browser');
+  const code = await signIn.getByRole('code').first().innerText();
+  // In place of the browser.
+  await fetch(`${/control interface is (\S+)/.exec(said())![1]}/codes/${code}/approve`, { method: 'POST' });
+  const setup = await desktop.page('setup.html');
+  await press(setup, 'Set up remaining later');
+  await linkFolder(desktop, 'Harbor Shop', checkout);
+  await press(setup, 'Open Tarrowind');
+
+  const before = await desktop.page('manager.html');
+  await press(before, 'Agents');
+  await press(before, 'Enable preview');
+  await press(before, 'Restart Tarrowind');
+  await expect.poll(said, { timeout: 30_000 }).toContain('Tarrowind starts again.');
+
+  const manager = await desktop.page('manager.html');
+  await press(manager, 'Agents');
+  await addCliAgent(desktop, 'Ann', 'Codex');
+  await sendTask(manager, 'say: Money is **whole cents**.');
+  await taskIs(manager, 'Completed');
+  expect(await manager.locator('.answer strong').textContent()).toBe('whole cents');
 }, 180_000);
 
 test('a wrong option or a home that cannot be written gets one sentence', async () => {

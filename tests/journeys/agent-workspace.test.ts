@@ -55,6 +55,19 @@ test('a draft outlasts its window, and a newer one from elsewhere is never overw
   expect(strayFailures(app)).toEqual([]);
 });
 
+test('a window that opens while a task waits leads to it from Home', JOURNEY, async () => {
+  const { app, manager: first } = await launchWithAgents();
+  await addCliAgent(app.desktop, 'Ann', 'Claude Code');
+  await sendTask(first, 'run: echo a > asked.txt');
+  await taskIs(first, 'Waiting for approval');
+  await closeWindow(first);
+
+  await app.desktop.clickTray();
+  const manager = await app.desktop.page('manager.html');
+  await manager.getByRole('button', { name: /^1 task needs approval/ }).click();
+  await taskIs(manager, 'Waiting for approval');
+});
+
 test('signing out ends the tasks of every folder, and one that was still being started', JOURNEY, async () => {
   const { app, standIn, agents, manager, link } = await launchWithAgents();
   async function chooseFolder(name: string) {

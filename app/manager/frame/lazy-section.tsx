@@ -18,10 +18,12 @@ interface Outline {
   views: Pick<View, 'key' | 'fillsWindow'>[];
   /** Each of these fetches the script too, and is sent again once the section has started. */
   events: (keyof PageEvents)[];
+  /** Whether its sidebar link has something to show. Asked when the window opens, and when the user comes back to it. */
+  hasNews?(): Promise<boolean>;
   fetch(): Promise<LateSection>;
 }
 
-export function lazySection({ needs, views, events, fetch }: Outline): Section {
+export function lazySection({ needs, views, events, hasNews, fetch }: Outline): Section {
   const section = signal<LateSection>();
   const missed: (() => void)[] = [];
 
@@ -36,6 +38,10 @@ export function lazySection({ needs, views, events, fetch }: Outline): Section {
     } catch (failure) {
       pageErrors.show(failure, { fallback: 'Couldn’t load this screen. Quit and reopen Tarrowind to try again.' });
     }
+  }
+
+  async function wakeForNews(): Promise<void> {
+    if (!section.peek() && (await hasNews?.().catch(() => false))) await wake();
   }
 
   function screenOf(key: ViewKey): ComponentType {
@@ -65,7 +71,9 @@ export function lazySection({ needs, views, events, fetch }: Outline): Section {
       const Link = section.value?.SidebarLink;
       return Link ? <Link /> : null;
     },
+    load: wakeForNews,
     start() {
+      addEventListener('focus', wakeForNews);
       for (const name of events) {
         on(name, (detail) => {
           if (section.peek()) return;

@@ -34,6 +34,7 @@ export function usualAnswers(): PageAnswers<'manager'> {
     nativeAgent: {
       preview: () => ({ enabled: false, active: false, restartRequired: false }),
       available: () => ({ available: false }),
+      hasActiveTasks: () => false,
     },
     nativeDevices: { available: () => ({ available: false }) },
     getPrivateMode: () => mode,

@@ -2,10 +2,11 @@ import { agentPage } from '../../windows/bridge/areas/agent.ts';
 import { surface } from '../../windows/bridge/areas/surface.ts';
 import { requireTextToCopy } from '../gate/argument-checks.ts';
 import { type Route, routes } from '../gate/handler.ts';
-import type { Shell } from '../shell.ts';
+import { requireEngine, type Shell } from '../shell.ts';
 
 /** What a page tells and asks of its own window: that it is ready, that its draft is saved, to copy a text. */
-export function answerPage({ readiness, draftCloseGuards, desktop }: Shell): Route[] {
+export function answerPage(shell: Shell): Route[] {
+  const { readiness, draftCloseGuards, desktop } = shell;
   return [
     ...routes(surface, { ready: { from: 'openingWindow', run: (_, sender) => readiness.settle(sender) } }),
     ...routes(agentPage, {
@@ -15,6 +16,13 @@ export function answerPage({ readiness, draftCloseGuards, desktop }: Shell): Rou
         run: ([answer], { windowId }) => ({
           accepted: draftCloseGuards.get(windowId)?.acknowledge(windowId, answer) ?? false,
         }),
+      },
+      hasActiveTasks: {
+        from: 'manager',
+        run() {
+          const { running, waiting } = requireEngine(shell).nativeAgent.nativeAgentActivity();
+          return running + waiting > 0;
+        },
       },
       copyText: {
         from: 'manager',

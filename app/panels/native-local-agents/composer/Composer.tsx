@@ -1,6 +1,7 @@
 import { useId, useRef } from 'preact/hooks';
 import { classes } from '../../../windows/look/classes.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
+import { ready } from '../../native-agent-panel/folder/folder-state.ts';
 import { composerStatus } from '../../native-agent-panel/folder/status-lines.ts';
 import { draftStatus, openedView } from '../drafts/kept-views.ts';
 import { submitTask } from '../runs/start.ts';
@@ -24,7 +25,8 @@ export function Composer({ onLoadSavedDraft }: { onLoadSavedDraft(): void }) {
   const words = WORDS[continueFromRunId.value ? 'continue' : 'new'];
   const statusId = useId();
   const composing = useRef(false);
-  const told = composerStatus.status.value;
+  // It says why the folder is not ready. Once that is, nothing may stand in place of the rule's line.
+  const told = ready.value ? null : composerStatus.status.value;
 
   function submit(event: Event) {
     event.preventDefault();

@@ -39,6 +39,8 @@ export const agentPreview = area('agent-preview', {
 
 /** What the shell itself does for the agent panels. */
 export const agentPage = area('agent-page', {
+  /** Whether any task works or waits for an approval. It asks no service and loads nothing. */
+  hasActiveTasks: ask<[], boolean>(),
   copyText: ask<[text: string], { copied: true }>(),
   /**
    * The window is about to close: the callback saves the task draft. Only a result whose `saved` is exactly true counts

@@ -62,6 +62,7 @@ describe('the bridges', () => {
     expectTypeOf<ManagerPushes['nativeAgent.onFlushLocalView']>().toEqualTypeOf<[string]>();
     expectTypeOf<ManagerPushes['onSetupChanged']>().toEqualTypeOf<[]>();
     expectTypeOf<Answers<typeof agentPage>>().toEqualTypeOf<{
+      hasActiveTasks: boolean;
       copyText: { copied: true };
       onFlushLocalView: { accepted: boolean };
     }>();

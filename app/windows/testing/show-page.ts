@@ -4,6 +4,7 @@ import type { Size } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import {
   BINDING,
   bridgeScript,
+  deliveryOf,
   type PageMessage,
   type PageRequest,
 } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
@@ -136,8 +137,14 @@ async function connectBridge(page: Page, global: string, contract: Contract, fak
   const session = await page.context().newCDPSession(page);
   const members = membersOf(contract);
 
+  let pageContext = 0;
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.auxData?.isDefault) pageContext = context.id;
+  });
+
   async function tell(message: PageMessage): Promise<void> {
-    await session.send('Runtime.evaluate', { expression: `receive(${JSON.stringify(JSON.stringify(message))})` });
+    const calls = deliveryOf(message, 'receive', pageContext);
+    await Promise.all(calls.map((call) => session.send('Runtime.callFunctionOn', call)));
   }
 
   async function answer({ id, member, count, values }: PageRequest): Promise<PageMessage> {

@@ -1,4 +1,5 @@
-/** What runs in each page before the page's own scripts. These functions cross as text: they can use no import. */
+/** What runs in each page before the page's own scripts. The functions that cross as text can use no import. */
+import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { BridgeTree } from '../desktop-platform.ts';
 
 /** The one raw way from a page to the main process. The bridge takes it away before the page can see it. */
@@ -18,7 +19,28 @@ export type PageMessage =
   | { kind: 'push'; member: string; values: unknown[] };
 
 /**
- * The script for one window. It leaves the function that takes a `PageMessage` as JSON in a constant named `receiver`:
+ * The browser takes some 60 ms to hand half a megabyte to a page, in which the page answers no key. Between two pieces
+ * it does.
+ */
+const PIECE_LENGTH = 32_000;
+
+/** The parameters of the `Runtime.callFunctionOn` calls that hand a message to a page. Send them without a gap. */
+export function deliveryOf(message: PageMessage, receiver: string, executionContextId: number) {
+  const calls = [];
+  for (let rest = JSON.stringify(message); rest; ) {
+    const piece = firstUnits(rest, PIECE_LENGTH);
+    rest = rest.slice(piece.length);
+    calls.push({
+      functionDeclaration: `piece => ${receiver}(piece, ${rest === ''})`,
+      arguments: [{ value: piece }],
+      executionContextId,
+    });
+  }
+  return calls;
+}
+
+/**
+ * The script for one window. It leaves the function that takes the pieces of a message in a constant named `receiver`:
  * such a constant is no property of the page's global object, so with a secret name page code cannot find it.
  */
 export function bridgeScript(name: string, members: BridgeTree, receiver: string): string {
@@ -26,13 +48,14 @@ export function bridgeScript(name: string, members: BridgeTree, receiver: string
   return `const ${receiver} = (${installBridge})(${values}); (${keepPageInPlace})();`;
 }
 
-function installBridge(binding: string, name: string, members: BridgeTree): (text: string) => void {
+function installBridge(binding: string, name: string, members: BridgeTree): (piece: string, isLast: boolean) => void {
   type Callback = (...values: unknown[]) => unknown;
   const send: (text: string) => void = Reflect.get(globalThis, binding);
   Reflect.deleteProperty(globalThis, binding);
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Set<{ member: string; callback: Callback }>();
   let lastId = 0;
+  const pieces: string[] = [];
 
   const call = (member: string, values: unknown[]) =>
     new Promise((resolve, reject) => {
@@ -77,8 +100,10 @@ function installBridge(binding: string, name: string, members: BridgeTree): (tex
 
   Object.defineProperty(globalThis, name, { value: build(members, ''), enumerable: true });
 
-  return (text) => {
-    const message: PageMessage = JSON.parse(text);
+  return (piece, isLast) => {
+    pieces.push(piece);
+    if (!isLast) return;
+    const message: PageMessage = JSON.parse(pieces.splice(0).join(''));
     if (message.kind === 'push') return deliver(message.member, message.values);
     const request = waiting.get(message.id);
     waiting.delete(message.id);

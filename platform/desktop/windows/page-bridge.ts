@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { BridgeTree, Sender, WindowOptions } from '../desktop-platform.ts';
-import { BINDING, bridgeScript, type PageMessage, type PageRequest } from './bridge-script.ts';
+import { BINDING, bridgeScript, deliveryOf, type PageMessage, type PageRequest } from './bridge-script.ts';
 import type { ProtocolSession } from './protocol-pipe.ts';
 
 const MAX_ARGUMENTS = 64;
@@ -100,11 +100,7 @@ export class PageBridge {
   }
 
   #deliver(message: PageMessage, context: number): void {
-    this.#session.post('Runtime.callFunctionOn', {
-      functionDeclaration: `text => ${this.#receiver}(text)`,
-      arguments: [{ value: JSON.stringify(message) }],
-      executionContextId: context,
-    });
+    for (const call of deliveryOf(message, this.#receiver, context)) this.#session.post('Runtime.callFunctionOn', call);
   }
 }
 

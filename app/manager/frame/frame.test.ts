@@ -30,6 +30,7 @@ describe('opening and closing', () => {
       'getProjectCatalog',
       'getRemoteControlSettings',
       'getSetupProgress',
+      'nativeAgent.hasActiveTasks',
       'ready',
     ]);
     expect(await title()).toBe('Home');

@@ -32,7 +32,7 @@ describe('the bridges', () => {
       setupContract,
       rememberContract,
     ];
-    expect(contracts.map((contract) => membersOf(contract).size)).toEqual([156, 38, 21, 21, 7, 19, 3]);
+    expect(contracts.map((contract) => membersOf(contract).size)).toEqual([157, 39, 21, 21, 7, 19, 3]);
   });
 
   test('give each request of the manager a channel of its own', () => {

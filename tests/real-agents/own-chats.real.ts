@@ -50,7 +50,9 @@ test.each(['claude-code', 'codex'] as const)(
   'a chat with %s is shown, and goes on once it is closed',
   async (provider) => {
     const requests = await startLoopbackModel();
-    const { phone, standIn, cwd, allow, until, answered, ended, clock } = await startPhoneAccess({ allow: false });
+    const { phone, standIn, cwd, allow, until, answered, ended, taskWhen, clock } = await startPhoneAccess({
+      allow: false,
+    });
     // In front of the stand-ins again.
     process.env.PATH = `/opt/bin:${process.env.PATH}`;
     const { id, kept, close } = await HOLD_CHAT[provider](cwd);
@@ -89,6 +91,13 @@ test.each(['claude-code', 'codex'] as const)(
     await expect
       .poll(() => readFileSync(files.find((path) => path.includes(id))!, 'utf8'))
       .toContain('From the phone.');
+
+    await phone.send(task, 'wait: 60');
+    await taskWhen(task, ({ status }) => status === 'running');
+    await expect.poll(() => requests.at(-1)).toContain('wait: 60');
+    await ended(await phone.stop(task));
+    expect(await answered(await phone.send(task, 'say: Rather this.'))).toBe('succeeded');
+    await until(async () => (await phone.texts(task)).includes('Rather this.'));
     const tables = ['hosts', 'phoneCommands', 'phoneTasks', 'chatDetails'] as const;
     expect(JSON.stringify(await Promise.all(tables.map((table) => standIn.read(table))))).not.toContain(id);
   },

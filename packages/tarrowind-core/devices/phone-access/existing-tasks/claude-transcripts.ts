@@ -52,7 +52,8 @@ export async function verifyClaudeTranscript(
   const state = file && (await readTranscriptState(file, Date.now()));
   const cwd = state?.conversational && (await folderInside(state.cwd, root));
   if (!file || !state || !cwd) return { ok: false, reason: 'missing' };
-  if (claudeStillWorking(file, state, Date.now())) return { ok: false, reason: 'working' };
+  // Our own turn that was stopped or failed is unfinished too. Another program that is still at it counts as open.
+  if (!state.endsAutomated && claudeStillWorking(file, state, Date.now())) return { ok: false, reason: 'working' };
   return (await openElsewhere(sessionId)) ? { ok: false, reason: 'open' } : { ok: true, cwd };
 }
 

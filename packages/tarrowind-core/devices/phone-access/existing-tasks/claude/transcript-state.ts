@@ -10,6 +10,8 @@ const MAX_AHEAD_MS = 24 * 60 * 60 * 1000;
 export interface TranscriptState {
   /** A program drove it, not a person. */
   automated: boolean;
+  /** A program had the last word, as after a turn from the phone. */
+  endsAutomated: boolean;
   conversational: boolean;
   finished: boolean;
   /** Empty when it has none. */
@@ -27,7 +29,8 @@ export function transcriptState(file: TranscriptFile, records: Message[], now: n
   const reply = turns.findLast((turn) => turn.type === 'assistant' && replyText(turn));
   const times = main.map(({ timestamp }) => Date.parse(textOf(timestamp) ?? ''));
   return {
-    automated: records.some(({ entrypoint }) => textOf(entrypoint)?.startsWith('sdk-')),
+    automated: records.some(isAutomated),
+    endsAutomated: last !== undefined && isAutomated(last),
     conversational: last !== undefined,
     finished: stopReason === 'end_turn' || stopReason === 'stop_sequence',
     title: givenTitle(records, sessionIdOf(file)) || firstLine(firstPrompt(turns)),
@@ -45,6 +48,10 @@ export function claudeStillWorking({ mtimeMs }: TranscriptFile, { finished }: Tr
 export function promptText(record: Message): string {
   const text = textsOf(record)[0]?.trim() ?? '';
   return text.startsWith('<') ? '' : text;
+}
+
+function isAutomated({ entrypoint }: Message): boolean {
+  return textOf(entrypoint)?.startsWith('sdk-') === true;
 }
 
 function replyText(record: Message): string {

@@ -22,13 +22,17 @@ export class Host {
   constructor(options: HostOptions) {
     const takesApprovals = () => this.isOffered('approvals');
     const continued = new ContinuedTasks({ ...options, ownPids: () => this.sessions.pids() });
-    const sessions = new CliSessions({ ...options, takesApprovals, onIdle: (session) => continued.remember(session) });
+    const sessions = new CliSessions({
+      ...options,
+      takesApprovals,
+      onTurnEnd: (session) => continued.remember(session),
+    });
     this.journal = options.journal;
     this.sessions = sessions;
     this.commands = new CommandRunner({ ...options, sessions, continued });
     this.delivery = new Delivery({
       ...options,
-      waitingApproval: (id) => (takesApprovals() ? (sessions.get(id)?.pendingApproval() ?? null) : undefined),
+      waitingApproval: (id) => (takesApprovals() ? sessions.waitingApproval(id) : undefined),
     });
     this.#continued = continued;
   }

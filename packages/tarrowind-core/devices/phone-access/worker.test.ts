@@ -86,6 +86,21 @@ describe('a running agent is ended', () => {
     expect(await app.phone.texts(task, 'error')).toEqual([CLOSED]);
   });
 
+  test.each<[string, (app: StartedPhoneAccess, other: string) => Promise<unknown>]>([
+    ['its folder is switched off', ({ engine }, other) => engine.remoteControl.setRemoteControlWorkspace(other, false)],
+    ['the user signs out', ({ engine }) => engine.tokens.signOut()],
+  ])('when %s, though the service keeps a pass waiting', async (_, change) => {
+    const app = await startPhoneAccess();
+    const { cwd, workspace_id } = await app.addFolder('other');
+    const { task, pid } = await longTask(app, { workspace_id });
+    await app.standIn.fault({ path: '/agent-control/worker', delayMs: 60_000 });
+    await app.standIn.clearRequests();
+    await expect.poll(() => app.standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
+    await change(app, cwd);
+    await expectGone([pid]);
+    await expect.poll(async () => (await app.journal()).sessions[task.session_id]!.snapshot.turn_id).toBeNull();
+  });
+
   test.each<[string, (app: StartedPhoneAccess) => Promise<unknown>]>([
     ['the user signs out', ({ engine }) => engine.tokens.signOut()],
     ['the service refuses the host', ({ standIn }) => standIn.fault({ path: '/agent-control/worker', status: 401 })],
@@ -127,6 +142,18 @@ test('a command that was on its way when its folder was switched off does not ru
   const task = await phone.start('codex', 'say: no', { workspace_id });
   await ticked;
   expect((await ended(task)).events).toMatchObject([{ text: expect.stringContaining('no longer enabled') }]);
+});
+
+test('nor does one that was on its way when the user signed out', async () => {
+  const { standIn, phone, engine, agents, tick } = await startPhoneAccess();
+  await standIn.fault({ path: '/agent-control/worker', delayMs: 3000, times: 1 });
+  await standIn.clearRequests();
+  const ticked = tick();
+  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
+  await engine.tokens.signOut();
+  await phone.start('codex', 'say: no');
+  await ticked;
+  expect(agents.codex.received().map(({ method }) => method)).not.toContain('turn/start');
 });
 
 test('a folder that a link has replaced is no longer offered', async () => {

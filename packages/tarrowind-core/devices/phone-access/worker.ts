@@ -39,6 +39,7 @@ export interface WorkerOptions {
 export class RemoteControlWorker {
   readonly #options: WorkerOptions;
   readonly #pass = new SingleFlight<void>();
+  readonly #revoking = new SingleFlight<void>();
   readonly #stopping = new AbortController();
   readonly #existingTasks: ExistingTasks;
   #host: Host | undefined;
@@ -59,13 +60,17 @@ export class RemoteControlWorker {
 
   /** One pass; who asks while one runs gets that one. Never fails. */
   tick(): Promise<void> {
+    // How long a pass takes is up to the service. An agent that may no longer run does not wait for that.
+    if (this.#pass.current && !this.#isStopped) {
+      void this.#revoking.run(() => this.#closeRevoked().catch((failure) => this.#pause(failure)));
+    }
     return this.#pass.run(() => this.#runTick().catch((failure) => this.#pause(failure)));
   }
 
   async stop(): Promise<void> {
     // Whatever a request under way was to deliver is in the journal.
     this.#stopping.abort();
-    await Promise.all([this.#existingTasks.stop(), this.#pass.current]);
+    await Promise.all([this.#existingTasks.stop(), this.#pass.current, this.#revoking.current]);
     await this.#disconnect();
   }
 
@@ -80,30 +85,51 @@ export class RemoteControlWorker {
 
   async #runTick(): Promise<void> {
     if (this.#isStopped) return;
-    const context = (await remoteControlEnabled()) ? await this.#options.context() : null;
+    const context = await this.#context();
     if (!context) return this.#disconnect();
     const host = await this.#hostFor(context);
     await this.#connect(host.journal, context);
 
-    const allowed = async () => allowedWorkspaces(await this.#options.workspaces(), context.accountId);
     const agents = await this.#findAgents(host);
-    const workspaces = await allowed();
+    const workspaces = await this.#allowedFor(host);
+    if (!workspaces) return this.#disconnect();
     await host.sessions.closeOutside(workspaces);
     await host.delivery.flush();
     const commands = await this.#poll(host, workspaces, agents);
-    this.#existingTasks.schedule(workspaces, agents.codex.executable);
+    // Asked again: the user may have switched a folder off, or signed out, while the service took its time.
+    const stillAllowed = await this.#allowedFor(host);
+    if (!stillAllowed) return this.#disconnect();
+    this.#existingTasks.schedule(stillAllowed, agents.codex.executable);
 
     for (const command of commands.slice(0, COMMANDS_PER_POLL).flatMap((offered) => validCommand(offered) ?? [])) {
       if (this.#isStopped) return;
-      // Asked again: a pass can take long, and the user may have switched the folder off meanwhile.
-      await host.commands.execute(command, await allowed(), agents);
+      await host.commands.execute(command, async () => (await this.#allowedFor(host)) ?? [], agents);
       await host.delivery.flush();
     }
   }
 
-  /** Another service, account or user knows this computer as another host. */
-  async #hostFor({ baseUrl, accountId, subject }: WorkerContext): Promise<Host> {
-    const identity = sha256Hex(JSON.stringify([baseUrl, accountId, subject]));
+  /** Null while phone access is off. */
+  async #context(): Promise<WorkerContext | null> {
+    return (await remoteControlEnabled()) ? this.#options.context() : null;
+  }
+
+  /** As they are now; nothing when phone access is off, or the host's user is no longer the one signed in. */
+  async #allowedFor(host: Host): Promise<AllowedWorkspace[] | undefined> {
+    const context = await this.#context();
+    if (!context || identityOf(context) !== host.journal.state.identity) return undefined;
+    return allowedWorkspaces(await this.#options.workspaces(), context.accountId);
+  }
+
+  async #closeRevoked(): Promise<void> {
+    const host = this.#host;
+    if (!host) return;
+    const workspaces = await this.#allowedFor(host);
+    this.#existingTasks.allow(workspaces ?? []);
+    await (workspaces ? host.sessions.closeOutside(workspaces) : host.sessions.closeAll());
+  }
+
+  async #hostFor(context: WorkerContext): Promise<Host> {
+    const identity = identityOf(context);
     if (this.#host?.journal.state.identity === identity) return this.#host;
     await this.#disconnect();
     const journal = await Journal.load(identity, this.#options.log, this.#options.now);
@@ -187,4 +213,9 @@ export class RemoteControlWorker {
     log.warn(`remote control paused: ${isAnswer ? failure.message : 'local connection or service unavailable'}`);
     if (!isAnswer) log.debug(`remote control: ${errorMessage(failure)}`);
   }
+}
+
+/** Another service, account or user knows this computer as another host. */
+function identityOf({ baseUrl, accountId, subject }: WorkerContext): string {
+  return sha256Hex(JSON.stringify([baseUrl, accountId, subject]));
 }

@@ -3,11 +3,11 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { CachedCliStatus } from '../../../agent/cli/probes/status-cache.ts';
 import { ClaudeCodeSession } from '../../../agent/cli/sessions/claude/session.ts';
 import { CodexSession } from '../../../agent/cli/sessions/codex/session.ts';
-import type { CliSession } from '../../../agent/cli/sessions/contract.ts';
+import type { ApprovalView, CliSession } from '../../../agent/cli/sessions/contract.ts';
 import { CursorSession } from '../../../agent/cli/sessions/cursor/session.ts';
 import type { AllowedWorkspace } from '../allowed-workspaces.ts';
 import type { Journal } from '../journal/journal.ts';
-import { addEvent, breakOff, hasActiveTurn, type RemoteSession } from '../journal/records.ts';
+import { addEvent, breakOff, hasActiveTurn, type RemoteSession, withoutId } from '../journal/records.ts';
 import { spawnNoted } from './noted-spawn.ts';
 import { TEXTS } from './texts.ts';
 
@@ -21,7 +21,8 @@ export interface CliSessionsOptions {
   claude(): Promise<CachedCliStatus>;
   cursor(): Promise<CachedCliStatus>;
   takesApprovals(): boolean;
-  onIdle(session: RemoteSession): void;
+  /** However it ended. */
+  onTurnEnd(session: RemoteSession): void;
 }
 
 export function isSessionOf(session: RemoteSession, { id, root, projectId }: AllowedWorkspace): boolean {
@@ -41,13 +42,32 @@ export class CliSessions {
     return this.#live.get(id)?.cli;
   }
 
+  /** Takes over how the agent stands. Of one that was closed meanwhile, what we said then holds. */
+  noteSnapshot(id: string): void {
+    const live = this.#live.get(id);
+    if (live) live.session.snapshot = live.cli.snapshot();
+  }
+
+  /** As the service may see it. */
+  waitingApproval(id: string): ApprovalView | null {
+    const live = this.#live.get(id);
+    const approval = live?.cli.pendingApproval();
+    if (!live || !approval) return null;
+    const { summary, detail } = approval;
+    return {
+      ...approval,
+      summary: withoutId(live.session, summary),
+      detail: detail && withoutId(live.session, detail),
+    };
+  }
+
   pids(): number[] {
     return [...this.#live.values()].flatMap(({ cli }) => cli.pid?.() ?? []);
   }
 
   /** Its process starts with the first message. */
   open(id: string, session: RemoteSession, executable: string): CliSession {
-    const { journal, claude, cursor, takesApprovals, onIdle } = this.#options;
+    const { journal, claude, cursor, takesApprovals, onTurnEnd } = this.#options;
     const { provider } = session;
     const cli: CliSession = new SESSIONS[provider]({
       executable,
@@ -67,8 +87,9 @@ export class CliSessions {
       onEvent: (event, snapshot) => {
         // The last words of one that we close must not undo what we say of it.
         if (this.get(id) !== cli) return;
+        const hasEnded = snapshot.status === 'idle' || (hasActiveTurn(session) && snapshot.turn_id === null);
         session.snapshot = snapshot;
-        if (snapshot.status === 'idle') onIdle(session);
+        if (hasEnded) onTurnEnd(session);
         if (session.events.length < MAX_UNDELIVERED_EVENTS) addEvent(session, event);
         journal.saveSoon();
       },

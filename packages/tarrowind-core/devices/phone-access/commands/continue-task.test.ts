@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { OwnChat } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
 import { expect, onTestFinished, test } from 'vitest';
@@ -100,6 +101,93 @@ test('Claude Code is started anew only when the owner has added to the chat mean
   await ended(await phone.send(task, 'say: Once more.'));
   expect(resumed()).toBe(2);
   expect(await phone.texts(task, 'assistant')).toEqual(['From the phone.', 'Again.', 'Once more.']);
+});
+
+test('Cursor is started anew only when the chat has moved on, and not while the owner works in it', async () => {
+  const { agent, id, folder, goOn, ended, phone, until, journal } = await withOwnChat('cursor');
+  const loads = () => agent.received().filter(({ method }) => method === 'session/load').length;
+  const task = await goOn();
+  await ended(task);
+  const seenAt = async () => (await journal()).sessions[task.session_id]!.chat_updated_at;
+  const first = await until(seenAt);
+  await ended(await phone.send(task, 'say: Again.'));
+  await until(async () => (await seenAt()) !== first);
+  expect(loads()).toBe(1);
+  agent.ownChat({ id, cwd: folder, minutesAgo: -1 });
+  await ended(await phone.send(task, 'say: No.'));
+  expect([await phone.texts(task, 'error'), loads()]).toEqual([[TEXTS.working], 1]);
+});
+
+test.each(['claude-code', 'cursor'] as const)(
+  '%s: a turn that the phone has stopped is not taken for work at the computer',
+  async (provider) => {
+    const { agent, id, folder, goOn, ended, phone, taskWhen, until, journal } = await withOwnChat(provider);
+    const task = await goOn();
+    await ended(task);
+    if (provider === 'cursor') await until(async () => (await journal()).sessions[task.session_id]!.chat_updated_at);
+    await phone.send(task, 'wait: 60');
+    await taskWhen(task, ({ status }) => status === 'running');
+    await until(() =>
+      readFileSync(agent.home.path('stand-in-conversations', `${id}.json`), 'utf8').includes('wait: 60'),
+    );
+    // As if the turn had taken a minute.
+    if (provider === 'cursor') agent.ownChat({ id, cwd: folder, minutesAgo: -1 });
+    await ended(await phone.stop(task));
+    await ended(await phone.send(task, 'say: Rather this.'));
+    expect(await phone.texts(task, 'error')).toEqual([]);
+    expect(await phone.texts(task, 'assistant')).toContain('Rather this.');
+  },
+);
+
+test.each(['codex', 'claude-code', 'cursor'] as const)(
+  '%s: a continued chat goes on after a restart, but not once its folder leads out of the allowed one',
+  async (provider) => {
+    const { goOn, ended, phone, folder, restart } = await withOwnChat(provider);
+    const task = await goOn();
+    await ended(task);
+    const second = await restart();
+    await second.tick();
+    await second.ended(await phone.send(task, 'say: Again.'));
+    const third = await second.restart(async () => {
+      renameSync(folder, join(homedir(), 'outside'));
+      symlinkSync(join(homedir(), 'outside'), folder);
+    });
+    await third.tick();
+    await third.ended(await phone.send(task, 'say: No.'));
+    expect(await phone.texts(task, 'assistant')).toEqual(['From the phone.', 'Again.']);
+    expect(await phone.texts(task, 'error')).toEqual([TEXTS.gone]);
+  },
+);
+
+test('a chat is not continued when its folder is switched off while it is checked', async () => {
+  const { engine, agent, cwd, phone, addFolder, goOn, ended, tick, journal } = await withOwnChat('codex');
+  const [{ workspace_id } = {}] = (await phone.host()).projects;
+  await addFolder('other');
+  agent.fault('app-server', { delayBeforeMs: 5000 });
+  const task = await goOn({ workspace_id });
+  const ticked = tick();
+  await expect.poll(async () => (await journal()).commands).toHaveProperty(task.commandId);
+  await engine.remoteControl.setRemoteControlWorkspace(cwd, false);
+  await ticked;
+  expect((await ended(task)).events).toMatchObject([{ text: TEXTS.folderOff }]);
+  expect(agent.received().map(({ method }) => method)).not.toContain('thread/resume');
+});
+
+test('an app that was started in Private mode offers all agents and chats once that ends', async () => {
+  const { engine, agents, cwd, phone, allow, until } = await startPhoneAccess({ allow: false });
+  agents.claude.ownChat({ cwd });
+  await engine.privateMode.setPrivateMode('forever');
+  await allow(cwd, true);
+  expect(await phone.host()).toMatchObject({
+    capabilities: ['codex.start', 'codex.send', 'codex.interrupt'],
+    own_chats: [],
+  });
+  await engine.privateMode.setPrivateMode('off');
+  await until(async () => (await phone.host()).capabilities.includes('codex.adopt'));
+  expect(await phone.host()).toMatchObject({
+    capabilities: expect.arrayContaining(['claude.start', 'claude.adopt', 'cursor.start', 'cursor.adopt']),
+    own_chats: [{ provider: 'claude-code' }],
+  });
 });
 
 test("the engine's Private mode holds new replies back until it ends", async () => {

@@ -43,6 +43,15 @@ test.each(['claude-code', 'cursor'] as const)(
   },
 );
 
+test('an approval does not name the conversation either', async () => {
+  const { phone, ended, taskWhen, journal } = await startPhoneAccess();
+  const task = await phone.start('claude-code', 'say: hello');
+  await ended(task);
+  await phone.send(task, `run: cat ${(await journal()).sessions[task.session_id]!.thread_id}.jsonl`);
+  const { approval } = await taskWhen(task, ({ approval }) => approval);
+  expect(approval!.summary).toContain('cat [id].jsonl');
+});
+
 test('Codex, and any agent where the service takes no approvals, is refused what it asks for', async () => {
   const { phone, standIn, cwd, ended } = await startPhoneAccess();
   await ended(await phone.start('codex', 'run: echo a > a.txt'));

@@ -24,6 +24,9 @@ export interface CommandRunnerOptions {
   now(): number;
 }
 
+/** The folders that are allowed at this moment. */
+type Allowed = () => Promise<AllowedWorkspace[]>;
+
 /** Runs each command once at most, in an allowed folder and a task of this computer, and records what came of it. */
 export class CommandRunner {
   readonly #options: CommandRunnerOptions;
@@ -33,24 +36,24 @@ export class CommandRunner {
   }
 
   /** Fails only when the vault or the journal does. */
-  async execute(command: RemoteCommand, workspaces: AllowedWorkspace[], agents: Agents): Promise<void> {
+  async execute(command: RemoteCommand, allowed: Allowed, agents: Agents): Promise<void> {
     const { journal, secrets } = this.#options;
     if (Object.hasOwn(journal.state.commands, command.id)) return;
     await secrets.set(journal.leaseName(command.id), command.lease_token);
     const record: CommandRecord = { command, phase: 'dispatching' };
     journal.state.commands[command.id] = record;
     await journal.save();
-    const outcome = await this.#run(command, workspaces, agents).catch((failure) => this.#failed(command, failure));
+    const outcome = await this.#run(command, allowed, agents).catch((failure) => this.#failed(command, failure));
     await journal.saveResult(record, outcome);
   }
 
-  async #run(command: RemoteCommand, workspaces: AllowedWorkspace[], agents: Agents): Promise<Outcome> {
+  async #run(command: RemoteCommand, allowed: Allowed, agents: Agents): Promise<Outcome> {
     const { journal, now } = this.#options;
     const { sessions } = journal.state;
     const { kind, session_id } = command;
     if (hasExpired(command, now())) throw new Error(TEXTS.expired);
-    const workspace = workspaces.find(({ id }) => id === command.workspace_id);
-    if (!workspace) throw new Error(TEXTS.folderOff);
+    const workspaces = await allowed();
+    const workspace = workspaceOf(command, workspaces);
     const provider = (kind === 'start' ? command.provider : sessions[session_id]?.provider) ?? 'codex';
     if (kind === 'start' || provider === 'codex') programOf(provider, agents);
     if (kind === 'start') await this.#createSession(command, provider, workspace, workspaces, agents);
@@ -60,11 +63,14 @@ export class CommandRunner {
       throw new Error(TEXTS.notOwned);
     }
     if (kind === 'approve') return this.#approve(command, session);
-    const cli = (await this.#reusable(session_id, session)) ?? (await this.#open(command, session, agents));
+    const kept = await this.#reusable(session_id, session);
+    if (!kept) await this.#prepareOpening(command, session, agents);
+    // The check of one of the user's own conversations can take a minute.
+    if (session.adopted) workspaceOf(command, await allowed());
+    const cli = kept ?? this.#options.sessions.open(session_id, session, programOf(provider, agents));
     const turn = command.expected_turn_id ?? undefined;
-    session.snapshot = await (kind === 'interrupt'
-      ? cli.interrupt(turn)
-      : cli.send(command.text ?? '', command.id, turn));
+    await (kind === 'interrupt' ? cli.interrupt(turn) : cli.send(command.text ?? '', command.id, turn));
+    this.#options.sessions.noteSnapshot(session_id);
     return { status: 'succeeded', session: session.snapshot, events: [] };
   }
 
@@ -95,13 +101,15 @@ export class CommandRunner {
 
   async #approve(command: RemoteCommand, session: RemoteSession): Promise<Outcome> {
     const { session_id, approval_id, decision, expected_turn_id } = command;
-    const cli = this.#options.sessions.get(session_id);
+    const { sessions } = this.#options;
+    const cli = sessions.get(session_id);
     if (!cli?.usable() || !approval_id || !decision) throw new Error(TEXTS.noApproval);
     try {
-      session.snapshot = await cli.approve(approval_id, decision, expected_turn_id ?? undefined);
+      await cli.approve(approval_id, decision, expected_turn_id ?? undefined);
+      sessions.noteSnapshot(session_id);
       return { status: 'succeeded', session: session.snapshot, events: [] };
     } catch (failure) {
-      session.snapshot = cli.snapshot();
+      sessions.noteSnapshot(session_id);
       addEvent(session, noteOf(failure));
       return { status: 'failed', session: session.snapshot, events: [] };
     }
@@ -120,14 +128,12 @@ export class CommandRunner {
     return undefined;
   }
 
-  async #open({ kind, session_id }: RemoteCommand, session: RemoteSession, agents: Agents): Promise<CliSession> {
+  async #prepareOpening({ kind }: RemoteCommand, session: RemoteSession, agents: Agents): Promise<void> {
     const { provider, thread_id, adopted } = session;
     if (kind === 'interrupt') throw new Error(TEXTS.noConnection);
-    if (kind !== 'start') {
-      if (!thread_id) throw new Error(TEXTS.nothingSaved(provider));
-      if (adopted) session.cwd = await this.#options.continued.verify({ ...session, thread_id }, agents);
-    }
-    return this.#options.sessions.open(session_id, session, programOf(provider, agents));
+    if (kind === 'start') return;
+    if (!thread_id) throw new Error(TEXTS.nothingSaved(provider));
+    if (adopted) session.cwd = await this.#options.continued.verify({ ...session, thread_id }, agents);
   }
 
   #failed({ session_id }: RemoteCommand, failure: unknown): Outcome {
@@ -139,6 +145,12 @@ export class CommandRunner {
     if (!hasActiveTurn(session)) session.snapshot = broken;
     return { status: 'failed', session: session.snapshot, events: [] };
   }
+}
+
+function workspaceOf({ workspace_id }: RemoteCommand, allowed: AllowedWorkspace[]): AllowedWorkspace {
+  const workspace = allowed.find(({ id }) => id === workspace_id);
+  if (!workspace) throw new Error(TEXTS.folderOff);
+  return workspace;
 }
 
 function programOf(provider: Provider, agents: Agents): string {

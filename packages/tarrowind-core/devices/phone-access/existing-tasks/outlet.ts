@@ -26,7 +26,12 @@ export class Outlet {
 
   /** Ask before any work, too: in Private mode nothing is read, and no program is started. */
   async isOpen(signal: AbortSignal): Promise<boolean> {
-    return !this.#isUnsupported && !(await this.#host.isPrivate().catch(() => true)) && !signal.aborted;
+    if (this.#isUnsupported) return false;
+    const isPrivate = await this.#host.isPrivate().catch((failure) => {
+      this.warn(failure, signal);
+      return true;
+    });
+    return !isPrivate && !signal.aborted;
   }
 
   /** The service's reply; nothing when the outlet has closed meanwhile. The body is made at the last moment. */

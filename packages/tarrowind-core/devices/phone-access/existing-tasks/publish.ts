@@ -39,9 +39,14 @@ export class ExistingTasks {
     return this.#accepted;
   }
 
+  /** From now on, nothing of any other folder is sent. */
+  allow(workspaces: readonly TaskWorkspace[]): void {
+    this.#allowed = workspaces;
+  }
+
   /** Starts a pass in the background, if one is due. */
   schedule(workspaces: readonly TaskWorkspace[], codex: string | null): void {
-    this.#allowed = workspaces;
+    this.allow(workspaces);
     if (this.#pass || this.#host.now() < this.#dueAt) return;
     const listing = this.#listing;
     this.#pass = this.#publish(listing, codex)

@@ -5,6 +5,7 @@ import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { z } from 'zod';
 import type { SessionEvent } from '../../../agent/cli/sessions/contract.ts';
 import { Provider, RemoteCommand } from '../commands/command.ts';
+import { hideIds } from '../existing-tasks/texts.ts';
 
 const MAX_EVENT_CHARS = 8000;
 
@@ -90,9 +91,12 @@ export function note(text: string): SessionEvent {
 }
 
 /** An agent may well name its conversation, as in a failure to open it. */
-export function addEvent({ events, thread_id }: RemoteSession, event: SessionEvent): void {
-  const text = thread_id && thread_id.length >= 8 ? event.text.replaceAll(thread_id, '[id]') : event.text;
-  events.push({ ...event, text: firstUnits(text, MAX_EVENT_CHARS) });
+export function withoutId({ thread_id }: RemoteSession, text: string): string {
+  return hideIds(text, thread_id ? [thread_id] : []);
+}
+
+export function addEvent(session: RemoteSession, event: SessionEvent): void {
+  session.events.push({ ...event, text: firstUnits(withoutId(session, event.text), MAX_EVENT_CHARS) });
 }
 
 /** Also while the turn waits for an approval. */

@@ -6,6 +6,8 @@ import { buildAgentServices, type LocalAgentServices } from '@tarrowind/core/age
 import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '@tarrowind/core/context/services.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { EngineModules } from '@tarrowind/core/engine/modules.ts';
+import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
@@ -23,6 +25,7 @@ export interface AgentScene {
 export async function withAgent<Result>(
   standIn: StandInControl,
   work: (scene: AgentScene) => Promise<Result>,
+  more: { options?: EngineStartOptions; modules?: EngineModules } = {},
 ): Promise<Result> {
   process.env.PATH = withStandInAgents(process.env.PATH);
   delete process.env.CODEX_HOME;
@@ -33,8 +36,8 @@ export async function withAgent<Result>(
   await writeWorkspaceBinding(cwd, { account_id: standIn.demo.accountId, project_id: project.id });
   const vault = memoryVault();
   const started = await Engine.start(
-    { notifySink: () => {}, enableNativeAgent: true, remoteControlSecrets: vault },
-    { workspaces: buildWorkspaceServices, agent: buildAgentServices },
+    { notifySink: () => {}, enableNativeAgent: true, remoteControlSecrets: vault, ...more.options },
+    { workspaces: buildWorkspaceServices, agent: buildAgentServices, ...more.modules },
   );
   if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
   const { engine } = started;

@@ -1,4 +1,5 @@
 /** What each piece of news makes of a workspace's record. Fields that are not named pass through. */
+import { isDeepStrictEqual } from 'node:util';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import type { WorkspaceLookup } from './lookup.ts';
 import type { LocalBinding } from './topology.ts';
@@ -69,4 +70,12 @@ function bindingChanged(record: WorkspaceRecord, { binding, bindingTime }: Works
   if (binding.account_id === record.account_id && binding.project_id === record.project_id) return false;
   // The service may have found a project for a binding that names none; that stands until the file is written again.
   return !record.last_resolved_at || (bindingTime ?? 0) > Date.parse(record.last_resolved_at);
+}
+
+/** Whether the lookup would change nothing but the time of the last resolution. */
+export function onlyConfirms(record: WorkspaceRecord, lookup: WorkspaceLookup): boolean {
+  const { last_resolved_at } = record;
+  return (
+    !bindingChanged(record, lookup) && isDeepStrictEqual(record, { ...withLookup(record, lookup), last_resolved_at })
+  );
 }

@@ -147,8 +147,11 @@ describe('sessions and resolution', () => {
     expect([await isCached(), await isCached()]).toEqual([false, true]);
     utimesSync(path, 1, 1);
     expect([await isCached(), await isCached()]).toEqual([false, true]);
+    const saved = readFileSync(workspacesFilePath(), 'utf8');
     vi.setSystemTime(Date.now() + 30_000);
     expect(await isCached()).toBe(false);
+    // The same answer again is not worth a write.
+    expect(readFileSync(workspacesFilePath(), 'utf8')).toBe(saved);
     expect(await standIn.requests(RESOLVE)).toHaveLength(3);
   });
 

@@ -10,7 +10,7 @@ import { claudeProjectRoots } from './claude-projects.ts';
 import { findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
 import { bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
-import { newRecord, withBinding, withLookup } from './records.ts';
+import { newRecord, onlyConfirms, withBinding, withLookup } from './records.ts';
 import { RefreshCycle } from './refresh-cycle.ts';
 import { RegistryFile } from './registry-file.ts';
 import { findLocalBinding } from './topology.ts';
@@ -98,7 +98,7 @@ export class WorkspaceRegistry implements Registry {
     if (!lookup) throw new Error('not signed in');
     const { resolution, bindingTime } = lookup;
     if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
-    await this.#recordResolution(lookup);
+    if (!this.#notedAsUnchanged(lookup)) await this.#recordResolution(lookup);
     return resolution;
   }
 
@@ -197,6 +197,14 @@ export class WorkspaceRegistry implements Registry {
     if (!this.#records.has(root) && !(await mayRegister(root, Boolean(binding)))) return;
     if (!this.#isCurrent(lookup)) return;
     await this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup));
+  }
+
+  /** Its time waits for the next write, or whatever keeps asking about a folder would rewrite the file twice a minute. */
+  #notedAsUnchanged(lookup: WorkspaceLookup): boolean {
+    const known = this.#records.get(lookup.root);
+    if (!known || !this.#isCurrent(lookup) || !onlyConfirms(known, lookup)) return false;
+    this.#records.set(lookup.root, withLookup(known, lookup));
+    return true;
   }
 
   async #maybeNotifyHazard(lookup: WorkspaceLookup): Promise<void> {

@@ -36,10 +36,12 @@ export function encode(bytes: Uint8Array): string {
 
 /** Undefined unless the text is the one way to write its bytes, and they are as many as wanted. */
 export function decode(text: unknown, length?: number): Uint8Array | undefined {
-  if (typeof text !== 'string' || text === '') return undefined;
-  // `Buffer` skips what it cannot read, so only the way back proves the text.
+  // `Buffer` skips what it cannot read, and ignores the spare bits of a last, short group.
+  if (typeof text !== 'string' || text === '' || /[^\w-]/.test(text)) return undefined;
   const bytes = Buffer.from(text, 'base64url');
-  return encode(bytes) === text && (length === undefined || bytes.length === length) ? bytes : undefined;
+  const groups = Math.floor(text.length / 4);
+  const endsRightly = encode(bytes.subarray(groups * 3)) === text.slice(groups * 4);
+  return endsRightly && (length === undefined || bytes.length === length) ? bytes : undefined;
 }
 
 /** What a box holds, if it was made by the sender's key for this one, and is JSON in well-formed UTF-8. Fails otherwise. */

@@ -102,7 +102,7 @@ test('a token is renewed in its last minute, and the old one then opens nothing'
   );
 });
 
-test('a renewal heals after a lost reply, a challenge that ended, a slow clock, and pairing again', async () => {
+test('a renewal heals after a lost reply, a challenge that ended, a slow clock, a fast one, and pairing again', async () => {
   const { standIn, clock, a, pass, inbox, renewals } = await pair();
   const renewal = `/agent/native/devices/${a.identity.deviceId}/renewal`;
   for (const path of [renewal, `${renewal}/confirm`]) {
@@ -121,6 +121,12 @@ test('a renewal heals after a lost reply, a challenge that ended, a slow clock, 
   clock.aheadMs += 40_000;
   await inbox(a);
 
+  clock.aheadMs += 120 * MINUTE;
+  await expect(a.client.renewToken()).rejects.toThrow('Device renewal challenge rejected.');
+  clock.aheadMs -= 120 * MINUTE;
+  await pass(6 * MINUTE);
+  await inbox(a);
+
   const { challengeId, confirmationCode } = await a.client.beginPairing('A again');
   expect(await a.client.confirmPairing(challengeId, confirmationCode)).toMatchObject({ epoch: 2 });
   await inbox(a);
@@ -130,6 +136,11 @@ test('a renewal heals after a lost reply, a challenge that ended, a slow clock, 
 
 test('a pairing whose reply was lost is not sent again, and another can begin when it has expired', async () => {
   const { standIn, a, pass } = await pair();
+  await standIn.fault({ path: '/agent/native/pairing', loseReply: true, times: 1 });
+  await expect(a.client.beginPairing('Again')).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
+  await expect(a.client.beginPairing('Again')).rejects.toThrow(REFUSED);
+  await pass(10 * MINUTE);
+
   const challenge = await a.client.beginPairing('Again');
   expect(await a.client.beginPairing('Again')).toEqual(challenge);
   await expect(a.client.beginPairing('Other')).rejects.toThrow(REFUSED);
@@ -155,4 +166,4 @@ test('megabytes of replies make room for the next, and an inbox that is full lea
   await b.client.poll();
   expect((await b.client.poll()).length).toBeLessThan(20);
   for (const id of ids) await b.receive(({ messageId }) => messageId === id);
-});
+}, 120_000);

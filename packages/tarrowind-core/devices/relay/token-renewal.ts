@@ -62,7 +62,8 @@ export function refreshToken(
 
 /** A challenge that has ended can't be answered any more, however often it is tried. */
 function isUnderWay({ now }: OwnDevice, { confirmed, challenge, startedAt }: RenewalRecord): boolean {
-  return !confirmed && now() < (challenge?.expiresAt ?? startedAt + CHALLENGE_LIFE_MS);
+  // One that was begun under a clock that ran ahead would seem alive for as long as the clock was wrong.
+  return !confirmed && startedAt <= now() && now() < (challenge?.expiresAt ?? startedAt + CHALLENGE_LIFE_MS);
 }
 
 async function begin(device: OwnDevice, identity: OwnIdentity, requestId: string): Promise<RenewalRecord> {

@@ -70,9 +70,13 @@ export class DeviceSessions {
     const { log, now } = this.#sources;
     const { cwd, identity } = await this.project(path);
     const { accountId, subject } = identity;
-    const current = async () => {
+    const assertUnchanged = oncePerTurn(async () => {
       await identity.assertDeviceSession();
-      notCompleted.need((await isItsOwnRealPath(cwd)) && !this.#stopped);
+      notCompleted.need(await isItsOwnRealPath(cwd));
+    });
+    const current = async () => {
+      await assertUnchanged();
+      notCompleted.need(!this.#stopped);
       return identity;
     };
     const guarded = between(current);
@@ -119,6 +123,20 @@ export class DeviceSessions {
 /** A computer is one device for each account and user. */
 export function accountKeyOf({ accountId, subject }: FolderIdentity): string {
   return `${accountId}:${subject}`;
+}
+
+/** The check after one step also serves as the one before the next, which follows at once: it reads several files. */
+function oncePerTurn(check: () => Promise<void>): () => Promise<void> {
+  let hasJustPassed = false;
+  return async () => {
+    if (hasJustPassed) return;
+    await check();
+    hasJustPassed = true;
+    // Runs when the promises that are ready now have gone on, before anything else can happen.
+    process.nextTick(() => {
+      hasJustPassed = false;
+    });
+  };
 }
 
 function deviceIdIn(store: Persistence): Promise<string> {

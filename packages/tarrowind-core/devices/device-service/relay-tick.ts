@@ -17,6 +17,8 @@ export type RelayPauses = typeof PAUSES;
 /** How long a folder is taken to belong to the same account. Finding out costs three requests. */
 const ACCOUNT_KNOWN_MS = 10 * 60_000;
 
+type Note = (what: string) => (failure: unknown) => unknown;
+
 export interface RelayTickParts {
   log: Logger;
   now(): number;
@@ -34,6 +36,8 @@ export class RelayTick {
   /** By account, and by folder for one whose account could not be found. */
   readonly #nextPoll = new Map<string, { since: number; until: number }>();
   readonly #accounts = new Map<string, { account: string; until: number }>();
+  /** By folder: what went wrong at its last turn. */
+  readonly #troubles = new Map<string, Set<string>>();
   #pass: Promise<void> | undefined;
 
   constructor(parts: RelayTickParts) {
@@ -60,7 +64,7 @@ export class RelayTick {
   }
 
   async #pollAll(): Promise<void> {
-    const { roots, sessions, log, now } = this.#parts;
+    const { roots, sessions, now } = this.#parts;
     const polled = new Set<string>();
     for (const root of await roots.roots()) {
       if (sessions.stopped) return;
@@ -70,14 +74,21 @@ export class RelayTick {
         (known && now() < known.until && (polled.has(known.account) || !this.#isDue(known.account)))
       )
         continue;
-      await withRequestMemo(() => this.#pollRoot(root, polled)).catch((failure) =>
-        log.debug(`devices: a relay poll failed (${errorCode(failure) ?? 'refused'})`),
-      );
+      const troubles = new Set<string>();
+      const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${errorCode(failure) ?? 'refused'})`);
+      await withRequestMemo(() => this.#pollRoot(root, polled, note)).catch(note('a relay poll failed'));
+      this.#logNew(root, troubles);
     }
   }
 
-  async #pollRoot(root: string, polled: Set<string>): Promise<void> {
-    const { sessions, roles, log, now } = this.#parts;
+  /** A deleted folder, or a night without network, must not write a line every few seconds. */
+  #logNew(root: string, troubles: Set<string>): void {
+    for (const line of troubles) if (!this.#troubles.get(root)?.has(line)) this.#parts.log.debug(line);
+    this.#troubles.set(root, troubles);
+  }
+
+  async #pollRoot(root: string, polled: Set<string>, note: Note): Promise<void> {
+    const { sessions, roles, now } = this.#parts;
     const session = await sessions.open(root).catch((failure) => {
       this.#pause(root, 'idle');
       throw failure;
@@ -93,9 +104,7 @@ export class RelayTick {
     this.#pause(account, messages.length > 0 ? 'busy' : 'idle');
     for (const message of messages) {
       // Unacknowledged, it comes again at the next poll.
-      await this.#deliver(session, message, hasProjects).catch((failure) =>
-        log.debug(`devices: a relay message was not handled (${errorCode(failure) ?? 'refused'})`),
-      );
+      await this.#deliver(session, message, hasProjects).catch(note('a relay message was not handled'));
     }
   }
 
@@ -107,19 +116,18 @@ export class RelayTick {
     if (kind === 'native_workflow_page' && roles) {
       await sender();
       await roles.receivePage(message);
+      await session.client.acknowledge(message.id);
     } else if (kind === 'native_flow_chat' && roles) {
       await sender();
-      if (!(await roles.receiveChat(message))) return;
+      if (await roles.receiveChat(message)) await session.client.acknowledge(message.id);
     } else if (kind === 'agent_control' && (hasProjects || action === 'catalog' || action === 'workflow_status')) {
       // A reply whose sending failed is sent again as it is: a new one under the same id would be refused.
       if (!(await session.client.sendAgain(await sender(), message.messageId))) {
         const reply = await answer(session, message);
         await session.client.send(await sender(), message.runId, message.messageId, reply, SHORT_LIFE_MS);
       }
-    } else {
-      return;
+      await session.client.acknowledgeAnswered(message);
     }
-    await session.client.acknowledge(message.id);
   }
 
   #isDue(what: string): boolean {

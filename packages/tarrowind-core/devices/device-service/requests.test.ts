@@ -36,6 +36,8 @@ test('a device is trusted only by its own fingerprint, and no longer once it is 
     ['Laptop', { isSelf: true }],
     ['Phone', { trusted: true }],
   ]);
+  await standIn.fault({ method: 'DELETE', loseReply: true, times: 1 });
+  await expect(devices.revoke({ cwd, deviceId })).rejects.toHaveProperty('code', 'NATIVE_DEVICE_NETWORK_UNAVAILABLE');
   await devices.revoke({ cwd, deviceId });
   await expect(devices.trust({ cwd, deviceId, fingerprint })).rejects.toMatchObject(UNAVAILABLE);
   expect((await listed())[1]).toMatchObject(['Phone', { trusted: false, revoked: true }]);
@@ -102,6 +104,19 @@ test('an idle app polls once for all of an account’s folders, when it is due, 
   ahead += 600_000;
   await tick();
   expect([await asked('/agent/native/relay'), await asked('/agent/native/devices'), writes]).toEqual([1, 1, []]);
+});
+
+test('a folder that is gone is told once in the log, and its account is polled through another', async () => {
+  const { devices, standIn, cwd, log, tick } = await startDevices();
+  const gone = (await linkFolder(standIn, 'gone')).cwd;
+  for (const folder of [gone, cwd]) await devices.remoteSet({ cwd: folder, enabled: true });
+  await tick();
+  await rm(gone, { recursive: true });
+  await standIn.clearRequests();
+  await tick();
+  await tick();
+  expect(JSON.stringify(log.lines).match(/a relay poll failed/g)).toHaveLength(1);
+  expect(await standIn.requests({ path: '/agent/native/relay' })).not.toEqual([]);
 });
 
 test('a full list of folders lets go of those that are gone, and only of those', async () => {

@@ -19,7 +19,7 @@ import { assertStill, type OwnDevice, ownIdentity, refused, savedIdentity } from
 import { beginPairing, confirmPairing, type PairingChallenge } from './pairing.ts';
 import { poll } from './poll.ts';
 import { type ListedDevice, readRegistry, registryWith } from './registry.ts';
-import { send, sendAgain } from './send.ts';
+import { outboxId, send, sendAgain } from './send.ts';
 import { type RenewedToken, refreshToken } from './token-renewal.ts';
 
 export interface DeviceClientOptions extends Omit<OwnDevice, 'now'> {
@@ -125,6 +125,15 @@ export class DeviceClient {
   acknowledge(id: string): Promise<void> {
     return withState(this.#device, (state) => {
       state.inbox = state.inbox.filter((message) => message.id !== id);
+    });
+  }
+
+  /** Acknowledges a request whose reply the relay has taken. Kept, the replies would grow to megabytes that every step reads. */
+  acknowledgeAnswered({ id, sender, messageId }: RelayMessage): Promise<void> {
+    const reply = outboxId(sender, messageId);
+    return withState(this.#device, (state) => {
+      state.inbox = state.inbox.filter((message) => message.id !== id);
+      state.outbox = state.outbox.filter((entry) => entry.id !== reply || !entry.transient);
     });
   }
 

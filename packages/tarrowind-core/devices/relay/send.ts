@@ -64,6 +64,6 @@ export async function sendAgain(
   return true;
 }
 
-function outboxId({ deviceId }: DeviceIdentity, messageId: string): string {
+export function outboxId({ deviceId }: DeviceIdentity, messageId: string): string {
   return JSON.stringify([deviceId, messageId]);
 }

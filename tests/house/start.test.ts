@@ -50,6 +50,12 @@ test("the app's start loads of phone access only its settings and its timer", ()
   expect(loaded.filter(([path]) => phoneAccess.test(path)).map(([, way]) => way)).toEqual([]);
 });
 
+test("the app's start loads of paired devices only their folders and the names of their requests", () => {
+  const paired = /core\/devices\/(?!phone-access\/|(services|paired-devices|.*\/(remembered-roots|request-names))\.ts)/;
+  const loaded = [...loadedAtStart(readProductSources())];
+  expect(loaded.filter(([path]) => paired.test(path)).map(([, way]) => way)).toEqual([]);
+});
+
 test("the tray's inspections of the agents load no schemas until there is something to recover", () => {
   const sources = readProductSources();
   const loaded = loadedAtStart(sources, 'packages/tarrowind-core/integrations/drivers.ts');

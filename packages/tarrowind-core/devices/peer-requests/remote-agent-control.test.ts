@@ -1,13 +1,20 @@
+import { fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { privateModeRemoteText } from '@tarrowind/shared/contracts/workflows/roles/remote-control.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { linkFolder } from '../../agent/service/testing/start-agent.ts';
+import { DeviceSessions } from '../device-service/device-session.ts';
 import { startDevices } from '../testing/start-devices.ts';
+import { RemoteAgentControl } from './remote-agent-control.ts';
 
+const RELAY = '/agent/native/relay';
 const MINUTE = 60_000;
 const WAIT = { timeout: 25_000 };
 
@@ -29,7 +36,7 @@ async function steered() {
 }
 
 test('the phone finds the project, starts a task, reads it, allows a step and stops it', async () => {
-  const { phone, project, ask, agent, cwd, turns, standIn, ended } = await steered();
+  const { phone, project, ask, agent, cwd, turns, standIn, ended, log } = await steered();
   expect((await phone.ask('catalog')).result).toEqual({
     projects: [
       { id: project, name: 'shop', folder: 'shop', projectId: expect.any(String), revision: expect.any(String) },
@@ -62,41 +69,97 @@ test('the phone finds the project, starts a task, reads it, allows a step and st
 
   expect([(await ended(runId)).state, turns()]).toEqual(['aborted', 1]);
   expect(await ask('history', { agentId: agent.id })).toMatchObject({ tasks: [{ runId }] });
-  expect(JSON.stringify(await standIn.read('relay'))).not.toContain('walrus');
-});
+  const places = [
+    ...(await standIn.requests()).map((request) => [request.path, request]),
+    ...Object.entries(readFiles(userConfigPath())),
+    ['the relay', await standIn.read('relay')],
+    ['the log', log.lines],
+  ];
+  // Like any task, wherever it was started, it asks the service for its project's context.
+  expect(places.filter(([, held]) => JSON.stringify(held).includes('walrus')).map(([place]) => place)).toEqual([
+    '/api/v1/resolve/v2',
+  ]);
+}, 120_000);
 
-test('a request whose reply could not be sent is answered without running again', async () => {
-  const { phone, project, task, standIn, stopTicking, keepTicking, tick, turns, ended } = await steered();
+test.each([
+  ['the reply never reaches the relay', { method: 'POST', path: RELAY, drop: true, times: 2 }],
+  ['the relay’s answer to the reply is lost', { method: 'POST', path: RELAY, loseReply: true, times: 2 }],
+  ['the relay’s page is lost', { method: 'GET', path: RELAY, loseReply: true, times: 1 }],
+  ['the list of devices is lost', { method: 'GET', path: '/agent/native/devices', loseReply: true, times: 1 }],
+])('when %s, each request still runs once and is answered once', async (_name, fault) => {
+  const { phone, project, task, standIn, stopTicking, tick, turns, ended } = await steered();
   await stopTicking();
   const ids = [await phone.send('start', task, { project }), await phone.send('catalog')];
-  await standIn.fault({ method: 'POST', path: '/agent/native/relay', drop: true, times: 2 });
+  await standIn.fault(fault);
   await tick();
-  keepTicking();
+  await tick();
   for (const id of ids) expect((await phone.replyTo(id)).ok).toBe(true);
   await ended(ids[0]!);
-  expect(turns()).toBe(1);
+  expect([turns(), (await standIn.read('relay', { recipient_id: phone.identity.deviceId })).length]).toEqual([1, 2]);
 });
 
-test('a request that the app’s end caught before its reply is told as uncertain, and not run again', async () => {
-  const before = await steered();
-  const { phone, project, task, turns, handlers, engine, ended } = before;
-  const start = handlers['agent.local.start'];
-  const gone = Promise.withResolvers<void>();
-  vi.spyOn(handlers, 'agent.local.start').mockImplementation(async (request) => {
-    await ended((await start(request)).runId);
-    gone.resolve(engine.stop());
-    return new Promise(() => {});
-  });
+test('a request that is processed twice gets its first reply again, and is refused once it says something else', async () => {
+  const { phone, project, task, cwd, log, vault, engine, service, stopTicking, turns, ended } = await steered();
+  await stopTicking();
   const id = await phone.send('start', task, { project });
-  await gone.promise;
+  const sessions = new DeviceSessions({
+    log,
+    vault,
+    now: Date.now,
+    directory: userConfigPath('native-devices'),
+    identity: (folder) => engine.nativeAgent.nativeIdentity(folder),
+  });
+  const parts = { log, sessions, now: Date.now, agent: service, roles: undefined, roots: async () => [] };
+  const [session, control] = [await sessions.open(cwd), new RemoteAgentControl(parts)];
+  const message = (await session.client.poll())[0]!;
 
-  (await before.restart()).keepTicking();
+  const first = await control.process(session, message);
+  expect(first).toMatchObject({ ok: true, result: { runId: id } });
+  await ended(id);
+  expect(await control.process(session, message)).toEqual(first);
+  const payload = { ...(message.payload as object), input: { ...task, task: 'say: something else' } };
+  expect(await control.process(session, { ...message, payload })).toMatchObject({
+    ok: false,
+    error: 'This request changed or its outcome is uncertain. Refresh the task before retrying.',
+  });
+  await expect(control.process(session, { ...message, messageId: randomUUID() })).rejects.toThrow(
+    'Remote request expired.',
+  );
+  expect([await control.process(session, message), turns()]).toEqual([first, 1]);
+});
+
+test('a start that the relay delivers again runs once, and holds up nothing', async () => {
+  const { phone, task, ask, standIn, turns, ended } = await steered();
+  const { runId } = await ask<{ runId: string }>('start', task);
+  const { recipient_id, envelope } = (await standIn.read('relay', { recipient_id: phone.computer.deviceId }))[0]!;
+  await standIn.seed('relay', { cursor: 2, recipient_id, envelope });
+  await ended(runId);
+  expect(await ask('history', { agentId: task.agentId })).toMatchObject({ tasks: [{ runId }] });
+  expect([turns(), (await standIn.read('relay', { recipient_id: phone.identity.deviceId })).length]).toEqual([1, 2]);
+});
+
+test('a request that a kill caught between its receipt and its reply is told as uncertain, and not run again', async () => {
+  const { phone, project, task, ask, turns, vault, restart } = await steered();
+  // The first poll renews the token, which the doomed engine would keep to itself.
+  await ask('catalog');
+  let id = '';
+  const again = await restart(async () => {
+    const program = join(import.meta.dirname, '../testing/dies-before-reply.ts');
+    const doomed = fork(program, [JSON.stringify([...vault.secrets])], { execArgv: [] });
+    onTestFinished(() => void doomed.kill('SIGKILL'));
+    const exit = once(doomed, 'exit');
+    await once(doomed, 'message');
+    id = await phone.send('start', task, { project });
+    expect(await exit).toEqual([null, 'SIGKILL']);
+  });
+
+  again.keepTicking();
   expect(await phone.replyTo(id)).toMatchObject({
     ok: false,
     error: 'The previous request outcome is uncertain. Refresh this task; it was not run again.',
   });
   expect(turns()).toBe(1);
-});
+}, 120_000);
 
 test('requests that waited too long, or meet a clock that runs ahead, start nothing and hold up nothing', async () => {
   const { phone, project, task, standIn, clock, stopTicking, keepTicking, tick, turns, ask } = await steered();
@@ -192,4 +255,19 @@ test('a reply too large for the relay is a refusal, not silence', async () => {
     codingCommands,
   });
   await expect(ask('status', { runId: randomUUID() })).rejects.toThrow('too large to read remotely');
+});
+
+test('what was answered is not kept, so a long reading does not slow each later step', async () => {
+  const { ask, handlers, stopTicking } = await steered();
+  vi.spyOn(handlers, 'agent.status').mockResolvedValue({
+    id: 'run',
+    state: 'running',
+    text: 'x'.repeat(24_000),
+    results: [],
+  });
+  for (let asked = 0; asked < 3; asked++) await ask('status', { runId: randomUUID() });
+  await stopTicking();
+  const sizes = Object.values(readFiles(userConfigPath('native-devices'))).map(({ length }) => length);
+  // The receipt of each holds its one reply.
+  expect(Math.max(...sizes)).toBeLessThan(40_000);
 });

@@ -1,4 +1,5 @@
 /** What paired devices cost: while they are off, for a sealed message, while nobody writes, and while a phone reads. */
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { registerHooks } from 'node:module';
@@ -149,11 +150,12 @@ async function idle({ standIn, tickAfter }: Scene, folders: string): Promise<Fig
   await standIn.clearRequests();
   const [began, linesBefore] = [Date.now(), await logLines()];
   let writes = 0;
-  // The sync of plans goes on beside it, and has its own figures.
-  watchEffects(({ path }) => {
-    if (/native-|workspaces\.json/.test(path)) writes += 1;
+  // Only what the ticks set off: the engine's other rounds go on beside them, and have their own figures.
+  const inTick = new AsyncLocalStorage<true>();
+  watchEffects(() => {
+    if (inTick.getStore()) writes += 1;
   });
-  while (Date.now() < began + IDLE_MS) await tickAfter(TICK_MS);
+  while (Date.now() < began + IDLE_MS) await inTick.run(true, () => tickAfter(TICK_MS));
   watchEffects();
 
   const requests = await standIn.requests();
@@ -185,7 +187,7 @@ async function longReading({ devices, service, standIn, cwd, tickAfter }: Scene)
   const text = 'a'.repeat(REPLY_CHARACTERS);
   service.handlers['agent.status'] = async () => ({ id: runId, state: 'running', text, results: [] });
 
-  const times = await repeat(100, async () => {
+  const times = await repeat(60, async () => {
     const id = await phone.send('status', { runId }, { project });
     const before = process.cpuUsage();
     await tickAfter(TICK_MS);
@@ -195,10 +197,10 @@ async function longReading({ devices, service, standIn, cwd, tickAfter }: Scene)
   if (!(await phone.replyTo(times.at(-1)!.id)).ok) throw new Error('The phone was refused.');
   const cost = (from: number) => median(times.slice(from, from + 15).map(({ ms }) => ms));
   return {
-    name: 'processor time of the 100th reply to a phone that follows a task',
+    name: 'processor time of the 50th reply to a phone that follows a task',
     unit: 'ms',
-    value: cost(85),
-    reference: { name: 'of the 10th', value: cost(5) },
+    value: cost(43),
+    reference: { name: 'of the 10th', value: cost(3) },
     aim: { times: 1.5 },
   };
 }

@@ -40,12 +40,14 @@ export function followedFolderTask(access: PhoneAccessClient, sent: SentCommand)
       const { events = [], approval, turn_id, status = 'refused' } = (await access.task(sent)) ?? {};
       const news = events.slice(seen).map(({ text }) => text);
       seen = events.length;
+      // A result comes before the events that go with it, such as the reason of a refusal.
+      const isOver = result && !turn_id && events.length > 0;
       return {
         news: news.join('\n'),
         question: approval
           ? { id: approval.id, text: askedIn(approval), answer: (decision) => access.answer(sent, decision) }
           : undefined,
-        end: result && !turn_id ? `The task has ended: ${status}.` : undefined,
+        end: isOver ? `The task has ended: ${status}.` : undefined,
       };
     },
     stop: () => access.stop(sent),

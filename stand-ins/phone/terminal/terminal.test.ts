@@ -48,7 +48,7 @@ test('a person pairs, starts a task, allows one step and stops it', async () => 
 });
 
 test('a person sends a task to a folder with phone access, and denies a step', async () => {
-  const { standIn, cwd, tick } = await startPhoneAccess();
+  const { standIn, agents, cwd, tick } = await startPhoneAccess();
   const { type } = await openTerminal(standIn);
   const ticker = setInterval(tick, 100);
   onTestFinished(() => clearInterval(ticker));
@@ -57,4 +57,8 @@ test('a person sends a task to a folder with phone access, and denies a step', a
   expect(await type('send 1 claude-code run: date > a.txt\\nsay: walrus', 'wait')).toMatch(/It asks: .*date > a.txt/s);
   expect(await type('deny', 'wait')).toMatch(/walrus.*The task has ended/s);
   expect(existsSync(join(cwd, 'a.txt'))).toBe(false);
+
+  agents.codex.set({ signedIn: false });
+  await standIn.fault({ path: '/agent-control/worker/events', delayMs: 500 });
+  expect(await type('send 1 codex say: no', 'wait')).toMatch(/Sign in.*The task has ended: error/s);
 });

@@ -21,6 +21,7 @@ export function Exchanges({ open }: { open: Conversation }) {
   const listOf = (title: string, exchanges: PeerChatMessage[]) => (
     <>
       <h5>{title}</h5>
+      {exchanges.length === 0 && <p class="caption">None so far.</p>}
       <ol class="task-messages" aria-label={title}>
         {exchanges.map((exchange) => (
           <Exchange key={exchange.id} open={open} exchange={exchange} />
@@ -30,7 +31,7 @@ export function Exchanges({ open }: { open: Conversation }) {
   );
   return (
     <Disclosure title="Agent exchanges">
-      <div class="stack">
+      <div class="stack task-exchanges">
         <p class="device-help">
           Only this task’s saved exchanges are shown. An outgoing record does not confirm delivery. Messages do not
           grant permissions.

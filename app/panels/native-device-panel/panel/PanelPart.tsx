@@ -20,7 +20,7 @@ export function PanelPart({ title, help, focusKey, actions, class: own, children
   useLayoutEffect(() => {
     if (focusKey === undefined) return;
     heading.current?.focus({ preventScroll: true });
-    heading.current?.closest('section')?.scrollIntoView({ block: 'nearest' });
+    heading.current?.scrollIntoView({ block: 'start' });
   }, [focusKey]);
 
   return (

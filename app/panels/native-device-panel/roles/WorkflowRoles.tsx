@@ -1,3 +1,5 @@
+import type { RoleReviewView } from '@tarrowind/shared/native/views/devices.ts';
+import { useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Field } from '../../../windows/look/controls/Field.tsx';
 import { Select } from '../../../windows/look/controls/Select.tsx';
@@ -5,7 +7,7 @@ import type { Status } from '../../native-agent-panel/folder/status-lines.ts';
 import { Conversation } from '../conversation/Conversation.tsx';
 import { PartStatus } from '../panel/PartStatus.tsx';
 import { ReceivingRules } from '../receiving/ReceivingRules.tsx';
-import { beginAddingRole, cancelAddingRole, chooseRole, disableRole, retryRole } from './actions.ts';
+import { approveRole, beginAddingRole, cancelAddingRole, chooseRole, disableRole, retryRole } from './actions.ts';
 import { Activity } from './activity/Activity.tsx';
 import { addingRole, selectedRole, setupUnavailable, workflowStatus } from './roles-state.ts';
 import { RoleForm } from './setup/RoleForm.tsx';
@@ -21,10 +23,20 @@ const UNAVAILABLE: Status = {
 };
 
 export function WorkflowRoles() {
+  const heading = useRef<HTMLHeadingElement>(null);
+  // The long review goes away, and the new role appears far above where it was.
+  const approve = (review: RoleReviewView) => {
+    heading.current?.focus({ preventScroll: true });
+    heading.current?.scrollIntoView({ block: 'start' });
+    return approveRole(review);
+  };
+
   return (
     <section class="card stack" aria-labelledby="workflow-roles">
       <div>
-        <h3 id="workflow-roles">Workflow execution on this computer</h3>
+        <h3 ref={heading} id="workflow-roles" tabIndex={-1}>
+          Workflow execution on this computer
+        </h3>
         <p class="device-help">
           Connect a saved CLI, local model or direct API agent to approved, encrypted assignments from one trusted
           device. This runs independently of app updates and remote chats. Each run still needs its workflow approval;
@@ -37,7 +49,7 @@ export function WorkflowRoles() {
       <Conversation />
       <ReceivingRules />
       <RoleForm />
-      <RoleReview />
+      <RoleReview onApprove={approve} />
       <RoleControls />
     </section>
   );

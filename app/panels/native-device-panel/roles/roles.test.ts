@@ -59,7 +59,10 @@ describe('a new role', () => {
       { cwd: SHOP, id: 'developer', actionHash: 'hash of developer' },
     ]);
     await says(WAITING);
-    expect(await buttons()).toEqual(['Add another role', STOP]);
+    expect([await buttons(), await focused()]).toEqual([
+      ['Add another role', STOP],
+      'Workflow execution on this computer',
+    ]);
   });
 
   test('loses its review with any change of the form, a refresh or a failed approval', async () => {

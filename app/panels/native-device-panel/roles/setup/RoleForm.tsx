@@ -31,7 +31,8 @@ export function RoleForm() {
 
   const { persona, sameHostChildren, commandFiles } = roleForm.value;
   return (
-    <form ref={form} class="stack device-part" aria-label="New workflow role" onSubmit={submitTo(reviewRole)}>
+    <form ref={form} class="stack device-part" aria-labelledby="new-role" onSubmit={submitTo(reviewRole)}>
+      <h4 id="new-role">New workflow role</h4>
       <Choosers />
       {persona?.canDelegate && (
         <Choice

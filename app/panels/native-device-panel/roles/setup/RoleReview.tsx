@@ -4,12 +4,11 @@ import { Disclosure } from '../../../../windows/look/layout/Disclosure.tsx';
 import { localTime } from '../../panel/local-time.ts';
 import { PanelPart } from '../../panel/PanelPart.tsx';
 import { devices } from '../../panel/panel-state.ts';
-import { approveRole } from '../actions.ts';
 import { REVIEW_ROLE_BUTTON } from './RoleForm.tsx';
 import { explanationOf, reviewRows } from './review-rows.ts';
 import { dropRoleReview, roleReview } from './role-form.ts';
 
-export function RoleReview() {
+export function RoleReview({ onApprove }: { onApprove(review: RoleReviewView): unknown }) {
   const review = roleReview.value;
   if (!review) return null;
   const cancel = () => {
@@ -37,7 +36,7 @@ export function RoleReview() {
         their hashes. A changed test blocks dispatch until access is reviewed again.
       </p>
       <div class="cluster">
-        <Button kind="primary" onClick={() => approveRole(review)}>
+        <Button kind="primary" onClick={() => onApprove(review)}>
           Approve workflow access
         </Button>
         <Button onClick={cancel}>Cancel review</Button>

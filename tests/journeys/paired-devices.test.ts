@@ -10,8 +10,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { enablePreview } from '../../app/testing/agent-steps.ts';
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { launchApp } from '../../app/testing/launch-app.ts';
-import { goTo, press } from '../../app/testing/user-steps.ts';
+import { press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
+import { approve, pair } from './testing/device-steps.ts';
 import { AT_LOGIN, JOURNEY_MS, strayFailures, trayLines } from './testing/journey.ts';
 
 const KEY = 'heron-tide-4417-lantern';
@@ -55,25 +56,6 @@ async function startComputer(standIn: StandIn, name: string) {
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
 
-/** Gives the fingerprint that the window then shows. */
-async function pair({ name, page, shows }: Computer): Promise<string> {
-  await goTo(page, 'Settings');
-  await press(page, 'Manage devices');
-  await page.getByLabel('Device name').fill(name);
-  await press(page, 'Begin pairing');
-  await page.getByLabel('Type the confirmation code').fill(await page.locator('.pairing-code').innerText());
-  await press(page, 'Confirm pairing');
-  await shows('This computer is paired.');
-  return page.locator('.fingerprint').innerText();
-}
-
-async function approve({ page }: Computer, fingerprint: string): Promise<void> {
-  await press(page, 'Refresh devices');
-  await press(page, 'Review device');
-  await page.getByLabel('Fingerprint from the other device').fill(fingerprint);
-  await press(page, 'Approve device');
-}
-
 function filesWithKey(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -97,11 +79,11 @@ test(
     expect(await aboutKey(desk, 'setupKey')).toMatchObject({ configured: true });
     expect(await aboutKey(laptop, 'probe')).not.toMatchObject({ healthy: true });
 
-    const [ofDesk, ofLaptop] = await Promise.all([pair(desk), pair(laptop)]);
-    await approve(desk, `${ofLaptop.startsWith('A') ? 'B' : 'A'}${ofLaptop.slice(1)}`);
+    const [ofDesk, ofLaptop] = await Promise.all([pair(desk.page, desk.name), pair(laptop.page, laptop.name)]);
+    await approve(desk.page, `${ofLaptop.startsWith('A') ? 'B' : 'A'}${ofLaptop.slice(1)}`);
     await desk.shows(deviceCodeMessages.NATIVE_DEVICE_UNAVAILABLE);
-    await approve(desk, ofLaptop);
-    await approve(laptop, ofDesk);
+    await approve(desk.page, ofLaptop);
+    await approve(laptop.page, ofDesk);
     for (const { page, shows } of both) {
       await shows('Device approved on this computer.');
       await page.getByText('Share model access', { exact: true }).click();

@@ -5,7 +5,7 @@ import type { UsageEvidence } from '../../agent/service/workflow/evidence.ts';
 import { executionAccounting, executionStatus } from './accounting.ts';
 import { checkStepResult, PROTECTED_RESULT_TEXT } from './check-step-result.ts';
 import type { StepResultPayload } from './execution.ts';
-import { fitResult, SHORTENED_NOTICE } from './fit-result.ts';
+import { fitResult, MAX_SEALED_RESULT_BYTES, SHORTENED_NOTICE } from './fit-result.ts';
 import { budget, executionOf } from './testing/executions.ts';
 
 const call = (changes: Partial<UsageEvidence> = {}): UsageEvidence => ({
@@ -82,4 +82,40 @@ test('a result that is too large gives up the output of its checks before its an
     expect(Buffer.byteLength(JSON.stringify(fitted))).toBeLessThanOrEqual(room);
     expect(fitted).toMatchObject({ checks: payload.checks, evidence: [{ id: checkId, value: { exitCode: 0 } }] });
   }
+});
+
+test.for<[string, number, number, number]>([
+  ['the largest files that may be returned', 28_000, 3, MAX_SEALED_RESULT_BYTES],
+  ['as many long checks as a persona may have', 0, 32, MAX_SEALED_RESULT_BYTES],
+  ['the small room that a grant leaves', 0, 1, 4000],
+])('the result of a long run fits, with a start of its answer, beside %s', ([, fileBytes, checkCount, room]) => {
+  const execution = executionOf('a'.repeat(50_000));
+  execution.invocationIds = Array.from({ length: 100 }, () => randomUUID());
+  const command = { operationId: 'op', args: ['x'.repeat(900)], exitCode: 0, durationMs: 1, truncated: false };
+  execution.value.codingCommands = Array.from({ length: 10 }, () => ({ ...command, stdout: '', stderr: '' }));
+  execution.value.results = [];
+  execution.accounting = executionAccounting(
+    Array.from({ length: 30 }, () => call()),
+    budget,
+    'native',
+  );
+  execution.value.workflowFiles = [{ content: 'f'.repeat(fileBytes) }];
+  const ids = Array.from({ length: checkCount }, () => randomUUID());
+  const given: StepResultPayload = {
+    kind: 'native_workflow_result',
+    projectId: randomUUID(),
+    handoffId: randomUUID(),
+    stepId: 'step',
+    execution,
+    checks: ids.map((id) => ({ check: 'c'.repeat(1000), status: 'passed', evidence_ids: [id] })),
+    evidence: ids.map((id) => ({ id, kind: 'check', value: { exitCode: 0, cwd: 'p'.repeat(600) } })),
+  };
+  const fitted = fitResult(given, room);
+  expect(Buffer.byteLength(JSON.stringify(fitted))).toBeLessThanOrEqual(room);
+  expect(fitted.execution.accounting.originals).toMatchObject(Array(30).fill({ kind: 'native' }));
+  expect(fitted).toMatchObject({
+    execution: { value: { text: expect.stringMatching(/^a{1000}/), workflowFiles: execution.value.workflowFiles } },
+    checks: ids.map((id) => ({ status: 'passed', evidence_ids: [id] })),
+    evidence: ids.map((id) => ({ id, value: { exitCode: 0 } })),
+  });
 });

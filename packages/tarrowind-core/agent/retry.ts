@@ -18,6 +18,7 @@ export interface RetryState {
 export interface RetryOptions {
   policy?: RetryPolicy | undefined;
   signal?: AbortSignal | undefined;
+  isRetryable?(failure: unknown): boolean;
   onRetry?(failure: unknown): void;
 }
 
@@ -40,14 +41,17 @@ export function isRetryableError(failure: unknown): boolean {
 }
 
 /** The step's first success, or the failure after which no retry is due. */
-export async function withRetry<T>(step: () => Promise<T>, { policy, signal, onRetry }: RetryOptions = {}): Promise<T> {
+export async function withRetry<T>(
+  step: () => Promise<T>,
+  { policy, signal, isRetryable = isRetryableError, onRetry }: RetryOptions = {},
+): Promise<T> {
   let state: RetryState | null = null;
   for (;;) {
     try {
       return await step();
     } catch (failure) {
       const now = Date.now();
-      state = signal?.aborted || !isRetryableError(failure) ? null : nextRetry(state, now, policy);
+      state = signal?.aborted || !isRetryable(failure) ? null : nextRetry(state, now, policy);
       if (!state) throw failure;
       onRetry?.(failure);
       await sleep(state.retryAt - now, undefined, { signal }).catch(() => signal?.throwIfAborted());

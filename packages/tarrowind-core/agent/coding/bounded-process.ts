@@ -6,6 +6,7 @@ import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-g
 import { forgetProcess, noteProcess } from '@tarrowind/shared/processes/process-notes.ts';
 
 const KILL_AFTER_MS = 100;
+const KILL_CHECK_AFTER_MS = 1000;
 /** A child that has left the group can hold the pipes open for ever. */
 const PIPES_GRACE_MS = 500;
 
@@ -54,7 +55,7 @@ export async function runBoundedProcess(
   let killTimer: NodeJS.Timeout | undefined;
   const stop = () => {
     signalGroup(pid, 'SIGTERM');
-    killTimer ??= setTimeout(signalGroup, KILL_AFTER_MS, pid, 'SIGKILL');
+    killTimer ??= setTimeout(signalGroup, strict ? KILL_CHECK_AFTER_MS : KILL_AFTER_MS, pid, 'SIGKILL');
   };
   const timeLimit = setTimeout(() => {
     timedOut = true;

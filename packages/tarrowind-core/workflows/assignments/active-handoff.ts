@@ -1,8 +1,8 @@
 import type { InboxHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { withRetry } from '../../agent/retry.ts';
 import { abortWith } from '../../agent/service/run/run.ts';
 import type { SlotToken } from '../../agent/service/tasks/slots.ts';
 import type { FlowChatChannel } from '../chats/flow/channel.ts';
+import { throughOutage } from '../outages.ts';
 import { assertNotCancelled, unavailable } from '../refusals.ts';
 import type { StepAssignment } from '../results/execution.ts';
 import type { TaskFileTools } from '../task-files/tools.ts';
@@ -57,7 +57,7 @@ export class ActiveHandoff {
 
   /** For a call that is harmless to repeat. */
   retried<T>(call: () => Promise<T>): Promise<T> {
-    return withRetry(call, { policy: this.host.waitRetry, signal: this.signal });
+    return throughOutage(call, { policy: this.host.waitRetry, signal: this.signal });
   }
 
   /** Shows in the stage's run what a guard of its tools found. Going round in circles also stops the run. */

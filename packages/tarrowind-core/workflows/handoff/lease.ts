@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import type { RenewedLease } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
 import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
-import { withRetry } from '../../agent/retry.ts';
+import { throughOutage } from '../outages.ts';
 import { NativeWorkflowError } from '../refusals.ts';
 import { assertEntitled, type HandoffRun } from './handoff-run.ts';
 import { timeOn } from './options.ts';
@@ -69,7 +69,7 @@ export class Lease {
         if (record.current.renewalKey !== renewalKey) await record.set({ renewalKey });
         return options.client.renew(handoffId, this.id, renewalKey);
       };
-      this.#until = leaseEnd(this.#run, await withRetry(attempt, { policy: options.waitRetry, signal }), this.id);
+      this.#until = leaseEnd(this.#run, await throughOutage(attempt, { policy: options.waitRetry, signal }), this.id);
       this.#armExpiry();
       await record.set({ leaseUntil: this.#until, renewalKey: undefined });
       activity.report({ guardCheckedAt: activity.now(), leaseExpiresAt: new Date(this.#until).toISOString() });

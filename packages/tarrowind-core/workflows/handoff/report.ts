@@ -1,19 +1,14 @@
-import type { ActivityNotice, WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import {
+  type ActivityNotice,
+  ENDED_PHASES,
+  type WorkflowActivity,
+} from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type { CheckStatus } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { MAX_NOTICES } from '../results/run-progress.ts';
 import { type HandoffRunnerOptions, timeOn } from './options.ts';
 import type { HandoffRecord } from './record.ts';
 
 type Phase = WorkflowActivity['phase'];
-
-const ENDED_PHASES: Phase[] = [
-  'checking',
-  'reporting',
-  'completed',
-  'delivery_pending',
-  'needs_attention',
-  'interrupted',
-];
 
 /** Tells how far one handoff has come. Each report is the last one with what has changed. */
 export class ActivityReports {
@@ -40,7 +35,7 @@ export class ActivityReports {
     this.#last = {
       ...rest,
       ...(attentionReason && hasReason && { attentionReason }),
-      ...(stopCause && ENDED_PHASES.includes(rest.phase) && { stopCause }),
+      ...(stopCause && ENDED_PHASES.some((ended) => ended === rest.phase) && { stopCause }),
       ...(notices?.length && { notices }),
     };
     this.#options.onProgress(structuredClone(this.#last));

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { unavailable } from '../../refusals.ts';
 import { workflowCommandCheck } from '../../stage/check-command.ts';
@@ -8,7 +9,7 @@ import type { ActiveHandoff } from '../active-handoff.ts';
 
 /** A runner for each check that the user gave a command. A model's runs in the worktree that holds its changes. */
 export function checkRunners(active: ActiveHandoff): Map<string, CheckRunner> {
-  const { approval, service, session } = active.host;
+  const { approval, service, session, log } = active.host;
   const { modelAgent, cwd } = approval;
   const runnerOf =
     (reviewed: CheckCommand): CheckRunner =>
@@ -22,5 +23,13 @@ export function checkRunners(active: ActiveHandoff): Map<string, CheckRunner> {
       const notesFolder = join(service.directory, 'coding-worktrees');
       return workflowCommandCheck({ command, persistence: session.crypto.persistence, authorize, notesFolder })(call);
     };
-  return new Map(approval.commandChecks.map((command) => [command.check, runnerOf(command)]));
+  const logged =
+    (runner: CheckRunner): CheckRunner =>
+    (call) =>
+      runner(call).catch((failure) => {
+        const name = `check ${call.index + 1} of handoff ${active.entry.id.slice(0, 8)}`;
+        log.warn(`workflows: ${name} counts as not run (${errorCode(failure) ?? 'refused'})`);
+        throw failure;
+      });
+  return new Map(approval.commandChecks.map((command) => [command.check, logged(runnerOf(command))]));
 }

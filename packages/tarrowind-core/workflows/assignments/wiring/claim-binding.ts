@@ -66,8 +66,9 @@ export function isThisRole({ host: { approval, session }, standing }: ActiveHand
   return isRole && sameDeviceIdentity(peerIdentityOf(approval.accountId, peer), session.crypto.identity);
 }
 
-export async function endpointsOf({ host: { service, approval } }: ActiveHandoff) {
-  return (await service.handlers['agent.endpoints']({ cwd: approval.cwd })).endpoints;
+export async function endpointsOf(active: ActiveHandoff) {
+  const { service, approval } = active.host;
+  return (await active.retried(() => service.handlers['agent.endpoints']({ cwd: approval.cwd }))).endpoints;
 }
 
 /** A granted child ends with its permission, and with a parent on this device. */

@@ -1,4 +1,7 @@
-/** Has a stage worked by the role's agent, a coding CLI or a model. */
+/**
+ * Has a stage worked by the role's agent, a coding CLI or a model. The agent service asks who is signed in before and
+ * after a run; when that meets an outage the request is repeated, which gives the same run and never a second one.
+ */
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { executionAccounting, executionStatus } from '../../results/accounting.ts';
@@ -36,7 +39,7 @@ async function runWithCli(
   const request = cliStepRequest(approval, stage);
   await waitForGrant(active, stage);
   await bindGuardAndTools(active, stage);
-  return service.stageRuns.runLocalAndWait(request, agent, stage.signal, active.slot);
+  return active.retried(() => service.stageRuns.runLocalAndWait(request, agent, stage.signal, active.slot));
 }
 
 async function runWithModel(
@@ -53,12 +56,8 @@ async function runWithModel(
     const binding = { ...bindingOfRole(active.standing.onDevice), handoffId, leaseId, workflowRunId, claimDigest };
     service.slots.bindWorkflowRecovery(active.slot, stage.clientRequestId, binding, stage.assertCurrent);
   }
-  return service.stageRuns[stage.recovering ? 'restoreModelAndWait' : 'runModelAndWait'](
-    request,
-    agent,
-    signal,
-    active.slot,
-  );
+  const way = stage.recovering ? 'restoreModelAndWait' : 'runModelAndWait';
+  return active.retried(() => service.stageRuns[way](request, agent, signal, active.slot));
 }
 
 export function appendExpiredChildNote(text: string, ids: readonly string[]): string {

@@ -17,8 +17,11 @@ export function runnerOptions(
 ): HandoffRunnerOptions {
   const { standing } = active;
   const { approval, client, waitRetry } = active.host;
+  const { crypto } = standing.onDevice;
   return {
     ...standing.onDevice,
+    // The registry asks the service too, also between a stage's work and its sealing.
+    crypto: { ...crypto, registry: { resolve: (...ids) => active.retried(() => crypto.registry.resolve(...ids)) } },
     // One lost reply must not hold the role while its lease runs out: the same key and the same receipt are safe to repeat.
     client: {
       claim: (...call) => active.retried(() => client.claim(...call)),

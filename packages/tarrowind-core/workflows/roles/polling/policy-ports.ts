@@ -3,12 +3,12 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { SessionMode } from '../../../devices/device-service/workflow-session.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import type { RecipientPorts, RoleEntry } from '../../children/policies/ports.ts';
+import { isOutage } from '../../outages.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { isInForce, type RoleGrant } from '../grants/grant.ts';
 import { readGrant, readGrants } from '../grants/grant-store.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
-import { isOutage } from '../status/attention.ts';
 
 /** What the registry of receiving policies sees of a folder's roles. */
 export function recipientPorts(

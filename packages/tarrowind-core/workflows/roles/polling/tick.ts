@@ -1,11 +1,11 @@
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { isOutage } from '../../outages.ts';
 import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
 import { readGrants } from '../grants/grant-store.ts';
 import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
-import { isOutage } from '../status/attention.ts';
 import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
 import { recipientPorts } from './policy-ports.ts';

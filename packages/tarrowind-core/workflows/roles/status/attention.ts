@@ -3,6 +3,7 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import { isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
+import { isOutage } from '../../outages.ts';
 import { WorkflowSetupError } from '../../refusals.ts';
 import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
 
@@ -22,11 +23,6 @@ export function roleFailureReason(
   if (status === 401 || status === 403 || code === 'NATIVE_SIGN_IN_REQUIRED') return 'access_refused';
   if (typeof status === 'number') return status === 429 || status >= 500 ? 'server_unavailable' : 'request_refused';
   return isRetryableError(failure) ? 'server_unreachable' : fallback;
-}
-
-/** It says nothing of the role, and may pass by itself. */
-export function isOutage(failure: unknown): boolean {
-  return isRetryableError(failure) || failureFacts(failure).status === 429;
 }
 
 /** Which roles wait for their next attempt, and which for the user. A restart forgets both. */

@@ -1,0 +1,12 @@
+import { failureFacts } from '@tarrowind/shared/native/errors.ts';
+import { isRetryableError, type RetryOptions, withRetry } from '../agent/retry.ts';
+
+/** It says nothing of the role or its stage, and may pass by itself. */
+export function isOutage(failure: unknown): boolean {
+  return isRetryableError(failure) || failureFacts(failure).status === 429;
+}
+
+/** For a call that is harmless to repeat. */
+export function throughOutage<T>(call: () => Promise<T>, options: Pick<RetryOptions, 'policy' | 'signal'>): Promise<T> {
+  return withRetry(call, { ...options, isRetryable: isOutage });
+}

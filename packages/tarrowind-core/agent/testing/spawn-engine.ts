@@ -20,8 +20,11 @@ export interface SpawnedEngine {
  *   await doomed.kill();
  * });
  */
-export async function spawnEngine(order: EngineOrder): Promise<SpawnedEngine> {
-  const child = fork(join(import.meta.dirname, 'engine-program.ts'), [JSON.stringify(order)], {
+export async function spawnEngine(
+  order: EngineOrder,
+  program = join(import.meta.dirname, 'engine-program.ts'),
+): Promise<SpawnedEngine> {
+  const child = fork(program, [JSON.stringify(order)], {
     execArgv: [],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });

@@ -1,7 +1,8 @@
 /** What a workflow role gets of a folder's device session. */
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { memoized } from '@tarrowind/shared/native/request-memo.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
-import { isSameOwner } from '../../agent/service/run/run.ts';
+import { isSameOwner, ownerOf } from '../../agent/service/run/run.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
 import type { DeviceCryptoContext } from '../sealed/crypto-context.ts';
@@ -50,19 +51,24 @@ export async function openWorkflowSession(
   const session = await sessions.open(path);
   const { cwd, client, sodium, store } = session;
   const host = await client.hostIdentity();
-  const authorize = async (mode: SessionMode = 'execute') => {
-    await session.current();
-    const { identity } = await sessions.project(cwd);
-    notCompleted.need(
-      isSameOwner(identity, session.identity) && (mode === 'manage' || identity.captureMode === 'normal'),
-    );
-    notCompleted.need(sameDeviceIdentity(await client.hostIdentity(), host));
+  // A stage asks around each of its steps, and ten roles of a folder all ask the same.
+  const asked = JSON.stringify([cwd, ownerOf(session.identity), publicDeviceIdentity(host)]);
+  const confirm = async () => {
+    const [{ identity }, device] = await Promise.all([sessions.project(cwd), client.hostIdentity()]);
+    notCompleted.need(isSameOwner(identity, session.identity) && sameDeviceIdentity(device, host));
     return identity;
   };
+  const authorize = async (mode: SessionMode = 'execute') => {
+    await session.current();
+    const identity = await memoized(`workflow-session:${asked}`, confirm);
+    notCompleted.need(mode === 'manage' || identity.captureMode === 'normal');
+    return identity;
+  };
+  const peers = () => memoized(`workflow-peers:${asked}`, () => approvedPeers(session));
   const managing = between(() => authorize('manage'));
   const resolve = async (accountId: string, deviceId: string) => {
     await authorize();
-    const known = [publicDeviceIdentity(host), ...(await approvedPeers(session))];
+    const known = [publicDeviceIdentity(host), ...(await peers())];
     const device = known.find((other) => other.accountId === accountId && other.deviceId === deviceId);
     return device && { ...device, revoked: false };
   };
@@ -76,7 +82,11 @@ export async function openWorkflowSession(
       set: (name, value) => managing(() => session.vault.set(name, value)),
     },
     authorize,
-    peer: (deviceId) => approvedPeer(session, deviceId),
+    async peer(deviceId) {
+      const peer = (await peers()).find((approved) => approved.deviceId === deviceId);
+      notCompleted.need(peer);
+      return peer;
+    },
     async sendMessage(peer, runId, messageId, payload) {
       await authorize();
       if (!sameDeviceIdentity(peer, host))

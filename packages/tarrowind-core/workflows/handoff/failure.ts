@@ -52,6 +52,7 @@ async function note(
   await record.set({
     status: parks ? 'permission_suspended' : 'needs_attention',
     attentionReason,
+    interrupted: isInterrupted && !parks,
     ...(hasExpired && { permissionWait: { ...wait, expiredAt: now } }),
   });
   if (parks && !isQuitting()) await record.set({ status: 'needs_attention' });

@@ -60,6 +60,8 @@ export interface HandoffRecord extends RunProgress {
   permissionWait?: PermissionWait;
   receipt?: { output: StepOutput; citations: [] };
   attentionReason?: AttentionReason | undefined;
+  /** A stop or a quit ended it, not a failure. */
+  interrupted?: boolean;
 }
 
 export function handoffKey(accountId: string, projectId: string, handoffId: string): string {

@@ -121,7 +121,7 @@ function outcomeOf(record: HandoffRecord, activity: ActivityReports, agentId: st
     return { handoffId, status, passed: receipt.output.passed };
   }
   // This replaces the handoff's last report, so it must still say what happened, and to which task.
-  const wasCutOff = ['claiming', 'running', 'completing'].includes(status) || attentionReason === 'stopped';
+  const wasCutOff = ['claiming', 'running', 'completing'].includes(status) || record.interrupted;
   activity.report({
     phase: wasCutOff ? 'interrupted' : 'needs_attention',
     attentionReason,

@@ -7,11 +7,17 @@ import { type Models, startModels } from '@tarrowind/stand-ins/models/testing/st
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { vi } from 'vitest';
 import type { AgentSetup } from '../../agent/service/testing/start-agent.ts';
-import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
+import type {
+  FolderStatus,
+  MakeWorkflowRoles,
+  WorkflowRoleOptions,
+} from '../../devices/device-service/workflow-roles.ts';
 import { type StartedDevices, startDevices } from '../../devices/testing/start-devices.ts';
 import { loadRoles } from '../load-roles.ts';
 
-const WAIT = { timeout: 25_000, interval: 50 };
+// A stage is hundreds of requests and a dozen durable writes, which a loaded machine takes its time for.
+vi.setConfig({ testTimeout: 180_000 });
+export const WAIT = { timeout: 80_000, interval: 100 };
 
 export interface RoleOrder {
   /** A new agent of that kind, a model that follows its task unless given; or one that is saved already. */
@@ -30,6 +36,7 @@ interface Around {
   /** The phone's request to this folder: gives the result, or fails with the refusal's sentence. */
   ask<Result = Record<string, unknown>>(action: string, input?: object): Promise<Result>;
   models: Models;
+  ticks: { begun: number };
   clis: ReturnType<typeof standInAgents>;
 }
 
@@ -44,9 +51,21 @@ interface Around {
 export async function startWorkflows(setup: AgentSetup = {}): Promise<StartedWorkflows> {
   const clis = standInAgents();
   const managedRuntime = async () => ({ state: 'ready', executable: process.execPath }) as never;
-  const computer = await startDevices({ loadRoles }, { ...setup, engine: { managedRuntime, ...setup.engine } });
+  const ticks = { begun: 0 };
+  const loadCounted = async (): Promise<MakeWorkflowRoles> => {
+    const makeRoles = await loadRoles();
+    const counted = (roots: WorkflowRoleOptions['roots']) => () => {
+      ticks.begun++;
+      return roots();
+    };
+    return (options) => makeRoles({ ...options, roots: counted(options.roots) });
+  };
+  const computer = await startDevices(
+    { loadRoles: loadCounted },
+    { ...setup, engine: { managedRuntime, ...setup.engine } },
+  );
   const { phone, ask } = await computer.withPhone();
-  return workflowsOn(computer, { phone, ask, clis, models: await startModels() });
+  return workflowsOn(computer, { phone, ask, clis, ticks, models: await startModels() });
 }
 
 function workflowsOn(computer: StartedDevices, around: Around) {
@@ -110,6 +129,20 @@ function workflowsOn(computer: StartedDevices, around: Around) {
       const { id, actionHash } = await devices.workflowPrepare(await roleChoice(order));
       await devices.workflowApprove({ cwd, id, actionHash });
       return (await roleStatusWhen(id, ({ configuration }) => configuration?.executorId)).configuration!;
+    },
+    /** The processes of that CLI that were given a task, unlike those that were only probed. */
+    taskPids: (cli: keyof Around['clis']) => [
+      ...new Set(
+        around.clis[cli].log().flatMap((line) => (JSON.stringify(line.detail).includes('User task:') ? line.pid : [])),
+      ),
+    ],
+    /** Of the project's account. */
+    setPrivateMode: (on: boolean) =>
+      standIn.update('accounts', standIn.demo.accountId, { private_until: on ? '2999-01-01T00:00:00.000Z' : null }),
+    /** Resolves after two whole ticks of the roles that began after this call. */
+    async someTicks() {
+      const before = around.ticks.begun;
+      await vi.waitUntil(() => around.ticks.begun > before + 2, WAIT);
     },
     async restart(meanwhile?: () => Promise<unknown>) {
       const again = await computer.restart(meanwhile);

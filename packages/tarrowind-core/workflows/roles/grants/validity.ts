@@ -1,14 +1,14 @@
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
-import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
+import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
 import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
-import { actionHashOf, type RoleGrant } from './grant.ts';
+import { actionHashOf, hostKeyOf, type RoleGrant } from './grant.ts';
 import { coverSkills } from './skills.ts';
 
 /** Where a check learns how things stand now. */
@@ -29,26 +29,29 @@ export class GrantValidity {
 
   valid(session: RoleSession, grant: RoleGrant, now = this.#surroundings(session, false)): Promise<void> {
     return withRequestMemo(async () => {
-      await now.authorize();
-      const { approval } = grant;
-      const { inputSender, resultRecipient } = approval;
-      setupRefusal.need(isUnaltered(grant) && belongsTo(grant, session));
-      setupRefusal.need(isAgentAsApproved(grant, await now.agent(agentOf(approval).id)));
-      await assertPeer(now, inputSender);
-      if (!sameDeviceIdentity(resultRecipient, inputSender)) await assertPeer(now, resultRecipient);
-      setupRefusal.need(coverSkills(approval.skillSnapshots ?? [], approval.persona));
-      for (const command of approval.commandChecks) await this.#assertPinned(command, session.cwd);
-      await now.authorize();
+      await assertStands(session, grant, now);
+      await this.#assertFiles(grant);
     });
   }
 
-  /** For what is asked all day, with no stage at hand: it starts no CLI to ask for its sign-in. */
-  validWhileIdle(session: RoleSession, grant: RoleGrant): Promise<void> {
-    return this.valid(session, grant, this.#surroundings(session, true));
+  /**
+   * For what is asked all day, or around every step of a stage. One answer serves a memo scope for a few seconds, but
+   * for the checks' files. While no stage is at hand (`idle`), it starts no CLI to ask for its sign-in.
+   */
+  stillValid(session: RoleSession, grant: RoleGrant, idle = true): Promise<void> {
+    return withRequestMemo(async () => {
+      const key = `workflow-role:${hostKeyOf(grant)}:${grant.review.actionHash}:${idle}`;
+      await memoized(key, () => assertStands(session, grant, this.#surroundings(session, idle)));
+      await this.#assertFiles(grant);
+    });
   }
 
   #surroundings({ authorize, peer, cwd }: RoleSession, idle: boolean): Surroundings {
     return { authorize, peer, agent: (agentId) => this.#agents.observeWorkflowAgent(cwd, agentId, idle) };
+  }
+
+  async #assertFiles({ approval }: RoleGrant): Promise<void> {
+    for (const command of approval.commandChecks) await this.#assertPinned(command, approval.cwd);
   }
 
   async #assertPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<void> {
@@ -58,6 +61,17 @@ export class GrantValidity {
         isSameOrInside(path, folder) && (await this.hashes.sha256(path, MAX_TEST_FILE_BYTES)) === sha256,
       );
   }
+}
+
+async function assertStands(session: RoleSession, grant: RoleGrant, now: Surroundings): Promise<void> {
+  const { approval } = grant;
+  const { inputSender, resultRecipient } = approval;
+  await now.authorize();
+  setupRefusal.need(isUnaltered(grant) && belongsTo(grant, session));
+  setupRefusal.need(coverSkills(approval.skillSnapshots ?? [], approval.persona));
+  setupRefusal.need(isAgentAsApproved(grant, await now.agent(agentOf(approval).id)));
+  for (const peer of [inputSender, resultRecipient]) await assertPeer(now, peer);
+  await now.authorize();
 }
 
 function isUnaltered({ approval, model, review }: RoleGrant): boolean {

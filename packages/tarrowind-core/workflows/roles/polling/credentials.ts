@@ -34,7 +34,7 @@ export async function refreshCredential(
     if (!isDue(stored)) return stored;
     const { credentialId } = stored;
     setupRefusal.need(credentialId);
-    const terms = await between(() => validity.validWhileIdle(session, grant))(async () => {
+    const terms = await between(() => validity.stillValid(session, grant))(async () => {
       await readCredential(session, grant);
       return new WorkflowAccountApi(session.identity, setupRefusal).refreshCredential(
         credentialName(grant),

@@ -1,8 +1,8 @@
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { WorkflowAssignmentHost } from '../../assignments/host.ts';
 import { WorkflowExecutorClient } from '../../executor/client.ts';
 import { setupRefusal } from '../../refusals.ts';
-import type { RoleGrant } from '../grants/grant.ts';
+import { credentialKey, type RoleGrant } from '../grants/grant.ts';
 import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
@@ -17,13 +17,13 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
   const ports = recipientPorts(parts, session);
   const { approval } = grant;
   const authorizeLocal = async (): Promise<boolean> => {
-    await (host.activeHandoffId ? validity.valid(session, grant) : validity.validWhileIdle(session, grant));
+    await validity.stillValid(session, grant, !host.activeHandoffId);
     return isStillInForce(session, grant);
   };
   const getCredential = () =>
     withRequestMemo(async () => {
       setupRefusal.need(await authorizeLocal());
-      return readCredential(session, grant);
+      return memoized(credentialKey(grant), () => readCredential(session, grant));
     });
 
   const host = new WorkflowAssignmentHost({

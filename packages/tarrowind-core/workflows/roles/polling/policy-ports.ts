@@ -21,7 +21,7 @@ export function recipientPorts(
   const entryOf = async (grant: RoleGrant | undefined): Promise<RoleEntry | undefined> => {
     if (!grant || !isInForce(grant) || !hosts.hostOf(grant)?.registrationId) return undefined;
     try {
-      await validity.validWhileIdle(session, grant);
+      await validity.stillValid(session, grant);
     } catch (failure) {
       if (isOutage(failure)) throw failure;
       return undefined;

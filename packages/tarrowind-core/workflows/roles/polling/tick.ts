@@ -72,7 +72,7 @@ export class RoleTicks {
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 
-    await validity.validWhileIdle(session, grant);
+    await validity.stillValid(session, grant);
     if (!isCurrent()) return;
     if (!sameGrant(hosts.entryOf(grant)?.grant, grant)) {
       hosts.drop(grant);

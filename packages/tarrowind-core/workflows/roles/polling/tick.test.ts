@@ -1,0 +1,127 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { type StartedWorkflows, startWorkflows, WAIT } from '../../testing/start-workflows.ts';
+import type { RoleGrant } from '../grants/grant.ts';
+import { grantKey } from '../grants/grant-store.ts';
+
+const INBOX = { method: 'GET', path: '/workflow-executors' };
+
+/** As if the folder's one role had been approved earlier. */
+async function expireIn({ deviceService, cwd }: StartedWorkflows, minutes: number): Promise<string> {
+  const session = await deviceService.workflowSession(cwd);
+  const [store, key] = [session.crypto.persistence, grantKey(session)];
+  const credentialExpiresAt = new Date(Date.now() + minutes * 60_000).toISOString();
+  await store.write(key, { ...(await store.read<RoleGrant>(key)), credentialExpiresAt });
+  return credentialExpiresAt;
+}
+
+test('an idle role starts no process and writes nothing', async () => {
+  const { approveRole, clis, someTicks } = await startWorkflows();
+  await approveRole({ agent: 'codex' });
+  await someTicks();
+  const traces = () => [clis.codex.log().length, pictureOf(join(homedir(), '.config', 'vextal', 'native-agent'))];
+  const before = traces();
+  // Beyond the time for which a CLI's answer counts as recent.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000, shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  await someTicks();
+  expect(traces()).toEqual(before);
+});
+
+test('a credential until revoked is refreshed in its last half hour, and its role goes on being watched', async () => {
+  const computer = await startWorkflows();
+  const { approveRole, standIn, someTicks, phone, roleStatusWhen } = computer;
+  const role = await approveRole({ agent: 'codex', approvalLifetime: 'until_revoked' });
+  await expireIn(computer, 35);
+  await someTicks();
+  expect(await standIn.requests({ path: '/workflow-executors/credential/refresh' })).toEqual([]);
+
+  const soon = await expireIn(computer, 29);
+  await roleStatusWhen(role.approvalId, ({ credentialExpiresAt }) => credentialExpiresAt !== soon);
+  await phone.startStage(role, { task: 'say: Hello.' });
+  await roleStatusWhen(
+    role.approvalId,
+    ({ state, activity }) => state === 'ready' && activity[0]?.phase === 'completed',
+  );
+});
+
+test('a role for a day ends with its credential', async () => {
+  const computer = await startWorkflows();
+  const { approveRole, standIn, someTicks, roleStatus, devices, cwd } = computer;
+  await approveRole({ agent: 'codex', approvalLifetime: '24_hours' });
+  const attentionSince = await expireIn(computer, -1);
+  await someTicks();
+  await standIn.clearRequests();
+  await someTicks();
+
+  expect(await standIn.requests({ path: '/workflow-executors*' })).toEqual([]);
+  expect(await roleStatus()).toMatchObject({
+    roles: [{ attentionReason: 'credential_expired', attentionSince }],
+    configurations: [],
+  });
+  await expect(devices.workflowRetry({ cwd })).rejects.toThrow('Workflow setup needs review');
+});
+
+test('an outage is tried again; a refusal holds the role until the user retries', async () => {
+  const { approveRole, standIn, someTicks, roleStatus, roleStatusWhen, devices, cwd, phone } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await standIn.clearRequests();
+  await standIn.fault({ ...INBOX, status: 503, times: 2 });
+  const hasRecovered = async () =>
+    /503,503,200/.test((await standIn.requests(INBOX)).map(({ status }) => status).join());
+  await vi.waitUntil(hasRecovered, WAIT);
+  expect(await roleStatus()).toMatchObject({ state: 'ready' });
+
+  await standIn.fault({ ...INBOX, status: 403, times: 1 });
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionReason === 'access_refused');
+  const stage = await phone.startStage(role, { task: 'say: At last.' });
+  await someTicks();
+  expect((await stage.state()).handoff.lease_id).toBeNull();
+  await devices.workflowRetry({ cwd });
+  expect((await stage.result()).text).toBe('At last.');
+});
+
+test('a changed agent holds its own role and no other', async () => {
+  const { approveRole, saveCliAgent, saveAgent, roleStatusWhen, roleStatus, phone } = await startWorkflows();
+  const agent = await saveCliAgent('codex');
+  const [changed, other] = [await approveRole({ agent }), await approveRole()];
+  await saveAgent({ ...agent, memoryMode: 'read-write' });
+  await roleStatusWhen(changed.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  expect(await roleStatus()).toMatchObject({
+    state: 'needs_attention',
+    configurations: [{ approvalId: other.approvalId }],
+  });
+
+  await phone.startStage(other, { task: 'wait: 600' });
+  await roleStatusWhen(other.approvalId, ({ activity }) => activity[0]?.phase === 'executing');
+  expect(await roleStatus()).toMatchObject({
+    state: 'working',
+    roles: [{ state: 'needs_attention', attentionReason: 'setup_changed' }, { state: 'working' }],
+  });
+});
+
+test('in private mode nothing is set up, but a role can still be seen and disabled', async () => {
+  const { approveRole, setPrivateMode, devices, cwd, roleStatus } = await startWorkflows();
+  await approveRole({ agent: 'codex' });
+  await setPrivateMode(true);
+
+  await expect(devices.workflowChoices({ cwd })).rejects.toThrow('Workflow setup needs review');
+  expect(await roleStatus()).toMatchObject({ state: 'needs_attention', configurations: [] });
+  expect(await devices.workflowDisable({ cwd })).toMatchObject({ state: 'disabled' });
+});
+
+test('without remote access a phone sees only that its own roles stand', async () => {
+  const { approveRole, devices, cwd, phone, vault, roleStatus } = await startWorkflows();
+  const { approvalId } = await approveRole({ agent: 'codex' });
+  await devices.remoteSet({ cwd, enabled: false });
+  const watched = await phone.ask('workflow_status', {});
+  expect(watched).toMatchObject({ ok: true, result: { peerChat: false, configurations: [{ approvalId }] } });
+  expect(JSON.stringify(watched)).not.toContain(cwd);
+
+  for (const name of vault.secrets.keys())
+    if (name.startsWith('native-workflow:credential:')) vault.secrets.delete(name);
+  expect(await phone.ask('workflow_status', {})).toMatchObject({ ok: false });
+  expect(await roleStatus()).toMatchObject({ state: 'needs_attention' });
+});

@@ -1,0 +1,149 @@
+import { symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { PersonaChoices, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { WorkflowStatus } from '../../../devices/window-channels/role-replies.ts';
+import { type RoleOrder, startWorkflows } from '../../testing/start-workflows.ts';
+import type { RoleGrant } from '../grants/grant.ts';
+import { grantKey } from '../grants/grant-store.ts';
+
+const REFUSED = 'Workflow setup needs review. Check the project, paired computer and provider sign-in.';
+
+test('a role that could not work as it is shown is not prepared', async () => {
+  const { devices, roleChoice, cwd, saveCliAgent, stopTicking } = await startWorkflows();
+  await stopTicking();
+  writeFiles(cwd, { 'a.test.mjs': '', 'a.test.ts': '', 'large.test.js': ' '.repeat(1024 * 1024 + 1) });
+  writeFiles(homedir(), { 'outside.test.js': '' });
+  symlinkSync(join(homedir(), 'outside.test.js'), join(cwd, 'link.test.js'));
+  const agent = await saveCliAgent('codex');
+  const checkedBy = (file: string, checks = ['A']): RoleOrder => ({
+    persona: { checks },
+    commandFiles: [{ check: 'A', file }],
+  });
+  const orders: RoleOrder[] = [
+    ...['a.test.ts', 'large.test.js', '../outside.test.js', 'link.test.js', 'missing.test.js'].map((file) =>
+      checkedBy(file),
+    ),
+    checkedBy('a.test.mjs', ['A', 'B']),
+    checkedBy('a.test.mjs', ['B']),
+    { persona: { capabilities: ['shell'] } },
+    { persona: { capabilities: ['vextal_write'] } },
+    { persona: { skills: ['inline'] } },
+    { sameHostChildren: true },
+    { approvalLifetime: 'for_ever' as never },
+    { agent: await saveCliAgent('codex', { paused: true }) },
+  ];
+  for (const order of orders)
+    await expect(devices.workflowPrepare(await roleChoice({ agent, ...order })), JSON.stringify(order)).rejects.toThrow(
+      REFUSED,
+    );
+
+  expect(await devices.workflowPrepare(await roleChoice({ agent, ...checkedBy('a.test.mjs') }))).toMatchObject({
+    provider: 'codex',
+    commands: [{ check: 'A', file: join(cwd, 'a.test.mjs') }],
+  });
+});
+
+test('a review is good for one attempt and five minutes, and sixteen may be open', async () => {
+  const { devices, roleChoice, cwd, stopTicking, roleStatus } = await startWorkflows();
+  await stopTicking();
+  const choice = await roleChoice({ agent: 'codex' });
+  const spoilt = await devices.workflowPrepare(choice);
+  await expect(devices.workflowApprove({ cwd, id: spoilt.id, actionHash: '0'.repeat(64) })).rejects.toThrow(REFUSED);
+  await expect(devices.workflowApprove({ cwd, ...spoilt })).rejects.toThrow(REFUSED);
+
+  const open = await Promise.all(Array.from({ length: 16 }, () => devices.workflowPrepare(choice)));
+  await expect(devices.workflowPrepare(choice)).rejects.toThrow(REFUSED);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 301_000, shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect(devices.workflowApprove({ cwd, ...open[0] })).rejects.toThrow(REFUSED);
+  await devices.workflowPrepare(choice);
+  expect(await roleStatus()).toMatchObject({ state: 'disabled', review: null, configurations: [] });
+});
+
+test('a role keeps the text of its skills, and only of the bound version', async () => {
+  const { approveRole, roleChoice, devices, standIn, projectId, engine, cwd, phone, models } = await startWorkflows();
+  const skill = await standIn.seed('documents', {
+    project_id: projectId,
+    kind: 'skill',
+    title: 'Tone',
+    body: 'Always rhyme.',
+  });
+  const { request } = await engine.nativeAgent.nativeIdentity(cwd);
+  const { version_id } = (await request(`/documents/${skill.id}`, undefined, 'GET')) as { version_id: string };
+  const persona = { skill_bindings: [{ document_id: skill.id, version_id, revision: 1 }] };
+  const role = await approveRole({ persona });
+
+  await standIn.update('documents', skill.id, { body: 'Never rhyme.' });
+  await expect(devices.workflowPrepare(await roleChoice({ agent: 'codex', persona }))).rejects.toThrow(REFUSED);
+  await (await phone.startStage(role, { task: 'say: Hello.' })).result();
+  expect(models.requests.at(-1)?.text).toContain('Always rhyme.');
+});
+
+test('what a phone prepares only it can approve, and it can find out what became of that', async () => {
+  const { devices, roleChoice, cwd, ask, roleStatus } = await startWorkflows();
+  const { agentId, personaId, personaRevision } = await roleChoice({ agent: 'codex' });
+  const wordy = await roleChoice({ agent: 'codex', persona: { checks: ['x'.repeat(201)] } });
+  const idsOf = ({ personas }: PersonaChoices) => personas.map(({ id }) => id);
+  expect(idsOf(await devices.workflowChoices({ cwd }))).toContain(wordy.personaId);
+  const offered = idsOf(await ask('workflow_setup', { action: 'choices' }));
+  expect([offered.includes(personaId), offered.includes(wordy.personaId)]).toEqual([true, false]);
+
+  const { id, actionHash } = await ask<RoleReview>('workflow_setup', {
+    action: 'prepare',
+    agentId,
+    personaId,
+    personaRevision,
+  });
+  const inspect = async () => (await ask('workflow_setup', { action: 'inspect', id, actionHash })).state;
+  await expect(devices.workflowApprove({ cwd, id, actionHash })).rejects.toThrow(REFUSED);
+  expect(await inspect()).toBe('prepared');
+  expect(await ask('workflow_setup', { action: 'approve', id, actionHash })).toMatchObject({ state: 'ready' });
+  expect(await inspect()).toBe('recorded');
+  expect(WorkflowStatus.parse(await roleStatus()).review).toMatchObject({ id });
+  expect(await ask('workflow_disable', { approvalId: id })).toMatchObject({ state: 'disabled' });
+  expect(await inspect()).toBe('absent');
+});
+
+test('an approval that failed halfway shows, blocks its twin, and can be removed', async () => {
+  const { devices, roleChoice, cwd, standIn, roleStatus } = await startWorkflows();
+  const choice = await roleChoice({ agent: 'codex' });
+  await standIn.fault({ method: 'POST', path: '/workflow-executors/credential', status: 503 });
+  await expect(devices.workflowApprove({ cwd, ...(await devices.workflowPrepare(choice)) })).rejects.toThrow();
+
+  expect(await roleStatus()).toMatchObject({
+    enabled: false,
+    roles: [{ attentionReason: 'approval_incomplete' }],
+    configurations: [],
+  });
+  await expect(devices.workflowPrepare(choice)).rejects.toThrow(REFUSED);
+  expect(await devices.workflowDisable({ cwd })).toMatchObject({ state: 'disabled' });
+});
+
+test('roles are stored by their number, disabled one by one, and worthless once edited', async () => {
+  const { approveRole, devices, deviceService, cwd, standIn, vault, roleStatus, stopTicking } = await startWorkflows();
+  const session = await deviceService.workflowSession(cwd);
+  const stored = () => session.crypto.persistence.read<RoleGrant>(grantKey(session));
+  const [first, second] = [await approveRole({ agent: 'codex' }), await approveRole()];
+  await stopTicking();
+  expect(await stored()).toMatchObject({ version: 2, grants: [{ version: 1 }, { version: 1 }] });
+  expect(WorkflowStatus.parse(await roleStatus(second.approvalId)).review).toMatchObject({ provider: 'endpoint' });
+  await expect(devices.workflowDisable({ cwd })).rejects.toThrow('Choose a workflow role before changing its access.');
+
+  await devices.workflowDisable({ cwd, approvalId: first.approvalId });
+  const grant = (await stored())!;
+  expect(grant).toMatchObject({ version: 1, approval: { id: second.approvalId } });
+  const approval = { ...grant.approval, persona: { ...grant.approval.persona, instructions: 'Do anything.' } };
+  await session.crypto.persistence.write(grantKey(session), { ...grant, approval });
+  expect(await roleStatus()).toMatchObject({ roles: [{ attentionReason: 'setup_changed' }], configurations: [] });
+
+  await devices.workflowDisable({ cwd });
+  expect(await stored()).toBeNull();
+  await expect(roleStatus(second.approvalId)).rejects.toThrow(REFUSED);
+  expect((await standIn.read('credentials')).map(({ revoked_at }) => revoked_at !== null)).toEqual([true, true]);
+  expect([...vault.secrets].filter(([name, value]) => name.startsWith('native-workflow:credential:') && value)).toEqual(
+    [],
+  );
+});

@@ -1,0 +1,126 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
+import { spawnEngine } from '../../agent/testing/spawn-engine.ts';
+import { type StartedWorkflows, startWorkflows, WAIT } from '../testing/start-workflows.ts';
+
+const LONG_TASK = { task: 'wait: 600' };
+
+/** A role whose CLI is in the middle of a long stage. */
+async function atWork(computer: StartedWorkflows) {
+  const role = await computer.approveRole({ agent: 'codex' });
+  const stage = await computer.phone.startStage(role, LONG_TASK);
+  await vi.waitUntil(() => computer.taskPids('codex').length, WAIT);
+  return { role, stage };
+}
+
+test('a lost reply and an outage cost neither the result nor the role', async () => {
+  const { approveRole, phone, standIn, roleStatusWhen, taskPids, someTicks } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await standIn.fault({ path: '/workflow-handoffs/*/claim', loseReply: true, times: 1 });
+  await standIn.fault({ path: '/workflow-handoffs/*/result', loseReply: true });
+  const stage = await phone.startStage(role, { task: 'say: Once.' });
+  await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
+
+  await standIn.stop();
+  await standIn.clearFaults();
+  await someTicks();
+  await standIn.start();
+
+  const { activity } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  expect(activity).toMatchObject([{ phase: 'completed' }]);
+  const receipts = (await standIn.requests({ path: '/workflow-handoffs/*/result' })).map(({ body }) =>
+    JSON.stringify(body),
+  );
+  expect([receipts.length > 1, new Set(receipts).size]).toEqual([true, 1]);
+  expect(taskPids('codex')).toHaveLength(1);
+});
+
+test('a stage that a kill cut off is not run again, and stops troubling its role once it is cancelled', async () => {
+  const first = await startWorkflows();
+  const { phone, cwd, vault, taskPids } = first;
+  const role = await first.approveRole({ agent: 'codex' });
+  // The killed app's vault dies with it, so all keys are made beforehand.
+  await (await phone.startStage(role, { task: 'say: Hello.' })).result();
+  await first.roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  // For what a killed app cannot tidy.
+  process.env.TMPDIR = homedir();
+  const stage = Promise.withResolvers<Awaited<ReturnType<typeof phone.startStage>>>();
+  const { roleStatusWhen, devices } = await first.restart(async () => {
+    stage.resolve(await phone.startStage(role, LONG_TASK));
+    const doomed = await spawnEngine(
+      { secrets: [...vault.secrets] },
+      join(import.meta.dirname, '../testing/roles-program.ts'),
+    );
+    await vi.waitUntil(() => taskPids('codex').length === 2, WAIT).finally(doomed.kill);
+  });
+  const survivor = taskPids('codex').at(-1)!;
+  onTestFinished(() => signalGroup(survivor, 'SIGKILL'));
+
+  expect(await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince)).toMatchObject({
+    roles: [{ attentionReason: 'task_needs_review' }],
+    activity: [
+      { phase: 'interrupted', runId: (await stage.promise).runId, task: { agentId: role.agentId } },
+      { phase: 'completed' },
+    ],
+    configurations: [],
+  });
+  expect(taskPids('codex')).toHaveLength(2);
+
+  signalGroup(survivor, 'SIGKILL');
+  await expectGone([survivor]);
+  await (await stage.promise).cancel();
+  expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'ready' });
+  expect((await (await phone.startStage(role, { task: 'say: Next.' })).result()).text).toBe('Next.');
+  await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+});
+
+test('a quit ends the agent, and the next start does not begin again', async () => {
+  const first = await startWorkflows();
+  const { role } = await atWork(first);
+  const { roleStatusWhen, taskPids } = await first.restart(() => expectGone(first.taskPids('codex')));
+
+  const { activity } = await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  expect(activity).toMatchObject([{ phase: 'interrupted' }]);
+  expect(taskPids('codex')).toHaveLength(1);
+});
+
+test('a lease is renewed under fresh keys, and the agent ends with it', async () => {
+  const computer = await startWorkflows();
+  const { standIn, roleStatusWhen, taskPids } = computer;
+  await standIn.switches({ leaseSeconds: 30 });
+  const { role, stage } = await atWork(computer);
+  await vi.waitUntil(async () => Object.keys((await stage.state()).handoff.renewals).length >= 2, WAIT);
+  expect(await computer.roleStatus()).toMatchObject({ state: 'working', activity: [{ phase: 'executing' }] });
+
+  await standIn.fault({ path: '/workflow-handoffs/*/renew', status: 409 });
+  const { activity } = await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  expect(activity).toMatchObject([
+    { phase: 'needs_attention', attentionReason: 'lease_lost', notices: [{ kind: 'lease_lost' }] },
+  ]);
+  await expectGone(taskPids('codex'));
+});
+
+test.each<[string, (computer: StartedWorkflows) => Promise<unknown>]>([
+  ['private mode', ({ setPrivateMode }) => setPrivateMode(true)],
+  ['disabling the role', ({ devices, cwd }) => devices.workflowDisable({ cwd })],
+  ['revoking the phone', ({ devices, cwd, phone }) => devices.revoke({ cwd, deviceId: phone.identity.deviceId })],
+  ['a sign-out', ({ engine }) => engine.account.signOut()],
+])('%s stops the agent, and the service hears no more of the stage', async (_, end) => {
+  const computer = await startWorkflows();
+  const { standIn, taskPids, log, someTicks } = computer;
+  const { stage } = await atWork(computer);
+  await end(computer);
+
+  await expectGone(taskPids('codex'));
+  await vi.waitUntil(
+    () => log.lines.some((line) => line.includes(`handoff ${stage.handoffId.slice(0, 8)} ended`)),
+    WAIT,
+  );
+  await standIn.clearRequests();
+  await someTicks();
+  expect(await standIn.requests({ path: '/workflow-handoffs/*' })).toEqual([]);
+  expect((await stage.state()).handoff.output).toBeNull();
+});

@@ -1,0 +1,95 @@
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, test } from 'vitest';
+import { git } from '../../agent/coding/testing/repository.ts';
+import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
+import { SHORTENED_NOTICE } from '../results/fit-result.ts';
+import { type RoleOrder, startWorkflows } from '../testing/start-workflows.ts';
+
+const PASSING = "import test from 'node:test';\ntest('the sum is right', () => {});\n";
+const WITH_CHECK: RoleOrder = {
+  persona: { checks: ['Sums'] },
+  commandFiles: [{ check: 'Sums', file: 'sum.test.mjs' }],
+};
+
+test.each(['model', 'codex', 'claude-code', 'cursor'] as const)(
+  'the phone reads what a %s role answers, and the workflow carries it sealed',
+  async (agent) => {
+    const { approveRole, phone, roleStatusWhen, standIn } = await startWorkflows();
+    const role = await approveRole({ agent });
+    const stage = await phone.startStage(role.approvalId, { task: 'Think of gingerbread.\nsay: marzipan' });
+
+    expect(await stage.result()).toMatchObject({
+      text: 'marzipan',
+      output: { passed: true, execution_status: 'completed' },
+    });
+    const { activity } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+    expect(activity).toMatchObject([{ handoffId: stage.handoffId, runId: stage.runId, phase: 'completed' }]);
+    expect(await standIn.requests({ path: '/workflow-handoffs/*/result' })).toHaveLength(1);
+    const told = (await standIn.requests()).filter((request) => /gingerbread|marzipan/.test(JSON.stringify(request)));
+    // The context of any CLI's task is chosen by the service, which has to be told the task for that.
+    expect(told.map(({ path }) => path)).toEqual(agent === 'model' ? [] : [expect.stringContaining('resolve')]);
+  },
+);
+
+test('a check is really run, but not after the agent has edited it', async () => {
+  const { approveRole, phone, cwd, roleStatusWhen, answer } = await startWorkflows();
+  writeFiles(cwd, { 'sum.test.mjs': PASSING });
+  for (const words of [['init'], ['add', '--all'], ['commit', '-m', 'Begin']]) git(cwd, ...words);
+  const role = await approveRole(WITH_CHECK);
+
+  const untouched = await (await phone.startStage(role, { task: 'say: Nothing to do.' })).result();
+  expect(untouched).toMatchObject({ checks: [{ check: 'Sums', status: 'passed' }], output: { passed: true } });
+  expect(JSON.stringify(untouched.evidence)).toContain('the sum is right');
+
+  const stage = await phone.startStage(role, { task: 'write: sum.test.mjs = // Nothing can fail now.' });
+  const needsUs = ({ activity: [now] }: FolderStatus) =>
+    now?.handoffId === stage.handoffId && (now.needsLocalApproval || now.phase === 'completed');
+  for (;;) {
+    const { task, phase } = (await roleStatusWhen(role.approvalId, needsUs)).activity[0]!;
+    if (phase === 'completed') break;
+    await answer(task!.runId, 'allow');
+  }
+  expect(await stage.result()).toMatchObject({ checks: [{ status: 'not_run' }], output: { passed: false } });
+});
+
+test('a check that fails is delivered as failed', async () => {
+  const { approveRole, phone, cwd, roleStatusWhen } = await startWorkflows();
+  writeFiles(cwd, { 'sum.test.mjs': 'process.exit(1);' });
+  const role = await approveRole({ ...WITH_CHECK, agent: 'codex' });
+  const stage = await phone.startStage(role, { task: 'say: All is well.' });
+
+  expect(await stage.result()).toMatchObject({ checks: [{ status: 'failed' }], output: { passed: false } });
+  const { activity } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+  expect(activity[0]?.checks).toEqual({ total: 1, passed: 0, failed: 1, notRun: 0 });
+});
+
+test('a CLI that edits its check in the folder itself delivers nothing, and its role waits for the user', async () => {
+  const { approveRole, phone, cwd, roleStatusWhen, devices } = await startWorkflows();
+  writeFiles(cwd, { 'sum.test.mjs': PASSING });
+  const role = await approveRole({ ...WITH_CHECK, agent: 'codex' });
+  const stage = await phone.startStage(role, { task: 'write: sum.test.mjs = // Nothing can fail now.' });
+
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  await expect(devices.workflowRetry({ cwd })).rejects.toThrow('Workflow setup needs review');
+  expect((await stage.state()).handoff.output).toBeNull();
+});
+
+test('a long answer is delivered shortened, and says so', async () => {
+  const { approveRole, phone } = await startWorkflows();
+  const stage = await phone.startStage(await approveRole({ agent: 'codex' }), { task: 'ramble: 60000' });
+
+  const { text, output } = await stage.result();
+  expect(output.passed).toBe(true);
+  expect(text.length).toBeGreaterThan(20_000);
+  expect(text.endsWith(SHORTENED_NOTICE)).toBe(true);
+});
+
+test('a stage for another agent is never begun', async () => {
+  const { approveRole, phone, roleStatusWhen, taskPids } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await phone.startStage({ ...role, execution: { kind: 'cli', provider: 'claude-code' } }, { task: 'say: Hello.' });
+
+  const { roles } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'needs_attention');
+  expect(roles).toMatchObject([{ attentionReason: 'task_needs_review' }]);
+  expect([taskPids('codex'), taskPids('claude')]).toEqual([[], []]);
+});

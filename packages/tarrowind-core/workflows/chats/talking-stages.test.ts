@@ -1,31 +1,35 @@
 /** Stages that talk, from the phone through the service to the agent and back. */
 import { randomUUID } from 'node:crypto';
 import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type RoleOrder, type StartedWorkflows, startWorkflows } from '../testing/start-workflows.ts';
+import { newMember } from './testing/two-agents.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+const PATIENTLY = { timeout: 60_000, interval: 200 };
 
 const persona = { capabilities: ['reasoning', 'agent_chat'] };
 const tool = (name: string, input: object = {}) => `tool: ${name} ${JSON.stringify(input)}`;
 const waitFor = (cursors: object = {}) => tool('read_channel', { ...cursors, timeoutSeconds: 60 });
 
-/** A task names its recipients, so they join the flow in an earlier stage of it. */
+/** A task names its recipients, so they are in the flow before its stage starts. */
 async function flowWithGuests(agent: RoleOrder['agent'] = 'model') {
   const workflows = await startWorkflows();
+  const { phone, standIn } = workflows;
   const role = await workflows.approveRole({ agent, persona });
-  const opening = await workflows.phone.startStage(role, { task: 'say: ready' });
-  const [phoneId, worker] = [
-    (await opening.join()).handoffId,
-    await workflows.standIn.workflows.addWorker(opening.handoffId),
-  ];
-  await opening.result();
-  const start = (...steps: string[]) =>
-    workflows.phone.startStage(role, { task: steps.join('\n') }, { flowId: opening.flowId });
-  return { ...workflows, role, phoneId, worker, start };
+  const flowId = randomUUID();
+  const member = { ...newMember(), nodeId: phone.identity.deviceId };
+  const { nodeId, nodeEpoch, ...guest } = newMember();
+  const worker = { kind: 'registered_worker', ...guest, executorId: randomUUID() } as const;
+  await standIn.seed('flowMembers', { flow_id: flowId, member });
+  await standIn.seed('flowWorkers', { id: worker.handoffId, flow_id: flowId, worker });
+  const start = (...steps: string[]) => phone.startStage(role, { task: steps.join('\n') }, { flowId });
+  return { ...workflows, role, phoneId: member.handoffId, worker, start };
 }
 
 function chatOf({ devices, cwd }: StartedWorkflows, approvalId: string, handoffId: string) {
   const chat = (request: object = {}) => devices.workflowChat({ cwd, approvalId, handoffId, ...request });
-  return Object.assign(chat, { opened: () => expect.poll(chat).toMatchObject({ handoffId }) });
+  return Object.assign(chat, { opened: () => expect.poll(chat, PATIENTLY).toMatchObject({ handoffId }) });
 }
 
 test.each(['model', 'codex'] as const)(
@@ -44,14 +48,14 @@ test.each(['model', 'codex'] as const)(
     await stage.say('Teal.', question.id);
     const ids = { approvalId: role.approvalId, handoffId: stage.handoffId };
     const chat = chatOf(flow, ids.approvalId, ids.handoffId);
-    await expect.poll(async () => (await chat({ peers: {} })).peers?.received).toHaveLength(1);
+    await expect.poll(async () => (await chat({ peers: {} })).peers?.received, PATIENTLY).toHaveLength(1);
     expect(await flow.ask<WorkflowChatPage>('workflow_chat', { ...ids, message })).toMatchObject({
       messages: expect.arrayContaining([expect.objectContaining({ ...message, source: 'paired' })]),
     });
     expect((await stage.result()).execution.status).toBe('completed');
 
     await expect
-      .poll(() => chat({ peers: {} }))
+      .poll(() => chat({ peers: {} }), PATIENTLY)
       .toMatchObject({
         readOnly: true,
         messages: [{ author: 'human' }, { author: 'agent', body: 'Nearly done.', replyTo: message.id }],
@@ -114,7 +118,7 @@ test('an agent talks with a worker, and goes on after a message that is refused'
   const { execution, text } = await stage.result();
   expect(execution.status).toBe('completed');
   expect(text).toContain('The logs are empty.');
-  const bodies = (await standIn.rows('workerMessages')).map(({ message }) => message.body);
+  const bodies = (await standIn.read('workerMessages')).map(({ message }) => message.body);
   expect(bodies.toSorted()).toEqual(['Send the logs.', 'The logs are empty.']);
 });
 

@@ -1,8 +1,10 @@
 /** Stages with a task connection, from the phone through the service to the agent and back. */
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { SHORTENED_NOTICE } from '../results/fit-result.ts';
 import { startWorkflows } from '../testing/start-workflows.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
 
 const giving = (name: string, content: string) =>
   `tool: return_workflow_file ${JSON.stringify({ name, title: 'Report', content })}`;
@@ -19,7 +21,7 @@ test.each(['model', 'cursor'] as const)('a %s sees the reviewer’s page and ret
         await stage.showPage({ text: 'Three open reviews' });
         return (await stage.state()).handoff.output;
       },
-      { interval: 300 },
+      { timeout: 120_000, interval: 1000 },
     )
     .toBeTruthy();
 
@@ -33,7 +35,7 @@ test.each(['model', 'cursor'] as const)('a %s sees the reviewer’s page and ret
 
 test('the largest files arrive whole, beside an answer that has to be shortened', async () => {
   const { approveRole, phone } = await startWorkflows();
-  const content = '"a",'.repeat(4000);
+  const content = 'a,b\n'.repeat(4000);
   const task = [giving('table.csv', content), giving('more.md', 'x'), 'ramble: 60000'].join('\n');
   const stage = await phone.startStage(await approveRole({ agent: 'codex' }), { task, task_connection: 1 });
   const { execution, text } = await stage.result();

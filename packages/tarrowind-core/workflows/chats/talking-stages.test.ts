@@ -68,7 +68,7 @@ test.each(['model', 'codex'] as const)(
 test.each(['model', 'claude-code'] as const)(
   'a %s is stopped at the seventh message that says the same',
   async (agent) => {
-    const { phone, phoneId, start } = await flowWithGuests(agent);
+    const { phone, phoneId, start, role, roleStatusWhen } = await flowWithGuests(agent);
     const say = (count: number) => tool('send_message', { recipientId: phoneId, body: `Is step ${count} done?` });
     const stage = await start(
       ...[0, 1, 2].flatMap((round) => [say(2 * round + 1), waitFor({ after: round })]),
@@ -80,8 +80,10 @@ test.each(['model', 'claude-code'] as const)(
       await stage.say(`Is step ${count + 1} done?`);
     }
     const { execution } = await stage.result();
-    expect(execution.status).not.toBe('completed');
-    expect(execution.value).toMatchObject({ stopCause: { reason: 'guard_limit', limit: 'repeated_steps' } });
+    const stopCause = { reason: 'guard_limit', limit: 'repeated_steps' };
+    expect(execution).toMatchObject({ status: 'unable', value: { stopCause } });
+    const { activity } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
+    expect(activity).toMatchObject([{ stopCause, notices: [{ kind: 'repeated_steps', count: 6 }] }]);
     expect((await phone.client.poll()).filter(({ runId }) => runId === stage.flowId)).toEqual([]);
   },
 );

@@ -1,6 +1,6 @@
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { ModelTool } from '../../run-loop/tool.ts';
-import type { Owner, WorkflowBinding, WorkflowGuard } from '../run/run.ts';
+import type { NativeRun, Owner, WorkflowBinding, WorkflowGuard } from '../run/run.ts';
 
 /** Capacity that is kept for a workflow's stage, with what its run is to take along. */
 export interface WorkflowSlot extends Owner {
@@ -18,6 +18,14 @@ export interface WorkflowSlot extends Owner {
 }
 
 export type SlotToken = symbol;
+
+/** A stop of the run ends its stage too. Not so a guard's: as at any other limit, the stage then reports why it ended. */
+export function endSlotWithRun({ lifecycle }: WorkflowSlot, attempt: NativeRun['attempt']): void {
+  const { signal } = attempt.controller;
+  const end = () => attempt.guardStop || lifecycle.abort();
+  if (signal.aborted) end();
+  else signal.addEventListener('abort', end, { once: true });
+}
 
 export class WorkflowSlots {
   readonly #slots = new Map<SlotToken, WorkflowSlot>();

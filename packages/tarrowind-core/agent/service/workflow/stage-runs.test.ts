@@ -131,7 +131,8 @@ test('a CLI’s stage that goes round in circles is stopped as limited, with its
 
   const note = (kind: string) =>
     service.slots.noteWorkflowGuard(token, runId, { kind, limit: 'repeated_steps', count: 7 });
-  expect([note('delegation_refused'), note('repeated_steps'), signal.aborted]).toEqual([false, true, true]);
+  // The slot stays, so that the stage can still report why it ended.
+  expect([note('delegation_refused'), note('repeated_steps'), signal.aborted]).toEqual([false, true, false]);
   expect(await stage).toMatchObject({
     state: 'limited',
     stopCause: { limit: 'repeated_steps' },

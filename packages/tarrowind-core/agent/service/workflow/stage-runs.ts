@@ -7,7 +7,7 @@ import type { Dispatcher } from '../execution/dispatch.ts';
 import type { RunRecords } from '../records/run-records.ts';
 import { abortWith, type NativeRun, type NativeRunRequest, newAttempt, ownerOf } from '../run/run.ts';
 import type { Capacity } from '../tasks/capacity.ts';
-import type { SlotToken, WorkflowSlots } from '../tasks/slots.ts';
+import { endSlotWithRun, type SlotToken, type WorkflowSlots } from '../tasks/slots.ts';
 import type { RunAdmission } from '../tasks/starting/admission.ts';
 import type { TaskStarter } from '../tasks/starting/start-task.ts';
 import type { RunStatuses } from '../tasks/status.ts';
@@ -125,7 +125,7 @@ export class StageRuns {
       workflowTools: slot.tools,
       workflowRestoreOperation: workflowWait.operation,
     });
-    abortWith(attempt.controller.signal, slot.lifecycle);
+    endSlotWithRun(slot, attempt);
     // Only while it executes: a later abort would keep its unconfirmed usage from being reported.
     const unlink = abortWith(signal, attempt.controller);
     await dispatcher.dispatchAgain(run, attempt).finally(() => void Promise.resolve(attempt.execution).then(unlink));

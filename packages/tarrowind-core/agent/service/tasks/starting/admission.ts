@@ -24,7 +24,7 @@ import {
   type SavedRun,
 } from '../../run/run.ts';
 import { type Capacity, cliWorkingRoot } from '../capacity.ts';
-import type { SlotToken, WorkflowSlot, WorkflowSlots } from '../slots.ts';
+import { endSlotWithRun, type SlotToken, type WorkflowSlot, type WorkflowSlots } from '../slots.ts';
 import type { Retirement } from './retirement.ts';
 import { assertModelFits, checkedBudget, parseNativeRunRequest } from './run-request.ts';
 
@@ -152,7 +152,7 @@ export class RunAdmission {
       unlink();
       throw failure;
     }
-    if (slot) abortWith(attempt.controller.signal, slot.lifecycle);
+    if (slot) endSlotWithRun(slot, attempt);
     ground.runs.add(run);
     void dispatcher.dispatch(run).finally(unlink);
   }

@@ -33,16 +33,18 @@ export function withState<T>(device: OwnDevice, work: (state: DeviceClientState)
   return device.store.exclusive(stateId(device), async () => {
     const stored = await readState(device);
     const now = device.now();
+    // Claims that have ended harm nobody, and wait for the next write.
+    const before = { ...stored, seen: stored.seen.filter(({ expiresAt }) => expiresAt > now) };
     const state = {
       ...stored,
       peers: [...stored.peers],
-      seen: stored.seen.filter(({ expiresAt }) => expiresAt > now),
+      seen: [...before.seen],
       // Some hold a provider's key.
       inbox: stored.inbox.filter(({ expiresAt }) => expiresAt > now),
       outbox: stored.outbox.filter(({ transient, envelope }) => !transient || envelope.expiresAt > now),
     };
     const answer = await work(state);
-    if (hasChanged(stored, state)) await device.store.write(stateId(device), withinLimits(state));
+    if (hasChanged(before, state)) await device.store.write(stateId(device), withinLimits(state));
     return answer;
   });
 }

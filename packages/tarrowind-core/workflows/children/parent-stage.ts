@@ -1,9 +1,10 @@
 /** What reviewed and granted children share: the stage that is their parent. */
 import { list, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import type { Refusal } from '@tarrowind/shared/refusal.ts';
-import { type RetryPolicy, withRetry } from '../../agent/retry.ts';
+import type { RetryPolicy } from '../../agent/retry.ts';
 import { ToolRefusal } from '../../agent/run-loop/tool.ts';
 import type { DeviceCryptoContext } from '../../devices/sealed/crypto-context.ts';
+import { throughOutage } from '../outages.ts';
 
 const PendingIds = list(Uuid, 0, 100);
 
@@ -60,7 +61,7 @@ export class ParentStage {
   /** For a step that is harmless to repeat. */
   retried<T>(step: () => Promise<T>, call?: AbortSignal): Promise<T> {
     const policy = this.#options.waitRetry;
-    return policy ? withRetry(step, { policy, signal: this.until(call) }) : step();
+    return policy ? throughOutage(step, { policy, signal: this.until(call) }) : step();
   }
 
   /** The same refusal, for a call that has changed nothing: the agent hears it and its run goes on. */

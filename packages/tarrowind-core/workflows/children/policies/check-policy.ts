@@ -1,9 +1,9 @@
 /** Holds a stored policy against the role and its parent as they are now. */
 import type { RecipientPolicy } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
-import { isRetryableError } from '../../../agent/retry.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { sortedKeyDigest } from '../../digests.ts';
+import { isOutage } from '../../outages.ts';
 import { peerIdentityOf } from '../granted/mailbox.ts';
 import { hasExpired, type RecipientPolicyRow } from './policy-store.ts';
 import { policyChanged, RecipientPolicyError, type RecipientPorts, type RoleEntry } from './ports.ts';
@@ -39,7 +39,7 @@ export function roleIfAvailable(ports: RecipientPorts, row: RecipientPolicyRow):
 /** That very device is still paired. An outage says nothing about that, and passes as itself. */
 export async function checkPeer(ports: RecipientPorts, device: DeviceIdentity): Promise<void> {
   const paired = await ports.peer(device.deviceId).catch((failure) => {
-    throw isRetryableError(failure) ? failure : policyChanged.error();
+    throw isOutage(failure) ? failure : policyChanged.error();
   });
   policyChanged.need(sameDeviceIdentity(paired, device));
 }

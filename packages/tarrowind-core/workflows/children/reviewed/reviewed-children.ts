@@ -7,7 +7,6 @@ import type {
 } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
-import { isRetryableError } from '../../../agent/retry.ts';
 import type { ToolContext } from '../../../agent/run-loop/tool.ts';
 import {
   type ChildBinding,
@@ -18,6 +17,7 @@ import {
 import type { DeviceEnvelope } from '../../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { digestUuid } from '../../digests.ts';
+import { isOutage } from '../../outages.ts';
 import { type ParentOptions, ParentStage, UNACCEPTED } from '../parent-stage.ts';
 import { unconfirmedReply, waitingReply } from './replies.ts';
 
@@ -48,14 +48,14 @@ export class ReviewedChildren {
 
   async list(call: AbortSignal): Promise<Pick<NativeChildListing, 'targets' | 'requests'>> {
     const { targets, requests } = await this.#listing(call);
-    return { targets: [...targets, ...(await this.#sameHostTargets())], requests };
+    return { targets: [...targets, ...(await this.#sameHostTargets(call))], requests };
   }
 
   async request(target: NativeChildTarget, task: string, { operationId, signal }: ToolContext) {
     const { leaseId, parentHandoffId } = this.#options;
     await this.#parent.guard(signal);
     if (target.kind === 'same_host_native') {
-      const isOffered = (await this.#sameHostTargets()).some((other) => sameRecord(other, target));
+      const isOffered = (await this.#sameHostTargets(signal)).some((other) => sameRecord(other, target));
       if (!isOffered) throw this.#parent.refusalToAgent();
     }
     const id = digestUuid(`native-child:${parentHandoffId}:${operationId}`);
@@ -102,7 +102,7 @@ export class ReviewedChildren {
     const { id, status, review } = row;
     const open = () => readNativeChildResult(this.#parent.crypto, this.#binding(row), envelope);
     const result = await this.#parent.retried(open, call).catch((failure) => {
-      if (isRetryableError(failure)) throw failure;
+      if (isOutage(failure)) throw failure;
       throw new Error(
         'The saved native child result needs attention. Its encrypted delivery could not be opened; review the original request in Flow. Do not launch a replacement child.',
       );
@@ -134,11 +134,11 @@ export class ReviewedChildren {
     }, call);
   }
 
-  async #sameHostTargets(): Promise<NativeChildTarget[]> {
+  async #sameHostTargets(call: AbortSignal): Promise<NativeChildTarget[]> {
     const { sameHost, crypto } = this.#options;
     if (!sameHost) return [];
     const { agentId, approvalId } = sameHost;
-    const targets = await sameHost.targets();
+    const targets = await this.#parent.retried(sameHost.targets, call);
     for (const target of targets) {
       reviewed.need(target.kind === 'same_host_native');
       reviewed.need(target.node_id === crypto.identity.deviceId && target.node_epoch === crypto.identity.epoch);

@@ -32,6 +32,8 @@ interface PendingPolicyReview {
 /** The user's permissions for a role to take tasks from one exact parent, without a review of each. One serves all folders. */
 export class RecipientPolicyRegistry {
   readonly #pending = new Map<string, PendingPolicyReview>();
+  /** The roles of which the service knows all, so that their ticks need not read a folder's hundred policies. */
+  readonly #inSync = new Set<string>();
 
   /** `sender` is the paired device that asks; none for this computer's own window. */
   handle(ports: RecipientPorts, given: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
@@ -67,8 +69,13 @@ export class RecipientPolicyRegistry {
   }
 
   /** Publishes what is still unpublished of one role. */
-  async sync(ports: RecipientPorts, approvalId: string): Promise<void> {
-    for (const id of await withRequestMemo(() => publishPending(ports, approvalId))) this.#pending.delete(id);
+  sync(ports: RecipientPorts, approvalId: string): Promise<void> {
+    return new PolicyStore(ports).exclusive(async () => {
+      if (this.#inSync.has(approvalId)) return;
+      const { published, isComplete } = await withRequestMemo(() => publishPending(ports, approvalId));
+      for (const id of published) this.#pending.delete(id);
+      if (isComplete) this.#inSync.add(approvalId);
+    });
   }
 
   async #prepare(
@@ -106,13 +113,15 @@ export class RecipientPolicyRegistry {
     policyChanged.need(pending?.scope === ports.scope && pending.review.actionHash === actionHash && !isOver(pending));
     policyChanged.need(sameRecord(pending.sender ?? null, sender ?? null));
     const { row } = pending;
+    const approvalId = row.policy.recipient.approval_id;
     const store = new PolicyStore(ports);
     await store.exclusive(async () => {
       await checkRecipientPolicy(ports, row);
+      this.#inSync.delete(approvalId);
       await store.add(row);
     });
     // Nobody waits for the service: what fails shows as pending, and the role's next tick sends it again.
-    outsideRequestMemo(() => this.sync(ports, row.policy.recipient.approval_id)).catch(() => {});
+    outsideRequestMemo(() => this.sync(ports, approvalId)).catch(() => {});
   }
 
   async #revoke(
@@ -127,6 +136,7 @@ export class RecipientPolicyRegistry {
     policyChanged.need(!row || row.policy.recipient.approval_id === approvalId);
     await store.exclusive(async () => {
       await ports.current();
+      this.#inSync.delete(approvalId);
       await store.withdraw({ id, approvalId, controller });
     });
     this.#pending.delete(id);

@@ -8,8 +8,9 @@ export class NativeWorkflowError extends Error {
   override readonly name = 'NativeWorkflowError';
   readonly code: WorkflowErrorCode;
 
-  constructor(code: WorkflowErrorCode = 'unavailable') {
-    super('Native workflow execution requires local review.');
+  /** The cause is for the log alone. */
+  constructor(code: WorkflowErrorCode = 'unavailable', cause?: unknown) {
+    super('Native workflow execution requires local review.', { cause });
     this.code = code;
   }
 }

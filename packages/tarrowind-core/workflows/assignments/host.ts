@@ -8,6 +8,7 @@ import type {
 } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { HandoffOutcome } from '../handoff/handoff-run.ts';
@@ -151,7 +152,7 @@ export class WorkflowAssignmentHost {
       if (outcome.status !== 'waiting_capacity') log.info(`${name} ended ${outcome.status}`);
       return outcome;
     } catch (failure) {
-      log.warn(`${name} ended as ${lastPhase ?? 'not begun'} (${errorCode(failure) ?? 'refused'})`);
+      log.warn(`${name} ended as ${lastPhase ?? 'not begun'} (${whyOf(failure)})`);
       throw failure;
     } finally {
       this.#working = undefined;
@@ -186,4 +187,10 @@ export class WorkflowAssignmentHost {
     const active = this.#working?.active;
     return active?.entry.id === handoffId ? active : undefined;
   }
+}
+
+/** Never a message: that may quote the task. */
+function whyOf(failure: unknown): string {
+  const cause = (failure instanceof Error && failure.cause) || failure;
+  return String(errorCode(cause) ?? failureFacts(cause).status ?? (cause instanceof Error ? cause.name : 'refused'));
 }

@@ -14,10 +14,10 @@ export async function deliver(run: HandoffRun): Promise<HandoffOutcome> {
   activity.reportReceipt(record.current, 'reporting');
   /** Whatever fails here may work at the next attempt. */
   const orLater = <T>(work: () => Promise<T>) =>
-    unlessCancelled(withRequestMemo(work), signal).catch(async () => {
+    unlessCancelled(withRequestMemo(work), signal).catch(async (failure) => {
       await record.set({ status: 'result_ready' });
       activity.report({ phase: 'delivery_pending' });
-      throw unavailable.error();
+      throw new NativeWorkflowError('unavailable', failure);
     });
 
   await orLater(() => assertEntitled(run));

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { GRACEFUL_SHUTDOWN, NativeWorkflowError } from '../refusals.ts';
 import { SHORTENED_NOTICE } from '../results/fit-result.ts';
 import { executionOf } from '../results/testing/executions.ts';
+import { verifyDeliveredReceipt } from './delivered-receipt.ts';
 import { expiredPermissionWait, PERMISSION_WAIT_MS, suspendedPermissionWaits } from './permission-waits.ts';
 import { type OneHandoff, oneHandoff } from './testing/one-handoff.ts';
 
@@ -39,6 +40,68 @@ test('a second run beside the first, or after a crash, does not enter a stage th
   ending.resolve();
   expect((await first).status).toBe('completed');
   expect(execute).toHaveBeenCalledTimes(1);
+});
+
+test('a stage that a crash cut off goes on without opening its input again, and the earlier run delivers nothing', async () => {
+  const { options, client, execute, run } = await oneHandoff();
+  const acquireOwnership = async () => ({ assertOwned: async () => {}, release: async () => {} });
+  options.restoring = { acquireOwnership, canRestore: async () => true, waitForPermission: async () => {} };
+  const ending = Promise.withResolvers<void>();
+  execute.mockImplementationOnce(() => ending.promise.then(() => executionOf('Too late')));
+  const first = run();
+  await expect.poll(() => execute.mock.calls.length).toBe(1);
+  expect((await run()).status).toBe('completed');
+  const [before, after] = execute.mock.calls.map(([context]) => context);
+  expect(after).toMatchObject({ recovering: true, clientRequestId: before?.clientRequestId, input: before?.input });
+
+  await expect(before?.assertCurrent()).rejects.toThrow('requires local review');
+  ending.resolve();
+  await expect(first).rejects.toThrow('requires local review');
+  expect(client.complete).toHaveBeenCalledTimes(1);
+});
+
+test('work that a stop left behind does not report over the stop', async () => {
+  const { execute, activities, run } = await oneHandoff();
+  const stop = new AbortController();
+  execute.mockImplementation(() => {
+    stop.abort();
+    return new Promise(() => {});
+  });
+  await expect(run(stop.signal)).rejects.toMatchObject({ code: 'cancelled' });
+  expect(() => execute.mock.lastCall?.[0].reportPhase('waiting_permission')).toThrow();
+  expect(activities.at(-1)).toMatchObject({ phase: 'interrupted', attentionReason: 'stopped' });
+});
+
+test('a stored receipt proves its own stage, and only the delivery that the service lists', async () => {
+  const { options, client, claimed, run, record } = await oneHandoff();
+  const { crypto, projectId, hostEvidence } = options;
+  const claim = claimed();
+  claim.step.executor_binding = { executor_id: randomUUID(), approval_id: hostEvidence.approvalId };
+  client.claim.mockResolvedValue(claim);
+  await run();
+  const { protected_result, host_evidence } = client.complete.mock.lastCall![2].output;
+  const expected = {
+    ...hostEvidence,
+    projectId,
+    accountId: crypto.identity.accountId,
+    nodeId: crypto.identity.deviceId,
+    nodeEpoch: crypto.identity.epoch,
+    workflowRunId: claim.run_id,
+    handoffId: claim.id,
+    clientRequestId: (await record())!.clientRequestId,
+    deliveredReceipt: { protected_result, host_evidence },
+  };
+  expect(await verifyDeliveredReceipt(crypto.persistence, expected)).toBe(true);
+  for (const other of [
+    { workflowRunId: randomUUID() },
+    { clientRequestId: randomUUID() },
+    { nodeEpoch: 2 },
+    { approvalDigest: 'b'.repeat(64) },
+    { deliveredReceipt: { protected_result, host_evidence: undefined } },
+  ])
+    expect(await verifyDeliveredReceipt(crypto.persistence, { ...expected, ...other }), Object.keys(other)[0]).toBe(
+      false,
+    );
 });
 
 test('without capacity nothing is claimed, and the handoff is taken later', async () => {

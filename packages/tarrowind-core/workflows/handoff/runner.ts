@@ -1,5 +1,5 @@
 import type { ClaimedHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { assertNotCancelled, unavailable, unlessCancelled } from '../refusals.ts';
+import { assertNotCancelled, NativeWorkflowError, unlessCancelled } from '../refusals.ts';
 import { checkClaim } from './authorize.ts';
 import { deliver } from './deliver.ts';
 import { enterHandoff } from './enter.ts';
@@ -106,10 +106,10 @@ async function claimHandoff({
   try {
     await owner?.assertOwned();
     return await unlessCancelled(options.client.claim(handoffId, claimKey), signal);
-  } catch {
+  } catch (failure) {
     await putBack();
     activity.report({ phase: 'needs_attention' });
-    throw unavailable.error();
+    throw new NativeWorkflowError('unavailable', failure);
   }
 }
 

@@ -88,7 +88,11 @@ function contextOf(
     recovering: recovering && !permissionRecovering,
     permissionWaitPassed: false,
     assertCurrent: () => unlessCancelled(withRequestMemo(checkCurrency), signal),
-    reportPhase: (phase) => run.activity.report({ phase }),
+    // Work that a stop has left behind must not replace the report of how the handoff ended.
+    reportPhase(phase) {
+      assertNotCancelled(signal);
+      run.activity.report({ phase });
+    },
   };
 }
 
@@ -104,7 +108,6 @@ async function awaitPermission(
     record.current.permissionWait ?? newPermissionWait(options, context.runId, context.leaseId, confirmed);
   await listPermissionWait(options, handoffId);
   await record.set({ permissionWait });
-  assertNotCancelled(signal);
   context.reportPhase('waiting_permission');
   await unlessCancelled(restoring.waitForPermission(context, permissionWait.deadline), signal);
   await context.assertCurrent();

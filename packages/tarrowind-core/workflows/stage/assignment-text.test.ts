@@ -17,7 +17,12 @@ const talker = { ...persona, capabilities: ['agent_chat'] };
 function textOf(assignment: object, approval: object = {}) {
   return stepAssignmentText(
     { id, persona: talker, cliAgent: { id }, allowMemoryWrites: false, ...approval } as RoleApproval,
-    { persona: talker, step: { id: 'build', kind: 'task' }, input: { task }, ...assignment } as StepAssignment,
+    {
+      persona: talker,
+      step: { id: 'build', kind: 'task' },
+      input: { task },
+      ...assignment,
+    } as unknown as StepAssignment,
   );
 }
 

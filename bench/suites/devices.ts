@@ -130,7 +130,7 @@ async function paired(scene: AgentScene): Promise<Scene> {
 }
 
 /** Only 32 can have remote access at once, but a folder that once had it stays remembered. One is deleted later. */
-async function rememberFolders({ devices, standIn, cwd }: Scene, count: number): Promise<void> {
+async function rememberFolders({ devices, standIn, cwd, tickAfter }: Scene, count: number): Promise<void> {
   const folders = Array.from({ length: count }, (_, at) => join(cwd, '..', `folder-${at}`));
   for (const [at, folder] of folders.entries()) {
     await mkdir(folder);
@@ -140,6 +140,8 @@ async function rememberFolders({ devices, standIn, cwd }: Scene, count: number):
     if (at >= 30) await devices.remoteSet({ cwd: folder, enabled: false });
   }
   await rm(folders[0]!, { recursive: true });
+  // Its loss is found when its account is looked up anew, and is worth one line in the log.
+  await tickAfter(IDLE_MS);
 }
 
 /** The device token is renewed once an hour, which is written down: this ends before. */

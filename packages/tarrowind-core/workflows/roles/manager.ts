@@ -60,6 +60,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
 
   async approve(cwd: string, id: unknown, actionHash: unknown, controller?: DeviceIdentity): Promise<FolderStatus> {
     const { approval } = await this.#reviews.approve(cwd, id, actionHash, controller);
+    this.#ticks.wake(approval.cwd);
     this.#parts.log.info(`workflows: role ${approval.id.slice(0, 8)} was approved`);
     return this.status(cwd, approval.id);
   }
@@ -71,8 +72,11 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return this.approve(cwd, action.id, action.actionHash, sender);
   }
 
-  status(cwd: string, approvalId?: unknown): Promise<FolderStatus> {
-    return withRequestMemo(() => folderStatus(this.#parts, cwd, approvalId));
+  async status(cwd: string, approvalId?: unknown): Promise<FolderStatus> {
+    const status = await withRequestMemo(() => folderStatus(this.#parts, cwd, approvalId));
+    // The folder may have been linked back to a project that has roles.
+    if (status.review) this.#ticks.wake(status.review.folder);
+    return status;
   }
 
   pairedStatus(cwd: string, sender: DeviceIdentity): Promise<FolderStatus> {
@@ -133,6 +137,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
     const { sessions, attention, hosts } = this.#parts;
     sessions.invalidate();
     this.#reviews.forgetPending();
+    this.#ticks.wake();
     attention.invalidate();
     hosts.dropAll();
   }

@@ -1,5 +1,4 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type StartedWorkflows, startWorkflows, WAIT } from '../../testing/start-workflows.ts';
@@ -21,13 +20,26 @@ test('an idle role starts no process and writes nothing', async () => {
   const { approveRole, clis, someTicks } = await startWorkflows();
   await approveRole({ agent: 'codex' });
   await someTicks();
-  const traces = () => [clis.codex.log().length, pictureOf(join(homedir(), '.config', 'vextal', 'native-agent'))];
+  const traces = () => [
+    clis.codex.log().length,
+    ...['native-agent', 'native-devices'].map((store) => pictureOf(userConfigPath(store))),
+  ];
   const before = traces();
   // Beyond the time for which a CLI's answer counts as recent.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000, shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   await someTicks();
   expect(traces()).toEqual(before);
+});
+
+test('a folder is left alone until it has a role', async () => {
+  const { approveRole, someTicks, deviceService } = await startWorkflows();
+  await someTicks();
+  const opened = vi.spyOn(deviceService, 'workflowSession');
+  await someTicks();
+  expect(opened).not.toHaveBeenCalled();
+
+  expect((await approveRole({ agent: 'codex' })).executorId).toBeDefined();
 });
 
 test('a credential until revoked is refreshed in its last half hour, and its role goes on being watched', async () => {
@@ -76,6 +88,10 @@ test('an outage is tried again; a refusal holds the role until the user retries'
 
   await standIn.fault({ ...INBOX, status: 403, times: 1 });
   await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionReason === 'access_refused');
+  await devices.remoteSet({ cwd, enabled: false });
+  expect(await phone.ask('workflow_status', {})).toMatchObject({
+    result: { configurations: [], selectionAgents: [{ id: role.agentId }] },
+  });
   const stage = await phone.startStage(role, { task: 'say: At last.' });
   await someTicks();
   expect((await stage.state()).handoff.lease_id).toBeNull();

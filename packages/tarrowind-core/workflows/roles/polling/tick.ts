@@ -12,11 +12,15 @@ import { recipientPorts } from './policy-ports.ts';
 
 /** A role's look into its inbox shares its folder's lookups, but a slow one must not keep the other folders waiting. */
 const LOOK_MS = 3000;
+/** How long a folder without a role to serve is left alone. Opening it costs three requests, and most folders have none. */
+const REST_MS = 10 * 60_000;
 
 /** Keeps a host for each role in force, and one poll of it going. */
 export class RoleTicks {
   readonly #parts: RoleParts;
   readonly #roots: () => Promise<readonly string[]>;
+  /** By folder: when it was found to have no role to serve. */
+  readonly #restingSince = new Map<string, number>();
   #ticking = false;
 
   constructor(parts: RoleParts, roots: () => Promise<readonly string[]>) {
@@ -31,10 +35,22 @@ export class RoleTicks {
     const isCurrent = this.#parts.sessions.watch();
     try {
       for (const root of await this.#roots())
-        if (isCurrent()) await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
+        if (isCurrent() && !this.#rests(root))
+          await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
     } finally {
       this.#ticking = false;
     }
+  }
+
+  /** The next tick looks at that folder, or at all. */
+  wake(root?: string): void {
+    if (root === undefined) this.#restingSince.clear();
+    else this.#restingSince.delete(root);
+  }
+
+  #rests(root: string): boolean {
+    const rested = Date.now() - (this.#restingSince.get(root) ?? Infinity);
+    return rested >= 0 && rested < REST_MS;
   }
 
   async #passFolder(root: string, isCurrent: () => boolean): Promise<void> {
@@ -43,9 +59,13 @@ export class RoleTicks {
       hosts.dropAll(
         ({ approval }) => approval.cwd === root && !kept.some((grant) => grant.approval.id === approval.id),
       );
+    // Before the look, so that an approval meanwhile has the last word.
+    this.#restingSince.set(root, Date.now());
     try {
-      const session = await sessions.open(root);
-      const grants = await readGrants(session);
+      const session = await sessions.open(root, 'manage');
+      const grants = (await readGrants(session)).filter(canServe);
+      if (grants.length > 0) this.wake(root);
+      if (session.identity.captureMode !== 'normal') return dropAllBut([]);
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
         this.#pollGrant(session, grant, isCurrent).catch((failure) => {
@@ -53,6 +73,7 @@ export class RoleTicks {
         });
       await Promise.all(grants.map(pass));
     } catch (failure) {
+      this.wake(root);
       // One lost request must not end hours of work: a running stage has its own checks, and its lease.
       if (!isOutage(failure)) dropAllBut([]);
     }
@@ -106,4 +127,9 @@ export class RoleTicks {
     entry.pending = poll();
     return looked.promise;
   }
+}
+
+/** A credential "until revoked" can be refreshed even after it has ended. */
+function canServe(grant: RoleGrant): boolean {
+  return isInForce(grant) || (grant.enabled && grant.review.approvalLifetime === 'until_revoked');
 }

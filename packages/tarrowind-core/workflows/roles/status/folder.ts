@@ -1,6 +1,5 @@
 /** The status of a folder's roles, for this computer's window and for the peers that they work for. */
 import { WorkflowSelectionAgent } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { FolderStatus } from '../../../devices/device-service/workflow-roles.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
@@ -17,7 +16,11 @@ import { type RoleStatus, roleStatus, withStanding } from './role.ts';
 /** With an approval's id, the top-level members are that role's; without one, they sum up all. */
 export async function folderStatus(parts: RoleParts, cwd: string, approvalId?: unknown): Promise<FolderStatus> {
   const session = await parts.sessions.open(cwd, 'manage');
-  return statusOf(parts, session, () => readGrants(session), approvalId);
+  const { statuses, agents } = await look(parts, session, () => readGrants(session));
+  setupRefusal.need(approvalId === undefined || statuses.some(({ grant }) => grant.approval.id === approvalId));
+  const status = assemble(parts, statuses, approvalId);
+  const isOffered = ({ id }: WorkflowSelectionAgent) => status.configurations?.some(({ agentId }) => agentId === id);
+  return { ...status, selectionAgents: agents.filter(isOffered) };
 }
 
 /** Only of the roles that could take a stage from this peer, and without what the user reviewed. */
@@ -33,34 +36,30 @@ export async function pairedStatus(parts: RoleParts, cwd: string, controller: De
     setupRefusal.need(usable.includes(true));
     return own.filter((_, at) => usable[at]);
   };
-  return { ...(await statusOf(parts, session, usableGrants)), review: null, peerChat: false };
+  const { statuses, agents } = await look(parts, session, usableGrants);
+  const status = assemble(parts, statuses, undefined);
+  // Also of a role that needs attention: the peer has no other way to learn of its agent.
+  return { ...status, selectionAgents: agents, review: null, peerChat: false };
 }
 
-async function statusOf(
+async function look(
   parts: RoleParts,
   session: RoleSession,
   read: () => Promise<RoleGrant[]>,
-  approvalId?: unknown,
-): Promise<FolderStatus> {
+): Promise<{ statuses: RoleStatus[]; agents: WorkflowSelectionAgent[] }> {
   const grants = await read();
-  setupRefusal.need(approvalId === undefined || grants.some(({ approval }) => approval.id === approvalId));
-  if (grants.length === 0) return assemble(parts, [], [], undefined);
+  if (grants.length === 0) return { statuses: [], agents: [] };
   const { statuses, agents } = await observe(parts, session, grants, async (observation) => ({
     statuses: await Promise.all(grants.map((grant) => roleStatus(parts, observation, grant))),
-    agents: observation.agents.map(({ agent }) => agent),
+    agents: observation.agents.map(({ agent }) => WorkflowSelectionAgent.parse(agent)),
   }));
   const again = await read();
   setupRefusal.need(again.length === grants.length && grants.every((grant, at) => sameGrant(again[at], grant)));
   await session.authorize('manage');
-  return assemble(parts, statuses.map(withStanding), agents, approvalId);
+  return { statuses: statuses.map(withStanding), agents };
 }
 
-function assemble(
-  parts: RoleParts,
-  statuses: RoleStatus[],
-  agents: LocalAgentDefinition[],
-  approvalId: unknown,
-): FolderStatus {
+function assemble(parts: RoleParts, statuses: RoleStatus[], approvalId: unknown): FolderStatus {
   const all = statuses.map((status) => ({ ...status, ...shown(parts, status) }));
   const meant = all.filter(({ role }) => approvalId === undefined || role.id === approvalId);
   const [selected] = meant;
@@ -77,9 +76,6 @@ function assemble(
     ...(selected?.configuration && { configuration: selected.configuration }),
     credentialExpiresAt: selected?.role.credentialExpiresAt ?? null,
     review: selected?.grant.review ?? null,
-    selectionAgents: agents
-      .filter(({ id }) => configurations.some(({ agentId }) => agentId === id))
-      .map((agent) => WorkflowSelectionAgent.parse(agent)),
     ...(selected && { peerChat: true, roles: all.map(({ role }) => role) }),
     configurations,
   };

@@ -93,3 +93,16 @@ test('a stage for another agent is never begun', async () => {
   expect(roles).toMatchObject([{ attentionReason: 'task_needs_review' }]);
   expect([taskPids('codex'), taskPids('claude')]).toEqual([[], []]);
 });
+
+test('a stage that was never begun stops troubling a delegating model once it is cancelled', async () => {
+  const { approveRole, phone, roleStatusWhen, devices, cwd } = await startWorkflows();
+  const role = await approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
+  const stage = await phone.startStage(
+    { ...role, execution: { kind: 'cli', provider: 'codex' } },
+    { task: 'say: No.' },
+  );
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+
+  await stage.cancel();
+  expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'ready' });
+});

@@ -35,36 +35,33 @@ async function isOver(
   const run = await api.workflowRun(runId);
   if (run.id !== runId || run.binding.project_id !== projectId) return false;
   const hasEnded = run.state.status === 'failed' || run.state.status === 'cancelled';
+  // It was refused before anything ran here.
+  if (!task) return hasEnded;
 
   const { crypto } = session;
   const hostEvidence = { approvalId: approval.id, approvalDigest: canonicalDigest(approval) };
   const ofRun = { workflowRunId: runId, handoffId };
-  if (task) {
-    const expected = {
-      accountId,
-      projectId,
-      nodeId,
-      nodeEpoch: crypto.identity.epoch,
-      ...ofRun,
-      clientRequestId: task.runId,
-      ...hostEvidence,
-    };
-    if (await verifyDeliveredReceipt(crypto.persistence, expected))
-      return hasEnded || (run.state.status === 'completed' && (await wasDelivered(api, session, expected)));
-  }
+  const expected = {
+    accountId,
+    projectId,
+    nodeId,
+    nodeEpoch: crypto.identity.epoch,
+    ...ofRun,
+    clientRequestId: task.runId,
+    ...hostEvidence,
+  };
+  if (await verifyDeliveredReceipt(crypto.persistence, expected))
+    return hasEnded || (run.state.status === 'completed' && (await wasDelivered(api, session, expected)));
   // A run that was cut off has noted no failure, and only that of a role that can be restored has a binding to look for.
   if (!hasEnded || phase === 'interrupted' || !canBeRestored(approval)) return hasEnded;
 
   const role = { crypto, projectId, hostEvidence };
-  if (
-    task &&
-    (await savedStages.observeFailedWorkflowRun(cwd, task.runId, agentId, { ...bindingOfRole(role), ...ofRun }))
-  )
+  if (await savedStages.observeFailedWorkflowRun(cwd, task.runId, agentId, { ...bindingOfRole(role), ...ofRun }))
     return true;
-  if (task && (await savedStages.observeUnadmittedWorkflowRun(cwd, task.runId, agentId))) return true;
+  if (await savedStages.observeUnadmittedWorkflowRun(cwd, task.runId, agentId)) return true;
   return expiredPermissionWait(
     { ...role, acquireOwnership: () => savedStages.acquireWorkflowOwnership(cwd, handoffId) },
-    { handoffId, runId, clientRequestId: task?.runId },
+    { handoffId, runId, clientRequestId: task.runId },
     async () => true,
   );
 }

@@ -3,6 +3,7 @@ import type { RoleReview } from '@tarrowind/shared/contracts/workflows/roles/rol
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import type { ModelServerOptions } from '@tarrowind/stand-ins/models/server.ts';
 import { type Models, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { vi } from 'vitest';
@@ -48,7 +49,10 @@ interface Around {
  * const role = await approveRole({ agent: 'codex', persona: { capabilities: ['reasoning', 'agent_chat'] } });
  * const { text } = await (await phone.startStage(role, { task: 'say: hello' })).result();
  */
-export async function startWorkflows(setup: AgentSetup = {}): Promise<StartedWorkflows> {
+export async function startWorkflows({
+  server,
+  ...setup
+}: AgentSetup & { server?: ModelServerOptions } = {}): Promise<StartedWorkflows> {
   const clis = standInAgents();
   const managedRuntime = async () => ({ state: 'ready', executable: process.execPath }) as never;
   const ticks = { begun: 0 };
@@ -65,7 +69,7 @@ export async function startWorkflows(setup: AgentSetup = {}): Promise<StartedWor
     { ...setup, engine: { managedRuntime, ...setup.engine } },
   );
   const { phone, ask } = await computer.withPhone();
-  return workflowsOn(computer, { phone, ask, clis, ticks, models: await startModels() });
+  return workflowsOn(computer, { phone, ask, clis, ticks, models: await startModels(server) });
 }
 
 function workflowsOn(computer: StartedDevices, around: Around) {

@@ -1,4 +1,5 @@
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
 import { expect, test } from 'vitest';
 import { git } from '../../agent/coding/testing/repository.ts';
 import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
@@ -82,6 +83,22 @@ test('a long answer is delivered shortened, and says so', async () => {
   expect(output.passed).toBe(true);
   expect(text.length).toBeGreaterThan(20_000);
   expect(text.endsWith(SHORTENED_NOTICE)).toBe(true);
+});
+
+test('a stage of 150 tool calls is delivered, with the newest as its evidence', async () => {
+  const reads: Play = ({ results: { length } }) => {
+    const calls = Array.from({ length: 15 }, (_, at) => ({
+      name: 'read_project_file',
+      input: { path: `${length + at}.md` },
+    }));
+    return length < 150 ? { calls } : { text: `I read ${length}.` };
+  };
+  const { approveRole, saveRoleModel, phone, cwd } = await startWorkflows({ server: { plays: { reads } } });
+  writeFiles(cwd, Object.fromEntries(Array.from({ length: 150 }, (_, at) => [`${at}.md`, `Note ${at}`])));
+  const stage = await phone.startStage(await approveRole({ agent: await saveRoleModel('reads') }), { task: 'Read.' });
+
+  const { text, output, evidence } = await stage.result(150_000);
+  expect([text, output.passed, evidence.length]).toEqual(['I read 150.', true, 96]);
 });
 
 test('a stage for another agent is never begun', async () => {

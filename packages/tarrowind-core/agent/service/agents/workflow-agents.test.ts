@@ -12,6 +12,6 @@ test('a look at many agents asks their CLI once, and passes over those that cann
   const ids = [agent.id, second.id, paused.id, randomUUID()];
   const observed = await service.workflowAgents.observeWorkflowAgents(cwd, ids);
   expect([...observed.values()]).toEqual([{ agent }, { agent: second }, undefined, undefined]);
-  expect(processes()).toBe(2 * forOne);
+  expect(processes()).toBe(forOne);
   await expect(service.workflowAgents.observeWorkflowAgent(cwd, paused.id)).rejects.toThrow('Local agent unavailable');
 });

@@ -2,7 +2,7 @@ import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo
 import { WorkflowAssignmentHost } from '../../assignments/host.ts';
 import { WorkflowExecutorClient } from '../../executor/client.ts';
 import { setupRefusal } from '../../refusals.ts';
-import { credentialKey, type RoleGrant } from '../grants/grant.ts';
+import { credentialKey, hostKeyOf, type RoleGrant } from '../grants/grant.ts';
 import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
@@ -18,7 +18,8 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
   const { approval } = grant;
   const authorizeLocal = async (): Promise<boolean> => {
     await validity.stillValid(session, grant, !host.activeHandoffId);
-    return isStillInForce(session, grant);
+    // Disabling a role stops its host at once, so this too may be a moment old.
+    return memoized(`workflow-role-in-force:${hostKeyOf(grant)}`, () => isStillInForce(session, grant));
   };
   const getCredential = () =>
     withRequestMemo(async () => {

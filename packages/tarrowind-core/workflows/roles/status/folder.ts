@@ -8,7 +8,7 @@ import { credentialKey, isInForce, type RoleGrant, sameGrant, worksFor } from '.
 import { readGrants } from '../grants/grant-store.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
-import { MAX_ACTIVITY } from './activity-log.ts';
+import { LIVE_PHASES, MAX_ACTIVITY } from './activity-log.ts';
 import { configurationOf } from './configuration.ts';
 import { observe } from './observation.ts';
 import { type RoleStatus, roleStatus, withStanding } from './role.ts';
@@ -81,9 +81,11 @@ function assemble(parts: RoleParts, statuses: RoleStatus[], approvalId: unknown)
   };
 }
 
-function shown({ hosts }: RoleParts, { grant, attention }: RoleStatus) {
+function shown({ hosts }: RoleParts, { grant, attention, activity }: RoleStatus) {
   const { approval, review, enabled, credentialExpiresAt = null } = grant;
   const host = hosts.hostOf(grant);
+  // A stage may have ended since its activity was read, and one status must not say both.
+  const isWorking = host?.activeHandoffId || activity.some(({ phase }) => LIVE_PHASES.includes(phase));
   const role: NonNullable<FolderStatus['roles']>[number] = {
     ...(host?.conversationId && { conversationId: host.conversationId }),
     id: review.id,
@@ -92,7 +94,7 @@ function shown({ hosts }: RoleParts, { grant, attention }: RoleStatus) {
     agentId: agentOf(approval).id,
     personaName: review.personaName,
     enabled,
-    state: attention ? 'needs_attention' : host?.activeHandoffId ? 'working' : 'ready',
+    state: attention ? 'needs_attention' : isWorking ? 'working' : 'ready',
     credentialExpiresAt,
     ...(review.approvalLifetime && { approvalLifetime: review.approvalLifetime }),
     ...(attention && { attentionReason: attention.reason }),

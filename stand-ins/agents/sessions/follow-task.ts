@@ -6,6 +6,7 @@ import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { delegation } from '../delegation.ts';
 import { taskSteps } from '../task-steps.ts';
 
 /** How one agent shows, and asks for, what the task makes it do. */
@@ -52,6 +53,16 @@ const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
     } catch (error) {
       stage.say(`${name} failed: ${errorMessage(error)}`);
     }
+  },
+  async delegate(rest, stage) {
+    const calls = delegation(rest);
+    let call = calls.next({});
+    while (!call.done) {
+      await sleep(200);
+      const answer = await stage.tool(call.value.name, call.value.input);
+      call = calls.next(answer.startsWith('{') ? JSON.parse(answer) : { message: answer });
+    }
+    stage.say(call.value);
   },
   print: (line, { ids }) => print(line.replaceAll('$thread', ids.thread).replaceAll('$turn', ids.turn ?? '')),
   flood: (megabytes) => print(JSON.stringify({ flood: 'x'.repeat(Number(megabytes) * 1024 * 1024) })),

@@ -1,11 +1,12 @@
 /** The task says what happens, one step a line, as with the stand-in agents. The README lists the steps. */
 import { splitShellCommand } from '@tarrowind/shared/text/shell-words.ts';
+import { delegation } from '../../agents/delegation.ts';
 import { taskSteps } from '../../agents/task-steps.ts';
 import { words } from '../plan.ts';
 import type { Reply } from '../reply.ts';
 import { codingAction, scripted } from './scripted.ts';
 
-const VERBS = ['say', 'question', 'wait', 'tool', 'write', 'run', 'end'];
+const VERBS = ['say', 'question', 'wait', 'tool', 'delegate', 'write', 'run', 'end'];
 
 const ENDINGS: Record<string, Reply> = {
   'signed-out': { fault: { status: 401 } },
@@ -29,6 +30,11 @@ export const followsTheTask = scripted(function* ({ task }) {
     else if (verb === 'tool') {
       const [, name = '', json] = /^(\w+) *(.*)$/.exec(rest) ?? [];
       say(JSON.stringify(yield saying({ calls: [{ name, raw: json || '{}' }] })));
+    } else if (verb === 'delegate') {
+      const calls = delegation(rest);
+      let call = calls.next({});
+      while (!call.done) call = calls.next(yield { calls: [call.value] });
+      say(call.value);
     } else {
       let problem: unknown;
       if (!isPrepared) ({ problem } = yield saying(codingAction({ action: 'prepare' })));

@@ -15,7 +15,8 @@ export function* delegation(step: string): Generator<{ name: string; input: obje
 
   const name = 'delegate_native_task';
   let reply = yield { name, input: { action: 'request', target, task } };
-  while (reply.nextAction === 'observe') reply = yield { name, input: { action: 'observe', requestId: reply.requestId } };
+  while (reply.nextAction === 'observe')
+    reply = yield { name, input: { action: 'observe', requestId: reply.requestId } };
   const told = reply.text ?? reply.execution?.value.text ?? reply.message ?? JSON.stringify(reply);
   return `${persona} (${reply.status ?? 'failed'}): ${told}`;
 }

@@ -45,8 +45,8 @@ async function devicesOn(agent: StartedAgent) {
     ticker = undefined;
     await paired.tick();
   };
-  const keepTicking = () => {
-    ticker ??= setInterval(() => paired.tick(), 50);
+  const keepTicking = (everyMs = 50) => {
+    ticker ??= setInterval(() => paired.tick(), everyMs);
   };
   onTestFinished(() => clearInterval(ticker));
 

@@ -74,12 +74,18 @@ export async function startWorkflows({
 
 function workflowsOn(computer: StartedDevices, around: Around) {
   const { cwd, projectId, standIn, devices } = computer;
+  const savedPlays = new Map<string, string>();
 
   /** A role's model must be one that its server is known to offer. */
   async function saveRoleModel(play = 'follows-the-task', members: Partial<LocalAgentDefinition> = {}) {
     const model = around.models.model(play, 'openai-chat', { contextWindow: 200_000 });
-    const { endpointId } = await computer.saveModel(around.models, play, { model });
-    await computer.handlers['agent.endpoint.probe']({ cwd, endpointId });
+    // Approving the server again would for a moment take the model from the roles that have it.
+    let endpointId = savedPlays.get(play);
+    if (!endpointId) {
+      ({ endpointId } = await computer.saveModel(around.models, play, { model }));
+      await computer.handlers['agent.endpoint.probe']({ cwd, endpointId });
+      savedPlays.set(play, endpointId);
+    }
     return computer.saveAgent({ defaultModel: { endpointId, model: play }, ...members });
   }
 
@@ -147,6 +153,20 @@ function workflowsOn(computer: StartedDevices, around: Around) {
     async someTicks() {
       const before = around.ticks.begun;
       await vi.waitUntil(() => around.ticks.begun > before + 2, WAIT);
+    },
+    /** It and this one trust each other, and both trust the phone. Its CLIs would share this one's working folder. */
+    async secondComputer() {
+      const other = await startDevices({ loadRoles }, { beside: computer });
+      await other.trust(around.phone);
+      for (const [one, another] of [
+        [computer, other],
+        [other, computer],
+      ] as const) {
+        const { identity, fingerprint } = await another.devices.status({ cwd });
+        await one.devices.trust({ cwd, deviceId: identity!.deviceId, fingerprint: fingerprint! });
+      }
+      other.keepTicking(500);
+      return workflowsOn(other, around);
     },
     async restart(meanwhile?: () => Promise<unknown>) {
       const again = await computer.restart(meanwhile);

@@ -6,6 +6,7 @@ import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts'
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import type { Models } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -27,6 +28,8 @@ export interface AgentSetup {
   engine?: EngineStartOptions;
   /** What else runs on the engine. */
   modules?: EngineModules;
+  /** Makes it a second computer on that one's project, in a new home. */
+  beside?: { standIn: StandIn; cwd: string; projectId: string };
 }
 
 export type StartedAgent = Awaited<ReturnType<typeof agentOnEngine>>;
@@ -39,6 +42,14 @@ export type StartedAgent = Awaited<ReturnType<typeof agentOnEngine>>;
  * const status = await ended(await startTask(await saveCliAgent('codex'), 'say: done'));
  */
 export async function startAgent(setup: AgentSetup = {}): Promise<StartedAgent> {
+  if (setup.beside) {
+    const { standIn, cwd, projectId } = setup.beside;
+    // From now on the first one reads its sign-in here too.
+    const home = temporaryFolder();
+    await standIn.signIn({ home });
+    process.env.HOME = home;
+    return agentOnEngine(standIn, memoryVault(), { cwd, projectId }, setup);
+  }
   const standIn = await startStandIn();
   await standIn.signIn();
   return agentOnEngine(standIn, memoryVault(), await linkFolder(standIn, 'shop'), setup);

@@ -23,6 +23,10 @@ export async function disableRole(
   grant: RoleGrant,
 ): Promise<void> {
   const { id } = grant.approval;
+  // Its granted children are stopped with its credential, which a disabled role may no longer use.
+  const host = hosts.hostOf(grant);
+  host?.stop();
+  await host?.drainStop();
   hosts.drop(grant);
   await withGrantsLocked(session, async () => {
     const stored = await readGrant(session, id);

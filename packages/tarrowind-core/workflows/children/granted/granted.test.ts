@@ -77,3 +77,18 @@ test('a task that is too long, a long answer and a spent budget cost the parent 
   });
   expect(await family.standIn.read('grantedChildren')).toHaveLength(1);
 });
+
+test('a granted child may talk to its parent, within the bytes of its policy', async () => {
+  const computer = await startComputer();
+  const parent = await parentOn(computer, {
+    persona: { capabilities: ['reasoning', 'agent_delegation', 'agent_chat'] },
+  });
+  const child = await childOn(computer, 'helper', {
+    persona: { id: 'helper', capabilities: ['reasoning', 'agent_chat'] },
+  });
+  await allow(parent, child, { maxTaskBytes: 700, maxResultBytes: 9000 });
+  const { stage } = await startGranted(parent, ['delegate: helper = tool: list_agents {}']);
+  const { text } = await stage.result(WAIT.timeout);
+  const facts = [`"parentHandoffId":"${stage.handoffId}"`, '"maxParentBytes":700', '"maxChildBytes":9000'];
+  for (const fact of ['"scope":"current_native_grant"', ...facts]) expect(text).toContain(fact);
+});

@@ -48,13 +48,15 @@ test('disabling the parent stops its children, here and at the service', async (
   await childIs(family, false);
 });
 
-test('a parent that waits for its child outlives lost replies', async () => {
+test('a parent that waits for its child outlives lost replies and a busy service', async () => {
   const family = await startFamily();
   const { stage } = await startGranted(family.parent, ['delegate: developer = wait: 8'], {
     delegation_budget: { turns: { ceiling: 9, per_child: 5 } },
   });
   await childIs(family, true);
-  await family.standIn.fault({ path: '/workflow-handoffs/*/granted-native-children', loseReply: true, times: 2 });
+  const path = '/workflow-handoffs/*/granted-native-children';
+  await family.standIn.fault({ path, status: 429, times: 1 });
+  await family.standIn.fault({ path, loseReply: true, times: 2 });
   expect((await stage.result(WAIT.timeout)).text).toContain('developer (consumed): Done.');
   expect(await family.standIn.read('grantedChildren')).toMatchObject([{ usage: { turns: 1 } }]);
 });

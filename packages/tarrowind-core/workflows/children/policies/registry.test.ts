@@ -145,6 +145,21 @@ test.each<[string, (role: RoleEntry) => unknown]>([
   expect(await registry.hasAvailable(ports, model.approval.id)).toBe(false);
 });
 
+test('a sync reads nothing once all is published, but comes back to a policy that was unavailable', async () => {
+  const { approve, ports, published, sync } = startRegistry();
+  const { publish, peer: paired } = ports;
+  ports.publish = () => Promise.reject(new Error('down'));
+  await approve();
+  Object.assign(ports, { publish, peer: () => Promise.reject(new Error('away')) });
+  await sync();
+  expect(published).toEqual([]);
+  ports.peer = paired;
+  await sync();
+  const read = vi.spyOn(ports.store, 'read');
+  await sync();
+  expect([published.length, read.mock.calls]).toEqual([1, []]);
+});
+
 test('an outage is not taken for a changed policy', async () => {
   const { approve, registry, ports } = startRegistry();
   const policy = await approve();

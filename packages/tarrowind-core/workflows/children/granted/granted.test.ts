@@ -70,12 +70,12 @@ test('a task that is too long, a long answer and a spent budget cost the parent 
   const { text, execution } = await stage.result(WAIT.timeout);
   expect(text).toContain('The original automatic native child needs attention.');
   expect(text).toMatch(/\(consumed\): long long .*\n\n\[Vextal\] This result was shortened/);
-  expect(text).toContain('has no room for another child task: 1 of 8 tasks · ');
+  expect(text).toContain('has no room for another child task: 1 of 8 tasks · 1 of 5 turns delegated.');
   expect(execution).toMatchObject({
     status: 'completed',
     value: { guardNotices: [{ kind: 'delegation_refused', limit: 'turns' }] },
   });
-  expect(await family.standIn.read('grantedChildren')).toHaveLength(1);
+  expect(await family.standIn.read('grantedChildren')).toMatchObject([{ usage: { turns: 1 } }]);
 });
 
 test('a granted child may talk to its parent, within the bytes of its policy', async () => {

@@ -5,6 +5,7 @@ import type {
   GrantedChildRequest,
   GrantedChildrenListing,
 } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
+import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { ToolContext } from '../../../agent/run-loop/tool.ts';
 import type { OpenedStageResult } from '../../../devices/sealed/workflow-records.ts';
@@ -104,7 +105,11 @@ export class GrantedChildren {
         this.#options.onExpiredUnconsumed(id);
         return statusReply(id, 'expired_unconsumed');
       }
-      const row = await this.#endpoint.dispatch(local, listing);
+      const row = await this.#endpoint.dispatch(local, listing).catch((failure) => {
+        // The service has no room for it yet, as when too many children run at once. The others must still be observed.
+        if (rowOf(listing, id) || failureFacts(failure).status !== 409) throw failure;
+      });
+      if (!row) return unconfirmedReply(id);
       if (row.status !== 'completed' && row.status !== 'consumed') return statusReply(id, row.status);
       return this.#consume(row, grantOf(listing, local.target));
     }, call);

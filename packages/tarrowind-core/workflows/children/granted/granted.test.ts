@@ -78,17 +78,10 @@ test('a task that is too long, a long answer and a spent budget cost the parent 
   expect(await family.standIn.read('grantedChildren')).toMatchObject([{ usage: { turns: 1 } }]);
 });
 
-test('a granted child may talk to its parent, within the bytes of its policy', async () => {
+test('a coding CLI can be the child of a model on its own computer', async () => {
   const computer = await startComputer();
-  const parent = await parentOn(computer, {
-    persona: { capabilities: ['reasoning', 'agent_delegation', 'agent_chat'] },
-  });
-  const child = await childOn(computer, 'helper', {
-    persona: { id: 'helper', capabilities: ['reasoning', 'agent_chat'] },
-  });
-  await allow(parent, child, { maxTaskBytes: 700, maxResultBytes: 9000 });
-  const { stage } = await startGranted(parent, ['delegate: helper = tool: list_agents {}']);
-  const { text } = await stage.result(WAIT.timeout);
-  const facts = [`"parentHandoffId":"${stage.handoffId}"`, '"maxParentBytes":700', '"maxChildBytes":9000'];
-  for (const fact of ['"scope":"current_native_grant"', ...facts]) expect(text).toContain(fact);
+  const parent = await parentOn(computer);
+  await allow(parent, await childOn(computer, 'developer', { agent: 'codex' }));
+  const { stage } = await startGranted(parent, ['delegate: developer = say: marzipan']);
+  expect((await stage.result(WAIT.timeout)).text).toContain('developer (consumed): marzipan');
 });

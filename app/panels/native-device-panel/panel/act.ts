@@ -11,6 +11,8 @@ export async function act(work: Work): Promise<void> {
   if (busy.value || !cwd.value) return;
   const isCurrent = shownProject.ask();
   busy.value = true;
+  // An action that succeeds without a word must not stand under the failure of the one before.
+  if (panelStatus.status.value?.tone === 'danger') panelStatus.clear();
   try {
     await work(cwd.value);
   } catch (failure) {

@@ -65,6 +65,17 @@ describe('a new role', () => {
     ]);
   });
 
+  test('shows no earlier failure above its review', async () => {
+    const shown = await openRoles();
+    const { host, page, button, noted } = shown;
+    await review(shown);
+    host.workflowApprove = fail;
+    await button('Approve workflow access').click();
+    await noted(FALLBACK);
+    await review(shown);
+    expect(await page.getByText(FALLBACK).count()).toBe(0);
+  });
+
   test('loses its review with any change of the form, a refresh or a failed approval', async () => {
     const { host, section, choose, button, noted, idle, callsOf, focused } = await openRoles();
     const approve = button('Approve workflow access');

@@ -54,7 +54,7 @@ export async function isTooBroadForWorkspaceBinding(folder: string): Promise<boo
 
 /** The path of a binding file that lookups pass over because it lies in the home folder or above. */
 export async function findIgnoredBroadWorkspaceBinding(): Promise<string | undefined> {
-  for (const folder of (await homePaths()).flatMap(foldersUpward)) {
+  for (const folder of (await homePaths()).flatMap((home) => foldersUpward(home))) {
     if (await readBindingIn(folder)) return workspaceBindingPath(folder);
   }
   return undefined;

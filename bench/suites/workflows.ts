@@ -1,5 +1,6 @@
 /** What a workflow adds to a task, and what its roles cost while there is none. */
 import { randomUUID } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isUnderWay } from '@tarrowind/core/agent/service/run/run.ts';
 import type { LocalAgentServices } from '@tarrowind/core/agent/service/services.ts';
@@ -22,14 +23,18 @@ interface Scene extends AgentScene {
   phone: PairedPhone;
   /** One pass over the roles. The engine's own timer makes none. */
   tick(): Promise<void>;
+  /** Emits "line" for each that the roles log. */
+  logged: EventEmitter;
 }
 
 export function measure(): Promise<Figure[]> {
   let tick: Scene['tick'];
+  const logged = new EventEmitter();
   const loadUnticked = async () => {
     const makeRoles = await loadRoles();
     return (options: Parameters<typeof makeRoles>[0]) => {
-      const roles = makeRoles(options);
+      const note = (line: string) => logged.emit('line', line);
+      const roles = makeRoles({ ...options, log: { ...options.log, info: note, warn: note } });
       tick = roles.tick.bind(roles);
       return Object.assign(roles, { tick: async () => {} });
     };
@@ -38,7 +43,7 @@ export function measure(): Promise<Figure[]> {
   const devices: EngineModules['devices'] = (core, agent) =>
     buildDeviceServices(core, agent as LocalAgentServices, { loadRoles: loadUnticked, relayPauses });
   const work = async (agentScene: AgentScene) => {
-    const scene = { ...agentScene, ...(await pair(agentScene)), tick };
+    const scene = { ...agentScene, ...(await pair(agentScene)), tick, logged };
     return [await stage(scene, await approveRole(scene)), ...(await idleTicks(scene))];
   };
   return withStandIn((standIn) =>
@@ -74,7 +79,7 @@ async function approveRole({ service, devices, phone, tick, cwd }: Scene) {
 }
 
 async function stage(scene: Scene, role: Awaited<ReturnType<typeof approveRole>>): Promise<Figure> {
-  const { engine, service, standIn, devices, phone, tick, cwd } = scene;
+  const { engine, service, standIn, devices, phone, tick, logged, cwd } = scene;
   const { handlers } = service;
   const { api } = await engine.nativeAgent.nativeIdentity(cwd);
   let requests = 0;
@@ -82,10 +87,9 @@ async function stage(scene: Scene, role: Awaited<ReturnType<typeof approveRole>>
   const asStage = async () => {
     const started = await phone.startStage(role, { task: TASK });
     await standIn.clearRequests();
-    const ms = await timed(async () => {
-      await tick();
-      while (!(await started.state()).handoff.output) await sleep(20);
-    });
+    // A handoff logs one line, at its end. Asking the service again and again would slow the process that is measured.
+    const ms = await timed(() => Promise.all([once(logged, 'line'), tick()]));
+    if (!(await started.state()).handoff.output) throw new Error('The stage gave no receipt.');
     requests = (await standIn.requests()).length;
     while ((await devices.workflowStatus({ cwd })).state === 'working') await sleep(20);
     return ms;

@@ -53,8 +53,7 @@ export async function assertSameLogin(tokens: TokenKeeper, login: AccountConfig)
 
 export async function nativeIdentity(sources: IdentitySources, folder: string): Promise<FolderIdentity> {
   const generation = sources.sessionGeneration();
-  const login = await nativeAccount(sources.tokens);
-  const link = await findWorkspaceBinding(folder);
+  const [login, link] = await Promise.all([nativeAccount(sources.tokens), findWorkspaceBinding(folder)]);
   const baseUrl = apiBaseUrl(login);
   const { accountId, projectId } = projectOf(await sources.resolveWorkspace(folder), link?.binding);
 
@@ -66,8 +65,8 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
     assertSession();
   };
   const assertDeviceSession = async () => {
-    await assertSignIn();
-    if (!isSameLink(await findWorkspaceBinding(folder), link)) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
+    const [linkNow] = await Promise.all([findWorkspaceBinding(folder), assertSignIn()]);
+    if (!isSameLink(linkNow, link)) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
     assertSession();
   };
   const tokenAfter = (check: () => Promise<void>) => async () => {

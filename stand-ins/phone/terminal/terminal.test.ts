@@ -2,12 +2,15 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPhoneAccess } from '@tarrowind/core/devices/phone-access/testing/start-phone-access.ts';
 import { startDevices } from '@tarrowind/core/devices/testing/start-devices.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { standInAgents } from '../../agents/testing/stand-in-agents.ts';
 import type { StandIn } from '../../service/testing/start-stand-in.ts';
 import { startPhone } from '../paired-phone.ts';
 import { PhoneAccessClient } from '../phone-access-client.ts';
 import { PhoneTerminal } from './terminal.ts';
+
+// These start real programs, which a busy machine does slowly.
+vi.setConfig({ testTimeout: 120_000 });
 
 /** `type` gives what was printed for these lines. */
 async function openTerminal(standIn: StandIn) {

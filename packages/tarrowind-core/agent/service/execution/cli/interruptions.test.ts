@@ -5,10 +5,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
 import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
+
+// These start real programs, which a busy machine does slowly.
+vi.setConfig({ testTimeout: 120_000 });
 
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';

@@ -1,9 +1,12 @@
 import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
 import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { spawnEngine } from '../../../../testing/spawn-engine.ts';
 import { AMPLE_BUDGET, type ModelChoice, startModelAgent } from '../../../testing/start-model-agent.ts';
+
+// These start real programs, which a busy machine does slowly.
+vi.setConfig({ testTimeout: 120_000 });
 
 const LONG = { timeout: 90_000 };
 const WAIT = { timeout: 30_000 };

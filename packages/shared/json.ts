@@ -17,6 +17,11 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** The size of a value's JSON text in UTF-8. Not for pages: they have no `Buffer`. */
+export function jsonBytes(value: unknown): number {
+  return Buffer.byteLength(JSON.stringify(value));
+}
+
 /** Whether a parsed value is a text that holds more than white space. */
 export function isFilled(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';

@@ -1,5 +1,5 @@
 /** The service's list of a project's context, checked at the door. */
-import { isPlainObject, isRecord } from '@tarrowind/shared/json.ts';
+import { isPlainObject, isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { type ContextKind, MAX_CONTEXT_DOCUMENTS } from './context-document.ts';
@@ -39,7 +39,7 @@ export function checkInventory(reply: unknown, isLookup: boolean, scope: Reading
   const { accountId, projectId, diagnostic } = scope;
   const limits = isLookup ? LOOKUP_LIMITS : TASK_LIMITS;
   diagnostic.stage = 'shape';
-  demand(isRecord(reply) && Buffer.byteLength(JSON.stringify(reply)) <= limits.bytes, 'The inventory is malformed');
+  demand(isRecord(reply) && jsonBytes(reply) <= limits.bytes, 'The inventory is malformed');
   demand((reply.recall_mode === 'search') === isLookup, 'The inventory is of the other kind');
 
   diagnostic.stage = 'boundary';

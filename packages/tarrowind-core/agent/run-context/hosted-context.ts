@@ -1,5 +1,7 @@
 /** The context of a coding CLI's task: chosen by the service's resolver, then proven document by document. */
+
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { contextStageError, resolverFailure } from '@tarrowind/shared/native/context-failures.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -48,7 +50,7 @@ export async function resolveHostedContext(request: HostedContextRequest): Promi
     demand(payload, 'The resolver delivered nothing');
     const delivered = deliveredDocuments(payload.bundle);
     diagnostic.stage = 'contextLimit';
-    const bytes = Buffer.byteLength(JSON.stringify(payload));
+    const bytes = jsonBytes(payload);
     demand(delivered.length <= MAX_CONTEXT_DOCUMENTS && bytes <= MAX_CONTEXT_BYTES, 'The context is too large');
     return { bundle: payload, documents: await readBack(scope, delivered, provenDocument, bytes), limitedEnrichment };
   } catch (failure) {

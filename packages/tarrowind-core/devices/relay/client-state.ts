@@ -1,4 +1,5 @@
 /** What the client keeps: whom the user trusts, and what is on its way in and out. */
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import type { DeviceEnvelope, RelayMessage } from '../sealed/envelope.ts';
 import type { DeviceIdentity } from '../sealed/identity.ts';
 import { type OwnDevice, refused, stateId } from './own-device.ts';
@@ -56,10 +57,6 @@ export async function readState(device: OwnDevice): Promise<DeviceClientState> {
   refused.need(state.version === 1 && CURSOR.test(state.cursor));
   refused.need(listsOf(state).every((entries) => Array.isArray(entries) && entries.length <= MAX_ENTRIES));
   return state;
-}
-
-export function jsonBytes(value: unknown): number {
-  return Buffer.byteLength(JSON.stringify(value));
 }
 
 /** Old replies make room, or a few megabytes of files read from afar would keep even "stop" from being answered. */

@@ -1,4 +1,5 @@
 import { list, open } from '@tarrowind/shared/contracts/fields.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import { envelopeHeader, openEnvelope, type RelayMessage } from '../sealed/envelope.ts';
 import {
@@ -7,7 +8,7 @@ import {
   publicDeviceIdentity,
   type RegistryRecord,
 } from '../sealed/identity.ts';
-import { CURSOR, type DeviceClientState, jsonBytes, MAX_ENTRIES, MAX_STATE_BYTES, withState } from './client-state.ts';
+import { CURSOR, type DeviceClientState, MAX_ENTRIES, MAX_STATE_BYTES, withState } from './client-state.ts';
 import { type OwnDevice, ownIdentity, refused } from './own-device.ts';
 import { recordOf, registryWith } from './registry.ts';
 

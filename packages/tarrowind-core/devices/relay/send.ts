@@ -1,4 +1,4 @@
-import { pathOfNonJson } from '@tarrowind/shared/json.ts';
+import { jsonBytes, pathOfNonJson } from '@tarrowind/shared/json.ts';
 import { sortedKeyJson } from '@tarrowind/shared/sorted-key-json.ts';
 import { LONGEST_LIFE_MS, sealEnvelope } from '../sealed/envelope.ts';
 import { type DeviceIdentity, publicDeviceIdentity, sameDeviceIdentity } from '../sealed/identity.ts';
@@ -24,7 +24,7 @@ export interface Outgoing {
 export async function send(device: OwnDevice, token: () => Promise<string>, outgoing: Outgoing): Promise<void> {
   const { runId, messageId, payload, lifeMs } = outgoing;
   refused.need(lifeMs === undefined || (Number.isSafeInteger(lifeMs) && lifeMs >= 1000 && lifeMs <= SHORT_LIFE_MS));
-  refused.need(!pathOfNonJson(payload) && Buffer.byteLength(JSON.stringify(payload)) <= MAX_PAYLOAD_BYTES);
+  refused.need(!pathOfNonJson(payload) && jsonBytes(payload) <= MAX_PAYLOAD_BYTES);
   const recipient = publicDeviceIdentity(outgoing.peer);
   const identity = await ownIdentity(device);
   const deviceToken = await token();

@@ -1,5 +1,5 @@
 /** Makes a result small enough to be sealed. Refusing it instead would throw a whole stage's work away. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { StepResultPayload } from './execution.ts';
 
@@ -71,8 +71,4 @@ function startWithin(text: string, bytes: number): string {
     else tooLong = middle;
   }
   return firstUnits(text, fitting);
-}
-
-function jsonBytes(value: unknown): number {
-  return Buffer.byteLength(JSON.stringify(value));
 }

@@ -1,3 +1,4 @@
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { z } from 'zod';
@@ -69,5 +70,5 @@ function measure(content: string): Pick<TaskFile, 'sha256' | 'bytes'> {
 }
 
 function fitResult(files: TaskFile[]): boolean {
-  return TaskFiles.safeParse(files).success && Buffer.byteLength(JSON.stringify(files)) <= MAX_JSON_BYTES;
+  return TaskFiles.safeParse(files).success && jsonBytes(files) <= MAX_JSON_BYTES;
 }

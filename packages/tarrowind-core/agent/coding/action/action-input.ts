@@ -1,5 +1,5 @@
 /** What a model may ask of the coding tool. Every sentence here goes back to the model. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
 import { checkVisibleProjectFile } from '../../project-files/visible-names.ts';
 import { ToolRefusal } from '../../run-loop/tool.ts';
 import type { FileEdit } from '../ownership/edit-lease.ts';
@@ -98,7 +98,7 @@ function isArgumentList(args: unknown): args is string[] {
     Array.isArray(args) &&
     args.length <= MAX_ARGUMENTS &&
     args.every((argument) => typeof argument === 'string' && !argument.includes('\0')) &&
-    Buffer.byteLength(JSON.stringify(args)) <= MAX_ARGUMENT_BYTES
+    jsonBytes(args) <= MAX_ARGUMENT_BYTES
   );
 }
 

@@ -1,6 +1,8 @@
 /** What a run does before its first turn: it gets its context and lays out the first messages. */
+
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { closed, list, open } from '@tarrowind/shared/contracts/fields.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import type { ConversationMessage } from '../../providers/contract.ts';
 import { ContextProvenance } from '../../records/model-run.ts';
@@ -20,7 +22,7 @@ const Provenance = open(ContextProvenance.shape);
 const History = list(closed({ role: z.enum(['user', 'assistant']), content: z.string() }), 0, 40)
   .refine((messages) => messages.length % 2 === 0)
   .refine((messages) => messages.every(({ role }, index) => role === (index % 2 === 0 ? 'user' : 'assistant')))
-  .refine((messages) => Buffer.byteLength(JSON.stringify(messages)) <= 120_000);
+  .refine((messages) => jsonBytes(messages) <= 120_000);
 
 export async function openRun(
   options: AgentLoopOptions,

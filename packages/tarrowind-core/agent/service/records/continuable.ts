@@ -1,5 +1,7 @@
 /** Which finished tasks may be followed by another turn of their conversation. */
+
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid, sameRecord } from '../../records/digests.ts';
@@ -74,7 +76,7 @@ export function turnsThrough({ localAgent, request, snapshot }: SavedRun): Conve
 }
 
 export function fitsHistory(turns: ConversationTurn[]): boolean {
-  return turns.length <= MAX_TURNS && Buffer.byteLength(JSON.stringify(messagesOf(turns))) <= MAX_HISTORY_BYTES;
+  return turns.length <= MAX_TURNS && jsonBytes(messagesOf(turns)) <= MAX_HISTORY_BYTES;
 }
 
 export function messagesOf(turns: ConversationTurn[]): { role: 'user' | 'assistant'; content: string }[] {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ApprovalView, SessionEvent } from '../../../agent/cli/sessions/contract.ts';
 import { type Post, wasAnswered } from '../service-requests.ts';
@@ -130,8 +131,6 @@ export class Delivery {
     return { ...head, events };
   }
 }
-
-const jsonBytes = (value: object) => Buffer.byteLength(JSON.stringify(value));
 
 function cutShort(): Outcome {
   return { status: 'failed', session: { status: 'needs_attention', turn_id: null }, events: [note(TEXTS.cutShort)] };

@@ -8,7 +8,7 @@ import {
   type LocalChildResult,
 } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import type { HandoffPeer } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
-import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { isFilled, isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
 import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -239,7 +239,7 @@ function checkTask({ claim }: GrantedChildBinding, task: unknown): void {
 }
 
 function checkSize({ claim }: GrantedChildBinding, result: object): void {
-  mailbox.need(Buffer.byteLength(JSON.stringify(result)) <= claim.max_result_bytes);
+  mailbox.need(jsonBytes(result) <= claim.max_result_bytes);
 }
 
 function isLocal({ claim }: GrantedChildBinding): boolean {

@@ -1,5 +1,7 @@
 /** What a task's model is told before the task: how to work here, and the project's context. */
+
 import type { BundleDocument, ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { renderBundle } from '../../../../context/bundle/render-bundle.ts';
 import type { ContextDocument } from '../../../run-context/context-document.ts';
 
@@ -26,7 +28,7 @@ export function renderLocalBundle(
   let allowance = OPTIONAL_BYTES;
   const fit = (item: BundleDocument): BundleDocument => {
     if (!optional.has(item.id)) return item;
-    const bytes = Buffer.byteLength(JSON.stringify(item));
+    const bytes = jsonBytes(item);
     if (bytes > allowance) return { ...item, body: pointerTo(item.id) };
     allowance -= bytes;
     return item;

@@ -57,7 +57,7 @@ export class ActiveHandoff {
 
   /** For a call that is harmless to repeat. */
   retried<T>(call: () => Promise<T>): Promise<T> {
-    return throughOutage(call, { policy: this.host.waitRetry, signal: this.signal });
+    return throughOutage(call, { signal: this.signal });
   }
 
   /** Shows in the stage's run what a guard of its tools found. Going round in circles also stops the run. */

@@ -7,7 +7,6 @@ import type {
 } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { RetryPolicy } from '../../agent/retry.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
 import type { WorkflowDeviceSession } from '../../devices/device-service/workflow-session.ts';
 import type { WorkflowExecutorClient } from '../executor/client.ts';
@@ -31,6 +30,4 @@ export interface AssignmentHostOptions {
   /** The signal of the parent's stage on this device. Both refuse when there is no such parent at work. */
   sameHostParent(child: NativeChildDescriptor): Promise<AbortSignal>;
   sameHostGrantedParent(claim: GrantedChildClaim): Promise<AbortSignal>;
-  /** Of calls that may be repeated while a stage is under way; the usual one unless given. */
-  waitRetry?: RetryPolicy | undefined;
 }

@@ -8,7 +8,7 @@ import type { ActiveHandoff } from '../active-handoff.ts';
 
 /** The tools of a role that may delegate. A granted or private child gets none. */
 export function childTools(active: ActiveHandoff, stage: StepExecutionContext): ModelTool[] {
-  const { approval, client, session, sameHostTargets, waitRetry = defaultRetryPolicy } = active.host;
+  const { approval, client, session, sameHostTargets } = active.host;
   if (stage.nativeGrantChild || stage.nativeChild?.privateResult) return [];
   if (!approval.reviewedChildPolicy || !hasCapability(approval, 'agent_delegation')) return [];
 
@@ -22,7 +22,7 @@ export function childTools(active: ActiveHandoff, stage: StepExecutionContext): 
     leaseId,
     signal,
     authorize: () => active.recheck(),
-    waitRetry: approval.modelAgent && waitRetry,
+    waitRetry: approval.modelAgent && defaultRetryPolicy,
   };
   const reviewed = nativeChildTools({
     ...parent,

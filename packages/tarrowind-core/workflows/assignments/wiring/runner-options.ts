@@ -16,7 +16,7 @@ export function runnerOptions(
   onProgress: (activity: WorkflowActivity) => void,
 ): HandoffRunnerOptions {
   const { standing } = active;
-  const { approval, client, waitRetry } = active.host;
+  const { approval, client } = active.host;
   const { crypto } = standing.onDevice;
   return {
     ...standing.onDevice,
@@ -37,7 +37,6 @@ export function runnerOptions(
     checks: checkRunners(active),
     onProgress,
     restoring: canBeRestored(approval) ? restoringOf(active) : undefined,
-    waitRetry,
   };
 }
 

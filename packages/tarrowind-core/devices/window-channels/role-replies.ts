@@ -6,6 +6,7 @@ import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/ro
 import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
+import { isBareWebAddress } from '../../agent/providers/base-address.ts';
 import { plainText } from '../../agent/records/fields.ts';
 import { DeviceIdentity, listOf, ShownName, Timestamp } from './fields.ts';
 
@@ -25,13 +26,8 @@ export const PersonaChoices = open({
   ),
 });
 
-function isBareWebAddress(address: string): boolean {
-  const url = URL.parse(address);
-  return url !== null && /^https?:$/.test(url.protocol) && !(url.username || url.password || url.search || url.hash);
-}
-
 const ModelPolicy = open({
-  destination: plainText(2048).refine(isBareWebAddress),
+  destination: plainText(2048).refine((address) => URL.canParse(address) && isBareWebAddress(new URL(address))),
   kind: z.enum(['local', 'api']),
   endpointId: Uuid,
   funding: z.literal('personal'),

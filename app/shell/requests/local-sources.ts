@@ -13,6 +13,7 @@ import {
 } from '../gate/argument-checks.ts';
 import { type Route, routes } from '../gate/handler.ts';
 import { requireEngine, type Shell } from '../shell.ts';
+import { thenRefreshTray } from './then-refresh-tray.ts';
 
 export function answerLocalSources(shell: Shell): Route[] {
   const sources = () => requireEngine(shell).localSources.coordinator;
@@ -25,16 +26,15 @@ export function answerLocalSources(shell: Shell): Route[] {
     confirmLocalSources: {
       from: 'manager',
       takes: 1,
-      async run([request]) {
+      run([request]) {
         const link = requireObject(request, 'Invalid local source link request.');
-        const linked = await requireEngine(shell).localSources.linkLocalSources({
+        const linking = requireEngine(shell).localSources.linkLocalSources({
           planId: requireLinkPreviewId(link.planId),
           accountId: requireAccountId(link.accountId),
           projectId: optional(requireProjectId)(link.projectId),
           projectName: optional(requireProjectName)(link.projectName),
         });
-        shell.tray?.refreshInBackground();
-        return linked;
+        return thenRefreshTray(shell, linking);
       },
     },
     scanLocalSource: { from: 'manager', takes: 1, run: ([id]) => sources().scan(requireLocalSourceId(id)) },
@@ -60,6 +60,10 @@ export function answerLocalSources(shell: Shell): Route[] {
         return sources().setDocumentSelection(requireLocalSourceId(id), paths);
       },
     },
-    disconnectLocalSource: { from: 'manager', takes: 1, run: ([id]) => sources().disconnect(requireLocalSourceId(id)) },
+    disconnectLocalSource: {
+      from: 'manager',
+      takes: 1,
+      run: ([id]) => thenRefreshTray(shell, sources().disconnect(requireLocalSourceId(id))),
+    },
   });
 }

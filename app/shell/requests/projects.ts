@@ -4,6 +4,7 @@ import { projects } from '../../windows/bridge/areas/projects.ts';
 import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../gate/argument-checks.ts';
 import { type Route, routes } from '../gate/handler.ts';
 import { requireEngine, type Shell } from '../shell.ts';
+import { thenRefreshTray } from './then-refresh-tray.ts';
 
 const FOLDER_CHOICE = { title: 'Choose a project workspace', buttonLabel: 'Choose workspace' };
 
@@ -14,7 +15,7 @@ export function answerProjects(shell: Shell): Route[] {
     scanProjects: {
       from: 'manager',
       async run() {
-        await engine().status.scanWorkspaces();
+        await thenRefreshTray(shell, engine().status.scanWorkspaces());
         return projectCatalog(shell);
       },
     },
@@ -50,23 +51,21 @@ export function answerProjects(shell: Shell): Route[] {
     linkProject: {
       from: 'setupOrManager',
       takes: 3,
-      async run([root, account, project]) {
+      run([root, account, project]) {
         const accountId = requireAccountId(account);
         const projectId = requireProjectId(project);
-        const linked = await engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId);
-        shell.tray?.refreshInBackground();
-        return linked;
+        return thenRefreshTray(shell, engine().links.linkWorkspace(requireWorkspaceRoot(root), accountId, projectId));
       },
     },
     unlinkProject: {
       from: 'manager',
       takes: 1,
-      run: ([root]) => engine().links.unlinkWorkspace(requireWorkspaceRoot(root)),
+      run: ([root]) => thenRefreshTray(shell, engine().links.unlinkWorkspace(requireWorkspaceRoot(root))),
     },
     forgetMissingProject: {
       from: 'manager',
       takes: 1,
-      run: ([root]) => engine().links.forgetMissingWorkspace(requireWorkspaceRoot(root)),
+      run: ([root]) => thenRefreshTray(shell, engine().links.forgetMissingWorkspace(requireWorkspaceRoot(root))),
     },
   });
 }

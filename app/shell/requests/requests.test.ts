@@ -138,15 +138,19 @@ test('settings answer what holds afterwards, and links lead to fixed places', as
   ]);
 });
 
-test('the tray hears of a new link and of a sign-out at once, not at its next round', async () => {
+test('the tray hears of a link, its end and a sign-out at once, not at its next round', async () => {
   const { shell, standIn } = await startShell();
   const refreshInBackground = vi.fn();
   shell.tray = { refreshInBackground, stop() {} } as unknown as TrayController;
   const { accountId, projects } = standIn.demo;
-  await pretendWindow(shell, 'setup')('linkProject', temporaryFolder(), accountId, projects[0].id);
+  const root = temporaryFolder();
+  const send = pretendWindow(shell, 'manager');
+  expect(await send('linkProject', root, accountId, projects[0].id)).toMatchObject({ project_id: projects[0].id });
   expect(refreshInBackground).toHaveBeenCalledTimes(1);
-  expect(await pretendWindow(shell, 'onboarding')('signOut')).toEqual({ ok: true });
+  expect(await send('unlinkProject', root)).toMatchObject({ project_id: null });
   expect(refreshInBackground).toHaveBeenCalledTimes(2);
+  expect(await pretendWindow(shell, 'onboarding')('signOut')).toEqual({ ok: true });
+  expect(refreshInBackground).toHaveBeenCalledTimes(3);
 });
 
 test('a request that fails leaves one line in the log, without what is private', async () => {

@@ -2,7 +2,7 @@
 import type { CaptureMode } from '../../windows/bridge/records/active-private-mode.ts';
 import type { StatusColor, TrayActivity } from './status.ts';
 
-export type Rgb = readonly [red: number, green: number, blue: number];
+type Rgb = readonly [red: number, green: number, blue: number];
 
 /** Four bytes a pixel (blue, green, red, alpha), row by row from the top, each colour multiplied by its alpha. */
 export interface Canvas {

@@ -35,7 +35,7 @@ export const localSources = area('local-sources', {
   getLocalSourceStatus: ask<[sourceId?: string], LocalSourceScanStatus[]>(),
   setLocalSourceAutoRefresh: ask<[sourceId: string, enabled: boolean], LocalSource>(),
   syncLocalSourceDocuments: ask<[sourceId: string, paths: string[]], DocumentSelectionResult>(),
-  disconnectLocalSource: ask<[sourceId: string], unknown>(),
+  disconnectLocalSource: ask<[sourceId: string], void>(),
 });
 
 export const phoneAccess = area('remote-control', {

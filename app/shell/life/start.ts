@@ -43,14 +43,7 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
   const opensWindow = await launchedByUser(process.argv, process.platform, desktop.loginItem);
   if (shell.shutdown) return;
 
-  shell.tray = new TrayController(started.engine, trayActions(shell), desktop, {
-    inspectIntegrations: () => started.engine.integrations.inspectIntegrations(),
-    ...(started.engine.services.agent && {
-      nativeAgentActivity: () => started.engine.nativeAgent.nativeAgentActivity(),
-    }),
-    signedInAccountIsFeryl: () => started.engine.nativeMemory.signedInAccountIsFeryl(),
-    traySummary: () => started.engine.services.memory?.coordinator?.traySummary() ?? null,
-  });
+  shell.tray = new TrayController(started.engine, trayActions(shell), desktop);
   // A check that ended before there was a tray had nobody to tell.
   const memoryState = started.engine.services.memory?.watcher.getState();
   if (memoryState) shell.tray.setNativeMemoryState(memoryState);

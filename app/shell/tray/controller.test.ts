@@ -1,3 +1,4 @@
+import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
 import { recordingModules } from '@tarrowind/core/engine/testing/recording-modules.ts';
 import { startEngine } from '@tarrowind/core/engine/testing/start-engine.ts';
 import type { MenuItem, Tray, TrayOptions } from '@tarrowind/platform/desktop/desktop-platform.ts';
@@ -8,7 +9,7 @@ import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-mem
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
-import { TrayController, type TraySources } from './controller.ts';
+import { TrayController } from './controller.ts';
 import { integration } from './testing/records.ts';
 
 const READY = 'Vextal Tarrowind — Ready · Agents: Idle';
@@ -18,11 +19,13 @@ const SIGNED_OUT = 'Vextal Tarrowind — Sign-in or sync attention needed · Age
 
 const shellActions = () => ({ openOnboarding: vi.fn(), openManager: vi.fn(), openRemember: vi.fn(), quit: vi.fn() });
 
-async function signedInEngine() {
+async function signedInEngine(options?: EngineStartOptions) {
   const standIn = await startStandIn();
   await standIn.signIn();
-  const { modules, calls } = recordingModules();
-  return { standIn, calls, ...(await startEngine(modules)) };
+  const running = await startEngine(recordingModules().modules, options);
+  // An inventory ends with a refresh of its own, which only some tests are about.
+  const inspect = vi.spyOn(running.engine.integrations, 'inspectIntegrations').mockReturnValue(new Promise(() => {}));
+  return { standIn, inspect, ...running };
 }
 
 /** A tray that only keeps what it is given. */
@@ -52,8 +55,8 @@ class KeptTray implements Tray {
   }
 }
 
-async function setUp(sources?: TraySources) {
-  const running = await signedInEngine();
+async function setUp(options?: EngineStartOptions) {
+  const running = await signedInEngine(options);
   const tray = new KeptTray();
   const openTray = async ({ toolTip }: TrayOptions) => {
     tray.setToolTip(toolTip);
@@ -62,16 +65,16 @@ async function setUp(sources?: TraySources) {
   const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(new Error('No browser.')) };
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: Date.now() });
   const showNotice = vi.fn();
-  const controller = new TrayController(running.engine, shellActions(), { openTray, opener, showNotice }, sources);
+  const controller = new TrayController(running.engine, shellActions(), { openTray, opener, showNotice });
   onTestFinished(() => controller.stop());
   return { ...running, tray, controller, showNotice };
 }
 
-test('starts gray, follows the engine by one timer when it has no other sources, and leaves none behind', async () => {
+test('starts gray, follows the engine by one timer while there is no agent, and leaves none behind', async () => {
   const { engine, tray, controller } = await setUp();
   await controller.start();
   expect(tray.toolTips).toEqual(['Vextal Tarrowind — Starting', READY]);
-  expect(tray.labels()).toEqual(expect.arrayContaining(['Integrations: 0/0 ready…', 'Remember something…']));
+  expect(tray.labels()).toEqual(expect.arrayContaining(['Integrations: checking…', 'Remember something…']));
   expect(vi.getTimerCount()).toBe(1);
 
   await engine.account.signOut();
@@ -134,14 +137,13 @@ test('a change of mode that fails says so in a notice', async () => {
     ]);
 });
 
-test('shows what it is told and what its sources say', async () => {
+test('shows what it is told, the agent’s work and the last memory sync', async () => {
+  const { engine, tray, controller } = await setUp({ enableNativeAgent: true });
   const activity = { running: 0, waiting: 0 };
   let summary: string | null = null;
-  const { tray, controller } = await setUp({
-    nativeAgentActivity: () => activity,
-    signedInAccountIsFeryl: async () => true,
-    traySummary: () => summary,
-  });
+  vi.spyOn(engine.nativeAgent, 'nativeAgentActivity').mockImplementation(() => activity);
+  vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(true);
+  engine.services.memory!.coordinator!.traySummary = () => summary;
   await controller.start();
   expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
 
@@ -162,8 +164,8 @@ test('shows what it is told and what its sources say', async () => {
 
 test('takes one inventory at a time, again after five minutes, and keeps its list when one fails', async () => {
   const first = Promise.withResolvers<IntegrationInspection[]>();
-  const inspectIntegrations = vi.fn().mockReturnValueOnce(first.promise).mockRejectedValue(new Error('Busy.'));
-  const { log, tray, controller } = await setUp({ inspectIntegrations });
+  const { log, tray, controller, inspect } = await setUp();
+  inspect.mockReturnValueOnce(first.promise).mockRejectedValue(new Error('Busy.'));
   await controller.start();
   expect(tray.labels()).toContain('Integrations: checking…');
   const joined = controller.refreshIntegrations();
@@ -173,22 +175,23 @@ test('takes one inventory at a time, again after five minutes, and keeps its lis
 
   vi.setSystemTime(Date.now() + 299_999);
   await controller.refresh();
-  expect(inspectIntegrations).toHaveBeenCalledOnce();
+  expect(inspect).toHaveBeenCalledOnce();
   vi.setSystemTime(Date.now() + 1);
   await controller.refresh();
   await expect.poll(() => log.lines).toContain('debug integration inventory failed: Busy.');
   await controller.refresh();
-  expect(inspectIntegrations).toHaveBeenCalledTimes(2);
+  expect(inspect).toHaveBeenCalledTimes(2);
   expect(tray.labels()).toContain('Integrations: 1/1 ready…');
 });
 
 describe('a slow refresh', () => {
   async function startSlowly() {
     const edition = Promise.withResolvers<boolean>();
-    const signedInAccountIsFeryl = vi.fn(() => edition.promise);
-    const running = await setUp({ signedInAccountIsFeryl });
+    const running = await setUp();
+    const readEdition = vi.spyOn(running.engine.nativeMemory, 'signedInAccountIsFeryl');
+    readEdition.mockReturnValue(edition.promise);
     const started = running.controller.start();
-    await expect.poll(() => signedInAccountIsFeryl).toHaveBeenCalled();
+    await expect.poll(() => readEdition).toHaveBeenCalled();
     const finish = () => {
       edition.reject(new Error('Timed out.'));
       return started;

@@ -23,15 +23,6 @@ const STATUS_REFRESH_MS = 15_000;
 const ACTIVITY_REFRESH_MS = 500;
 const INVENTORY_REFRESH_MS = 5 * 60_000;
 
-/** What the tray shows of the services that the app can run without. One that is absent is never polled. */
-export interface TraySources {
-  inspectIntegrations?: () => Promise<readonly IntegrationInspection[]>;
-  nativeAgentActivity?: () => AgentActivity;
-  signedInAccountIsFeryl?: () => Promise<boolean>;
-  /** The last memory sync in one line. */
-  traySummary?: () => string | null;
-}
-
 type TrayDesktop = Pick<DesktopSystem, 'openTray' | 'opener' | 'showNotice'>;
 
 /** What one refresh learnt from the engine. */
@@ -52,7 +43,6 @@ export class TrayController {
   readonly #engine: Engine;
   readonly #actions: MenuActions;
   readonly #desktop: TrayDesktop;
-  readonly #sources: TraySources;
   readonly #inventory = new SingleFlight<void>();
   readonly #timers: NodeJS.Timeout[] = [];
   #modeExpiryTimer: NodeJS.Timeout | undefined;
@@ -69,10 +59,9 @@ export class TrayController {
   #appUpdateState: AppUpdateState | undefined;
   #drift: NativeMemoryDrift | undefined;
 
-  constructor(engine: Engine, actions: TrayActions, desktop: TrayDesktop, sources: TraySources = {}) {
+  constructor(engine: Engine, actions: TrayActions, desktop: TrayDesktop) {
     this.#engine = engine;
     this.#desktop = desktop;
-    this.#sources = sources;
     this.#actions = {
       ...actions,
       openAddress: (address) => this.#logFailure('opening from the tray', desktop.opener.openAddress(address)),
@@ -93,10 +82,9 @@ export class TrayController {
     if (this.#stopped) return tray.destroy();
     this.#shown = { tray, icons };
 
-    const { nativeAgentActivity } = this.#sources;
-    if (nativeAgentActivity) {
-      this.#refreshActivity(nativeAgentActivity());
-      this.#timers.push(setInterval(() => this.#refreshActivity(nativeAgentActivity()), ACTIVITY_REFRESH_MS));
+    if (this.#engine.services.agent) {
+      this.#refreshActivity();
+      this.#timers.push(setInterval(() => this.#refreshActivity(), ACTIVITY_REFRESH_MS));
     }
     await this.refresh();
     if (!this.#stopped) this.#timers.push(setInterval(() => this.refreshInBackground(), STATUS_REFRESH_MS));
@@ -130,8 +118,7 @@ export class TrayController {
 
   /** Takes stock of the integrations, or joins the inventory under way, and then refreshes. Never fails. */
   async refreshIntegrations(): Promise<void> {
-    const { inspectIntegrations } = this.#sources;
-    if (inspectIntegrations) await this.#inventory.run(() => this.#takeInventory(inspectIntegrations));
+    await this.#inventory.run(() => this.#takeInventory());
     await this.#refreshQuietly();
   }
 
@@ -153,9 +140,9 @@ export class TrayController {
     const status = await this.#engine.status.buildStatus().catch(() => undefined);
     if (!status || this.#stopped) return undefined;
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
-    const [privacy, feryl = false] = await Promise.all([
+    const [privacy, feryl] = await Promise.all([
       this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status)),
-      this.#sources.signedInAccountIsFeryl?.().catch(() => false),
+      this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false),
     ]);
     return { status, privacy, feryl };
   }
@@ -166,22 +153,22 @@ export class TrayController {
     return last?.status.auth.account_id === auth.account_id ? last?.privacy : undefined;
   }
 
-  #refreshActivity({ running, waiting }: AgentActivity): void {
+  #refreshActivity(): void {
+    const { running, waiting } = this.#engine.nativeAgent.nativeAgentActivity();
     if (running === this.#activity.running && waiting === this.#activity.waiting) return;
     this.#activity = { running, waiting };
     this.#render();
   }
 
   #isInventoryDue(): boolean {
-    if (!this.#sources.inspectIntegrations || this.#inventory.current) return false;
-    return Date.now() - this.#integrationCheckedAt >= INVENTORY_REFRESH_MS;
+    return !this.#inventory.current && Date.now() - this.#integrationCheckedAt >= INVENTORY_REFRESH_MS;
   }
 
-  async #takeInventory(inspect: () => Promise<readonly IntegrationInspection[]>): Promise<void> {
+  async #takeInventory(): Promise<void> {
     const keep = (found: readonly IntegrationInspection[]) => {
       this.#integrationStatuses = found;
     };
-    await this.#logFailure('integration inventory', inspect().then(keep));
+    await this.#logFailure('integration inventory', this.#engine.integrations.inspectIntegrations().then(keep));
     this.#integrationCheckedAt = Date.now();
   }
 
@@ -200,15 +187,14 @@ export class TrayController {
 
   #stateAt(now: number): TrayState {
     const { status, privacy, feryl } = this.#lastStatus ?? {};
-    const { inspectIntegrations, traySummary } = this.#sources;
-    const awaitsInventory = inspectIntegrations && this.#integrationCheckedAt === 0;
+    const memorySync = this.#engine.services.memory?.coordinator;
     return {
       status,
       statusUnavailable: this.#statusUnavailable,
       privacy: privacy && activePrivateModeState(privacy, now),
-      memorySync: feryl ? { summary: traySummary?.() ?? null } : undefined,
+      memorySync: feryl ? { summary: memorySync?.traySummary() ?? null } : undefined,
       activity: this.#activity,
-      integrations: awaitsInventory ? undefined : this.#integrationStatuses,
+      integrations: this.#integrationCheckedAt === 0 ? undefined : this.#integrationStatuses,
       appUpdate: this.#appUpdateState,
       drift: this.#drift,
     };

@@ -103,8 +103,8 @@ test('a packaged app refuses the test mode and opens no port', async () => {
   expect(existsSync(join(temporary, profile!, 'DevToolsActivePort'))).toBe(false);
   expect([driver.browserProfile(), logged]).toEqual(['', [expect.stringContaining('no test mode')]]);
   // Headless, nobody could answer.
-  const question = { type: 'question', title: '', message: '', buttons: ['Yes', 'No'], cancelButton: 1 } as const;
-  expect([desktop.headless, await desktop.dialogs.ask(undefined, question)]).toEqual([true, 1]);
+  const question = { type: 'question', title: '', message: '', buttons: ['No', 'Yes'] } as const;
+  expect(await desktop.dialogs.ask(undefined, question)).toBe(0);
 });
 
 test('the paths follow the home folder and the desktop’s name for the downloads', () => {

@@ -63,8 +63,6 @@ export class NodeApplication implements Application {
     };
   }
 
-  async ready(): Promise<void> {}
-
   onQuitRequested(handler: QuitHandler): void {
     this.#quitRequested.push(handler);
   }

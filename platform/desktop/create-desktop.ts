@@ -58,7 +58,6 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
 
   return {
     ...system,
-    headless,
     application,
     windows: { pageAddress: (file) => pageAddress(site, file), open: (window) => host.open(site, window) },
     screens: host.screens,

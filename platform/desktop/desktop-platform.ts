@@ -1,8 +1,6 @@
 /** All that the app asks of the desktop it runs on. `createDesktop` builds it; the shell imports nothing else. */
 
 export interface DesktopPlatform extends DesktopSystem {
-  /** True without a display: the same windows run, and nobody sees them. */
-  readonly headless: boolean;
   readonly application: Application;
   readonly windows: Windows;
   readonly screens: Screens;
@@ -33,8 +31,6 @@ export interface Cancellable {
 }
 
 export interface Application {
-  /** Resolves when the desktop can be used. */
-  ready(): Promise<void>;
   /** Whether this is an installed app rather than a checkout. Tests may set it, and `version`. */
   packaged: boolean;
   version: string;
@@ -174,7 +170,7 @@ export interface Screens {
 export interface Dialogs extends FilePicker {
   /**
    * Asks in a window that no page can draw or answer, and resolves to the index of the chosen button.
-   * Headless, where only a test could answer, the answer outside test mode is the cancel button.
+   * Headless, where only a test could answer, the answer outside test mode is the first button.
    */
   ask(owner: DesktopWindow | undefined, question: Question): Promise<number>;
   /** Resolves when the box was dismissed. Never fails; headless and in test mode it writes to standard error. */
@@ -182,16 +178,13 @@ export interface Dialogs extends FilePicker {
 }
 
 export interface Question {
-  type: 'question' | 'warning' | 'error' | 'info';
+  type: 'question' | 'warning' | 'error';
   title: string;
   message: string;
   /** Plain text; line breaks are kept. */
   detail?: string;
+  /** The first has the focus, and is the answer when the box is dismissed or its owner closes: put the safe one there. */
   buttons: readonly string[];
-  /** The button that has the focus at first; the first one unless given. */
-  defaultButton?: number;
-  /** The answer when the box is dismissed or its owner closes; the first button unless given. */
-  cancelButton?: number;
 }
 
 /** Each resolves to the chosen path, or to undefined when the user cancelled. */

@@ -23,7 +23,6 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
     openPrimaryWindow(shell).catch((error) => log.error(`primary window request failed: ${failureText(error)}`));
   });
 
-  await desktop.application.ready();
   // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.
   await Promise.all([shell.runtime.ensure(), shell.agentPreview.activate()]);
   if (shell.shutdown) return;

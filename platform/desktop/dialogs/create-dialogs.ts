@@ -14,7 +14,7 @@ export function createDialogs({ host, picker, audience }: DialogOptions): Dialog
   return {
     ...picker,
     async ask(owner, question) {
-      return audience === 'nobody' ? (question.cancelButton ?? 0) : showMessageBox(host, owner, question);
+      return audience === 'nobody' ? 0 : showMessageBox(host, owner, question);
     },
     async showError(title, text) {
       const print = () => console.error(`${title}\n${text}`);

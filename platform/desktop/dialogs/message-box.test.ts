@@ -12,9 +12,7 @@ const question: Question = {
   title: 'A title',
   message: 'Use <b>this</b>?',
   detail: 'One.\n\nTwo.',
-  buttons: ['Yes', 'Later', 'No'],
-  defaultButton: 1,
-  cancelButton: 2,
+  buttons: ['No', 'Later', 'Yes'],
 };
 
 test('a box shows its texts as plain text and answers with the button chosen, or cancels when dismissed', async () => {
@@ -22,13 +20,14 @@ test('a box shows its texts as plain text and answers with the button chosen, or
   const owner = await openSample(desktop, 'one.html');
   const chosen = desktop.dialogs.ask(owner, question);
   expect(await driver.answer('Yes')).toContain('Use <b>this</b>?\n\nOne.\n\nTwo.');
-  expect(await chosen).toBe(0);
+  expect(await chosen).toBe(2);
 
   const ways: [act: (box: Page) => unknown, answer: number][] = [
-    [(box) => box.keyboard.press('Enter'), 1],
-    [(box) => box.keyboard.press('Escape'), 2],
-    [(box) => box.close({ runBeforeUnload: true }), 2],
-    [() => owner.destroy(), 2],
+    [(box) => box.keyboard.press('Enter'), 0],
+    [(box) => box.keyboard.press('ArrowRight').then(() => box.keyboard.press('Enter')), 1],
+    [(box) => box.keyboard.press('ArrowRight').then(() => box.keyboard.press('Escape')), 0],
+    [(box) => box.close({ runBeforeUnload: true }), 0],
+    [() => owner.destroy(), 0],
   ];
   for (const [act, answer] of ways) {
     const asked = desktop.dialogs.ask(owner, question);

@@ -23,15 +23,14 @@ export async function showMessageBox(
   owner: DesktopWindow | undefined,
   question: Question,
 ): Promise<number> {
-  const { defaultButton = 0, cancelButton = 0 } = question;
   const answer = Promise.withResolvers<number>();
-  const cancel = () => answer.resolve(cancelButton);
+  const cancel = () => answer.resolve(0);
   const box: DesktopWindow = await host.open(SITE, {
     page: 'message-box.html',
     bounds: { width: WIDTH, height: MAX_HEIGHT },
     bridge: BRIDGE,
     async onRequest(member, [value]) {
-      if (member === 'question') return { ...question, defaultButton, cancelButton };
+      if (member === 'question') return question;
       if (member === 'answer') return answer.resolve(Number(value));
       await box.setBounds(placeOver(owner, Number(value), host));
       if (box.isAlive()) shownBoxes.add(box);

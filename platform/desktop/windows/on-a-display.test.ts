@@ -27,7 +27,7 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
   await startDisplay();
   const { desktop, driver } = drivenDesktop();
   const window = await openSample(desktop, 'one.html');
-  expect([desktop.headless, desktop.screens.primary().bounds.width]).toEqual([false, 1400]);
+  expect(desktop.screens.primary().bounds.width).toBe(1400);
   await expect.poll(() => xdotool('search', '--onlyvisible', '--name', 'Window one')).toBe('');
 
   await window.show();

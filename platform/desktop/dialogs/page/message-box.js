@@ -17,12 +17,12 @@ const buttons = question.buttons.map((label, index) => {
   return button;
 });
 document.querySelector('#buttons').append(...buttons);
-buttons[question.defaultButton].focus();
+buttons[0].focus();
 
 addEventListener('keydown', (event) => {
   // A key that is still held down from the window before answers nothing here.
   if (event.repeat && event.key === 'Enter') event.preventDefault();
-  if (event.key === 'Escape') messageBox.answer(question.cancelButton);
+  if (event.key === 'Escape') messageBox.answer(0);
   const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
   if (step) buttons[buttons.indexOf(document.activeElement) + step]?.focus();
 });

@@ -1,5 +1,5 @@
 /** Whether an installed plugin is current. */
-import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
+import { comparePrecedence, versionParts } from './versions.ts';
 
 export const releaseOf = (version: string) => version.replace(/[-+].*/s, '');
 
@@ -13,26 +13,8 @@ export function isComparableVersion(value: unknown): value is string {
 
 /** Precedence by Semantic Versioning, in which builds do not count; null when either text is no version. */
 export function compareSemver(a: string, b: string): number | null {
-  const [, leftRelease, leftPre] = LENIENT_VERSION.exec(a) ?? [];
-  const [, rightRelease, rightPre] = LENIENT_VERSION.exec(b) ?? [];
-  if (!leftRelease || !rightRelease) return null;
-  const byRelease = compareDotted(leftRelease, rightRelease);
-  if (byRelease !== 0 || leftPre === rightPre) return byRelease;
-  if (leftPre && rightPre) return compareDotted(leftPre, rightPre);
-  return leftPre ? -1 : 1;
-}
-
-function compareDotted(a: string, b: string): number {
-  const [left, right] = [a.split('.'), b.split('.')];
-  for (const [index, one] of left.entries()) {
-    const other = right[index];
-    if (other === undefined) return 1;
-    if (one === other) continue;
-    const [oneIsNumber, otherIsNumber] = [/^\d+$/.test(one), /^\d+$/.test(other)];
-    if (oneIsNumber !== otherIsNumber) return oneIsNumber ? -1 : 1;
-    return (oneIsNumber && Math.sign(one.length - other.length)) || compareCodeUnits(one, other);
-  }
-  return left.length < right.length ? -1 : 0;
+  const [left, right] = [versionParts(a, LENIENT_VERSION), versionParts(b, LENIENT_VERSION)];
+  return left && right ? comparePrecedence(left, right) : null;
 }
 
 export function isDevelopmentVersion(version: string): boolean {

@@ -1,3 +1,4 @@
+import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
 import { invalidManifest } from './manifest-error.ts';
 
 type Order = -1 | 0 | 1;
@@ -23,39 +24,48 @@ export function isAppVersion(value: unknown): value is string {
  * @example compareAppVersions('1.0.0-rc.1', '1.0.0') // -1
  */
 export function compareAppVersions(left: string, right: string): Order {
-  const a = parseVersion(left);
-  const b = parseVersion(right);
-  const byRelease = compareLists(a.release, b.release);
-  if (byRelease !== 0) return byRelease;
-  if (a.prerelease && b.prerelease) return compareLists(a.prerelease, b.prerelease);
-  if (a.prerelease) return -1;
-  return b.prerelease ? 1 : 0;
+  return comparePrecedence(partsOfAppVersion(left), partsOfAppVersion(right));
 }
 
-function parseVersion(text: string): { release: string[]; prerelease: string[] | undefined } {
-  const [, release, prerelease] = semverPattern.exec(text) ?? [];
-  if (!release) throw invalidManifest(`Tarrowind version is invalid: ${text}`);
-  return { release: release.split('.'), prerelease: prerelease?.split('.') };
+function partsOfAppVersion(text: string): VersionParts {
+  const parts = versionParts(text, semverPattern);
+  if (!parts) throw invalidManifest(`Tarrowind version is invalid: ${text}`);
+  return parts;
 }
 
-function compareLists(left: string[], right: string[]): Order {
+/** What decides between two versions. The build never does. */
+interface VersionParts {
+  release: string;
+  prerelease: string | undefined;
+}
+
+/** The parts of a version that a pattern has as its first two groups. */
+export function versionParts(text: string, pattern: RegExp): VersionParts | undefined {
+  const [, release, prerelease] = pattern.exec(text) ?? [];
+  return release === undefined ? undefined : { release, prerelease };
+}
+
+export function comparePrecedence(a: VersionParts, b: VersionParts): Order {
+  const byRelease = compareDotted(a.release, b.release);
+  if (byRelease !== 0 || a.prerelease === b.prerelease) return byRelease;
+  if (a.prerelease && b.prerelease) return compareDotted(a.prerelease, b.prerelease);
+  return a.prerelease ? -1 : 1;
+}
+
+function compareDotted(a: string, b: string): Order {
+  const [left, right] = [a.split('.'), b.split('.')];
   for (const [index, identifier] of left.entries()) {
     const other = right[index];
-    if (other === undefined) break;
+    if (other === undefined) return 1;
     if (identifier !== other) return compareIdentifiers(identifier, other);
   }
-  return compare(left.length, right.length);
+  return left.length < right.length ? -1 : 0;
 }
 
-function compareIdentifiers(left: string, right: string): Order {
-  const leftIsNumber = /^\d+$/.test(left);
-  const rightIsNumber = /^\d+$/.test(right);
-  if (leftIsNumber && rightIsNumber) return compare(BigInt(left), BigInt(right));
-  if (leftIsNumber !== rightIsNumber) return leftIsNumber ? -1 : 1;
-  return compare(left, right);
-}
-
-function compare<T extends string | number | bigint>(left: T, right: T): Order {
-  if (left === right) return 0;
-  return left < right ? -1 : 1;
+/** Numbers may be of any size, so the longer one is the larger. */
+function compareIdentifiers(a: string, b: string): Order {
+  const [aIsNumber, bIsNumber] = [/^\d+$/.test(a), /^\d+$/.test(b)];
+  if (aIsNumber !== bIsNumber) return aIsNumber ? -1 : 1;
+  if (aIsNumber && a.length !== b.length) return a.length < b.length ? -1 : 1;
+  return compareCodeUnits(a, b);
 }

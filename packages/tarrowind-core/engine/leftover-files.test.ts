@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { startEngine } from './testing/start-engine.ts';
 
 const id = randomUUID();
+const token = id.replaceAll('-', '');
 const inConfig = (...names: string[]) => names.map((name) => `.config/vextal/${name}`);
 const inPlans = (...names: string[]) => names.map((name) => `.claude/plans/${name}`);
 const present = (names: string[]) => names.filter((name) => existsSync(join(homedir(), name)));
@@ -25,9 +26,12 @@ test("after the start, our own temporary files of a day ago go, and nobody else'
     ...inConfig(`token.json.tmp-7-${id}`, `config.json.rollback-7-${id}`, `workspaces.json.7.${id}.tmp`),
     ...inConfig('state.json.7.tmp', 'daemon-state.json.7.tmp', 'contract-sync.json.7.0123456789abcdef.tmp'),
     ...inPlans(`a.md.${id}.tmp`, `a.md.unsent-0123456789ab.7.${id}.tmp`),
+    ...inConfig(`run/tarrowind.sock.owner.retired-${token}`, `run/tarrowind.sock.owner.claim-7-${token}`),
+    ...inConfig(`native-agent/workflow-owners/a.owner.retired-${token}`),
   ];
   const others = [
     ...inConfig('notes.tmp', 'other.json.7.tmp', 'pending-memories.json.damaged-7'),
+    ...inConfig('native-agent/workflow-owners/a.owner'),
     ...inPlans('a.md', 'a.md.tmp', 'a.md.7.tmp', 'a.md.unsent-0123456789ab'),
   ];
   const young = [...inConfig(`token.json.tmp-8-${id}`, 'state.json.8.tmp'), ...inPlans(`0.md.${id}.tmp`)];

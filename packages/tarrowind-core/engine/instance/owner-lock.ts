@@ -114,7 +114,10 @@ async function waitWhileHeld(lockPath: string, claim: OwnerLockRecord): Promise<
   }
 }
 
-/** Removes the lock if it is still the expected claim. The retired link pins the file that is meant, and stays. */
+/**
+ * Removes the lock if it is still the expected claim. The retired link pins the file that is meant. It stays, and a
+ * start on a later day clears it away.
+ */
 async function retire(lockPath: string, expected: OwnerLockRecord): Promise<boolean> {
   const retiredPath = `${lockPath}.retired-${expected.token}`;
   try {

@@ -105,8 +105,8 @@ export class ApiRequests {
     throwIfPrivateWrite(this.#config, method, path);
     const accountId = this.refusalAccountId(options.includeAccount ?? true, options.accountId);
     await this.throwIfAuthRefused(method, path, accountId);
-    const headers = await this.authHeaders(false, options);
-    if (accountId) headers['Vextal-Account-Id'] = accountId;
+    const headers = await this.authHeaders(options.includeAccount, options);
+    if (options.accountId) headers['Vextal-Account-Id'] = options.accountId;
     headers.Accept = accept;
     if (body !== undefined) headers['Content-Type'] = 'application/json';
     const url = this.#config.baseUrl.replace(/\/+$/, '') + path;

@@ -51,7 +51,7 @@ export class NativeAgentFacade {
     return { ...catalog, defaultAccountId: login.account_id };
   }
 
-  async nativeAgentWorkspace(path: unknown): Promise<AgentWorkspace> {
+  async nativeAgentWorkspace(path: string): Promise<AgentWorkspace> {
     const root = await resolveWorkspaceDirectory(path);
     const { projectId, context } = await this.nativeIdentity(root);
     return { root, project_id: projectId, project_name: context.projectName, root_exists: true };

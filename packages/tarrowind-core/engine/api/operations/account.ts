@@ -11,7 +11,6 @@ export interface ServiceAccount {
   kind: string;
   tier: string;
   role: string;
-  managed_memory_policy?: unknown;
 }
 
 export interface UserProfile {

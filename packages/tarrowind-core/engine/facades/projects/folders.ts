@@ -7,8 +7,8 @@ import type { Topology, WorkspaceServices } from '../../services/workspaces.ts';
 const MAX_PATH_LENGTH = 4096;
 
 /** The real path of a folder. A missing one fails with the file system's error. */
-export async function resolveWorkspaceDirectory(path: unknown): Promise<string> {
-  if (typeof path !== 'string' || path.length > MAX_PATH_LENGTH || !isAbsolute(path)) {
+export async function resolveWorkspaceDirectory(path: string): Promise<string> {
+  if (path.length > MAX_PATH_LENGTH || !isAbsolute(path)) {
     throw new Error('Workspace root must be an absolute directory path.');
   }
   const folder = await realpath(path);

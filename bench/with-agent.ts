@@ -8,6 +8,7 @@ import { buildWorkspaceServices } from '@tarrowind/core/context/services.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import type { EngineModules } from '@tarrowind/core/engine/modules.ts';
 import type { EngineStartOptions } from '@tarrowind/core/engine/start-options.ts';
+import { amongStandIns } from '@tarrowind/core/engine/testing/recording-modules.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
@@ -25,7 +26,7 @@ export interface AgentScene {
 export async function withAgent<Result>(
   standIn: StandInControl,
   work: (scene: AgentScene) => Promise<Result>,
-  more: { options?: EngineStartOptions; modules?: EngineModules } = {},
+  more: { options?: EngineStartOptions; modules?: Partial<EngineModules> } = {},
 ): Promise<Result> {
   process.env.PATH = withStandInAgents(process.env.PATH);
   delete process.env.CODEX_HOME;
@@ -37,7 +38,7 @@ export async function withAgent<Result>(
   const vault = memoryVault();
   const started = await Engine.start(
     { notifySink: () => {}, enableNativeAgent: true, remoteControlSecrets: vault, ...more.options },
-    { workspaces: buildWorkspaceServices, agent: buildAgentServices, ...more.modules },
+    amongStandIns({ workspaces: buildWorkspaceServices, agent: buildAgentServices, ...more.modules }),
   );
   if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
   const { engine } = started;

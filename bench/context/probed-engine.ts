@@ -19,7 +19,7 @@ export type Probe = keyof typeof probes;
 const runtime = new ManagedRuntimeInstaller(checkoutBundleFolder());
 const started = await Engine.start({ notifySink: () => {}, managedRuntime: () => runtime.ensure() }, modules);
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
-const { registry, sync } = started.engine.services.workspaces!;
+const { registry, sync } = started.engine.services.workspaces;
 const { plans, services } = started.engine;
 const runFolder = userConfigPath('resolve-runs');
 let endWatch: () => Promise<number>;
@@ -60,7 +60,7 @@ const probes = {
 
   /** Makes Cursor known to the plans, and gives it the published release. */
   async installInCursor() {
-    await services.integrations!.manager.inspectAll();
+    await services.integrations.manager.inspectAll();
     await carryOut('cursor', 'install');
   },
 

@@ -11,7 +11,7 @@ const START_OF_WATCHING_MS = 2000;
 const localSources = { workerPath: WORKER, systemIdleSeconds: () => 0, onBatteryPower: () => false };
 const started = await Engine.start({ notifySink: () => {}, localSources }, modules);
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
-const { coordinator } = started.engine.services.sources!;
+const { coordinator } = started.engine.services.sources;
 
 process.on('message', async (folder: string) => {
   const { planId } = await coordinator.discover(folder);

@@ -48,7 +48,7 @@ export function measure(): Promise<Figure[]> {
       },
       {
         options: { enableEncryptedDevices: true, disableBackgroundUpdates: true },
-        modules: { devices: modules.devices! },
+        modules: { devices: modules.devices },
       },
     )),
   ]);
@@ -113,7 +113,7 @@ async function sealing(): Promise<Figure[]> {
 
 async function paired(scene: AgentScene): Promise<Scene> {
   const { engine, standIn, cwd } = scene;
-  const service = engine.services.devices?.paired as PairedDevices;
+  const service = engine.services.devices.paired as PairedDevices;
   const devices = (await service.load()).handlers;
   await devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Desk' })) });
   await devices.remoteSet({ cwd, enabled: true });

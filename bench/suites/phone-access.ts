@@ -16,7 +16,7 @@ export function measure(): Promise<Figure[]> {
 
 async function offAndOn(scene: AgentScene): Promise<Figure[]> {
   const { engine, cwd } = scene;
-  await engine.services.workspaces!.registry.resolveWorkspace(cwd);
+  await engine.services.workspaces.registry.resolveWorkspace(cwd);
   const off = await costOf(scene, async () => {});
   const switchingOn = await costOf(scene, () => engine.remoteControl.setRemoteControlWorkspace(cwd, true));
   const on = await costOf(scene, async () => {});

@@ -52,7 +52,7 @@ export function measure(): Promise<Figure[]> {
 }
 
 async function pair({ engine, standIn, cwd }: AgentScene) {
-  const { handlers: devices } = await (engine.services.devices!.paired as PairedDevices).load();
+  const { handlers: devices } = await (engine.services.devices.paired as PairedDevices).load();
   await devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Laptop' })) });
   const phone = await startPhone(standIn, 'Phone');
   const { identity, fingerprint } = await devices.status({ cwd });

@@ -44,7 +44,7 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
 
   shell.tray = new TrayController(started.engine, trayActions(shell), desktop);
   // A check that ended before there was a tray had nobody to tell.
-  const memoryState = started.engine.services.memory?.watcher.getState();
+  const memoryState = started.engine.services.memory.watcher.getState();
   if (memoryState) shell.tray.setNativeMemoryState(memoryState);
   // The tray's first status asks the service, and one that is out of reach must not keep the window from the user.
   const trayStarted = shell.tray.start();

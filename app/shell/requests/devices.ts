@@ -11,7 +11,7 @@ import { requireEngine, type Shell } from '../shell.ts';
 type Replies = Omit<Answers<typeof devices>, 'available'>;
 
 export function answerDevices(shell: Shell): Route[] {
-  const isOn = () => shell.engine?.services.devices?.paired !== undefined;
+  const isOn = () => shell.engine?.services.devices.paired !== undefined;
   const call = (key: string, request: unknown) => requireEngine(shell).nativeAgent.nativeDeviceRequest(key, request);
 
   async function answer<Operation extends DeviceOperation>(

@@ -10,7 +10,7 @@ import { startShell } from '../testing/start-shell.ts';
 test('a plan whose window was replaced meanwhile is discarded', async () => {
   const { shell, engine } = await startShell();
   const plan = planOf('codex', 'install');
-  vi.spyOn(engine.services.integrations!.manager, 'prepareInstallPlan').mockImplementation(async () => {
+  vi.spyOn(engine.services.integrations.manager, 'prepareInstallPlan').mockImplementation(async () => {
     pretendWindow(shell, 'manager');
     return plan;
   });

@@ -103,7 +103,7 @@ test('a click syncs, and what fails goes to the log', async () => {
   const { standIn, engine, log, tray, controller } = await setUp();
   await controller.start();
   const syncNow = vi.fn().mockRejectedValue(new Error('Offline.'));
-  engine.services.workspaces!.sync.syncNow = syncNow;
+  engine.services.workspaces.sync.syncNow = syncNow;
   await standIn.update('accounts', standIn.demo.accountId, { private_allowed: false });
   for (const label of ['Sync:', 'Private for 1 hour', 'Email']) tray.click(label);
   await expect
@@ -143,7 +143,7 @@ test('shows what it is told, the agent’s work and the last memory sync', async
   let summary: string | null = null;
   vi.spyOn(engine.nativeAgent, 'nativeAgentActivity').mockImplementation(() => activity);
   vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(true);
-  engine.services.memory!.coordinator!.traySummary = () => summary;
+  engine.services.memory.coordinator!.traySummary = () => summary;
   await controller.start();
   expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
 

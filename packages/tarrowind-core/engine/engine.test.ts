@@ -191,16 +191,15 @@ describe('start and stop', () => {
 });
 
 describe('the control socket', () => {
-  test('of an engine without modules answers for the account alone', async () => {
+  test('answers a signed-out caller', async () => {
     await startEngine();
-    const { auth, capabilities, plugin_runtime, ...rest } = await status();
+    const { auth, capabilities, ...rest } = await status();
     expect(auth).toEqual({ state: 'signed-out', account_ready: false });
-    expect([capabilities.length, plugin_runtime]).toEqual([17, {}]);
-    expect(Object.keys(rest)).toEqual(['protocol', 'daemon_version', 'pid', 'started_at', 'sync', 'workspaces']);
+    expect(capabilities.slice(17)).toEqual(['host-update-ownership']);
+    expect(rest).toMatchObject({ protocol: 1, pid: process.pid, plugin_runtime: {}, workspaces: [] });
     await expect(callSocket('token.get')).rejects.toThrow('503 not signed in');
-    await expect(callSocket('resolve.start')).rejects.toThrow('404');
+    await expect(callSocket('resolve.guess')).rejects.toThrow('404');
     expect(await callSocket('shell.open')).toEqual({ ok: false });
-    expect(await callSocket('workspace.remote-reporting', { cwd: '/work' })).toEqual({ allowed: false });
   });
 
   test("serves a module's methods with its own failure reply, never in place of the engine's", async () => {

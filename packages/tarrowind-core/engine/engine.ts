@@ -76,7 +76,7 @@ export class Engine {
   #stopped = false;
 
   /** Starts the engine, unless an equal or newer one already runs for this user. An older one is replaced. */
-  static async start(options: EngineStartOptions = {}, modules: EngineModules = {}): Promise<EngineStartResult> {
+  static async start(options: EngineStartOptions, modules: EngineModules): Promise<EngineStartResult> {
     const { version = appVersion, requestIncumbentOpen } = options;
     // First of all, or the token store would ask this app's own socket for a token.
     Object.assign(process.env, { VEXTAL_HOST: 'tarrowind', VEXTAL_DAEMON: '1', VEXTAL_AGENT_VERSION: version });
@@ -110,7 +110,7 @@ export class Engine {
     const tokens = new TokenKeeper(log, notifier, {
       onTokenChanged: (accessToken) => this.#onTokenChanged(accessToken),
       onSignedOut: () => this.#onSignedOut(),
-      onWake: () => this.services.workspaces?.sync.onWake(),
+      onWake: () => this.services.workspaces.sync.onWake(),
       networkUp: probeApiReachable,
     });
     const features = enabledFeatures(options, process.env);
@@ -125,7 +125,7 @@ export class Engine {
       tokens,
       resolveFerylContext,
       nativeIdentity,
-      registeredWorkspaces: () => this.services.workspaces?.registry.list() ?? [],
+      registeredWorkspaces: () => this.services.workspaces.registry.list(),
       inPrivateMode: () => this.privateMode.isPrivateNow(),
     };
     this.log = log;
@@ -134,7 +134,7 @@ export class Engine {
     this.integrations = new IntegrationsFacade(log, this.services.integrations, this.pluginRuntime);
     this.plans = new IntegrationPlansFacade(log, this.services.integrations, () => this.#stopped);
     this.status = new StatusFacade(version, tokens, this.services, this.integrations);
-    this.account = new AccountFacade(tokens, this.services.workspaces?.sync);
+    this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
     this.nativeMemory = new NativeMemoryFacade(log, tokens, this.services.memory);
@@ -201,7 +201,7 @@ export class Engine {
     this.#socket = await ControlSocketServer.open({ log, handlers, families: methodFamilies(services) });
     this.#pidFile = await writePidFile();
 
-    const paired = services.devices?.paired;
+    const paired = services.devices.paired;
     const armDeviceTick = () => paired && this.#every(DEVICE_TICK_MS, () => paired.tick());
     for (const [, start] of startSteps(this.#core, services, armDeviceTick)) {
       await start();
@@ -224,16 +224,16 @@ export class Engine {
 
   #onTokenChanged(accessToken: string): void {
     const { workspaces, memory } = this.services;
-    workspaces?.sync.onTokenChanged(accessToken);
-    this.#inBackground(workspaces?.sync.syncNow('token-ready'));
-    this.#inBackground(memory?.watcher.refreshSignedIn());
+    workspaces.sync.onTokenChanged(accessToken);
+    this.#inBackground(workspaces.sync.syncNow('token-ready'));
+    this.#inBackground(memory.watcher.refreshSignedIn());
   }
 
   #onSignedOut(): void {
     const { workspaces, memory } = this.services;
     this.nativeAgent.endSession();
-    workspaces?.sync.onSignedOut();
-    this.#inBackground(memory?.watcher.refreshSignedIn());
+    workspaces.sync.onSignedOut();
+    this.#inBackground(memory.watcher.refreshSignedIn());
   }
 
   #nowAndEvery(periodMs: number, work: () => Promise<unknown>): void {

@@ -9,15 +9,15 @@ export function startSteps(
   armDeviceTick: () => void,
 ): Step[] {
   return [
-    ['workspace registry', () => workspaces?.registry.start()],
+    ['workspace registry', () => workspaces.registry.start()],
     ['encrypted native devices', armDeviceTick],
     ['token keeper', () => tokens.start()],
-    ['sync engine', () => workspaces?.sync.start()],
-    ['local source coordinator', () => sources?.coordinator.start()],
-    ['plugin auto-update coordinator', () => features.pluginAutoUpdates && integrations?.autoUpdates.start()],
-    ['native memory watcher', () => memory?.watcher.start()],
-    ['remote control', () => devices?.remoteControl?.start()],
-    ['feryl coordinator', () => memory?.coordinator?.start()],
+    ['sync engine', () => workspaces.sync.start()],
+    ['local source coordinator', () => sources.coordinator.start()],
+    ['plugin auto-update coordinator', () => features.pluginAutoUpdates && integrations.autoUpdates.start()],
+    ['native memory watcher', () => memory.watcher.start()],
+    ['remote control', () => devices.remoteControl?.start()],
+    ['feryl coordinator', () => memory.coordinator?.start()],
   ];
 }
 
@@ -27,18 +27,18 @@ export function stopSteps(
   discardPendingPlans: () => Promise<void>,
 ): Step[] {
   return [
-    ['encrypted native devices', () => devices?.paired?.shutdown()],
+    ['encrypted native devices', () => devices.paired?.shutdown()],
     ['native agent', () => agent?.stop()],
     ['token keeper', () => tokens.stop()],
-    ['remote control', () => devices?.remoteControl?.stop()],
-    ['workspace registry', () => workspaces?.registry.stop()],
-    ['local source coordinator', () => sources?.coordinator.stop()],
-    ['plugin auto-update coordinator', () => integrations?.autoUpdates.stop()],
-    ['native memory watcher', () => memory?.watcher.stop()],
-    ['feryl coordinator', () => memory?.coordinator?.stop()],
-    ['resolve coordinator', () => workspaces?.resolver.stop()],
-    ['integration manager', () => integrations?.manager.stop()],
+    ['remote control', () => devices.remoteControl?.stop()],
+    ['workspace registry', () => workspaces.registry.stop()],
+    ['local source coordinator', () => sources.coordinator.stop()],
+    ['plugin auto-update coordinator', () => integrations.autoUpdates.stop()],
+    ['native memory watcher', () => memory.watcher.stop()],
+    ['feryl coordinator', () => memory.coordinator?.stop()],
+    ['resolve coordinator', () => workspaces.resolver.stop()],
+    ['integration manager', () => integrations.manager.stop()],
     ['pending integration plans', discardPendingPlans],
-    ['sync engine', () => workspaces?.sync.stop()],
+    ['sync engine', () => workspaces.sync.stop()],
   ];
 }

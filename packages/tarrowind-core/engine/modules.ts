@@ -29,34 +29,35 @@ export interface EngineCore {
   inPrivateMode(): Promise<boolean>;
 }
 
-/** The builders of everything that runs on the engine. It knows their services by interface only, and runs without any. */
+/** The builders of everything that runs on the engine, which knows their services by interface only. */
 export interface EngineModules {
-  workspaces?(core: EngineCore): WorkspaceServices;
-  integrations?(core: EngineCore): IntegrationServices;
-  memory?(core: EngineCore): MemoryServices;
-  sources?(core: EngineCore): SourceServices;
-  agent?(core: EngineCore): AgentServices;
-  devices?(core: EngineCore, agent?: AgentServices): DeviceServices;
+  workspaces(core: EngineCore): WorkspaceServices;
+  integrations(core: EngineCore): IntegrationServices;
+  memory(core: EngineCore): MemoryServices;
+  sources(core: EngineCore): SourceServices;
+  agent(core: EngineCore): AgentServices;
+  devices(core: EngineCore, agent?: AgentServices): DeviceServices;
 }
 
 /** What the modules built. */
 export interface EngineServices {
-  workspaces: WorkspaceServices | undefined;
-  integrations: IntegrationServices | undefined;
-  memory: MemoryServices | undefined;
-  sources: SourceServices | undefined;
+  workspaces: WorkspaceServices;
+  integrations: IntegrationServices;
+  memory: MemoryServices;
+  sources: SourceServices;
+  /** Built only with `features.nativeAgent`. */
   agent: AgentServices | undefined;
-  devices: DeviceServices | undefined;
+  devices: DeviceServices;
 }
 
 export function buildServices(modules: EngineModules, core: EngineCore): EngineServices {
-  const agent = core.features.nativeAgent ? modules.agent?.(core) : undefined;
+  const agent = core.features.nativeAgent ? modules.agent(core) : undefined;
   return {
-    workspaces: modules.workspaces?.(core),
-    integrations: modules.integrations?.(core),
-    memory: modules.memory?.(core),
-    sources: modules.sources?.(core),
+    workspaces: modules.workspaces(core),
+    integrations: modules.integrations(core),
+    memory: modules.memory(core),
+    sources: modules.sources(core),
     agent,
-    devices: modules.devices?.(core, agent),
+    devices: modules.devices(core, agent),
   };
 }

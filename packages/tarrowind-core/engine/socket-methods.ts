@@ -21,11 +21,11 @@ export interface SocketReach {
 export function socketMethods(reach: SocketReach): SocketHandlers {
   const { status, tokens, pluginRuntime, services, onOpenRequest } = reach;
   const { workspaces, agent, devices } = services;
-  const remoteReportingAllowed = async (folder: string) => (await devices?.remoteReportingAllowed(folder)) ?? false;
+  const remoteReportingAllowed = (folder: string) => devices.remoteReportingAllowed(folder);
   return {
     ...agent?.methods,
-    ...devices?.paired?.methods,
-    ...(workspaces && workspaceMethods(workspaces, remoteReportingAllowed)),
+    ...devices.paired?.methods,
+    ...workspaceMethods(workspaces, remoteReportingAllowed),
     'status.get': () => status.buildStatus(),
     'runtime.report': (body) => ({ accepted: pluginRuntime.report(body) }),
     'token.get': () => tokens.getToken(),
@@ -43,7 +43,7 @@ export function socketMethods(reach: SocketReach): SocketHandlers {
 }
 
 export function methodFamilies({ agent, devices }: EngineServices): MethodFamily[] {
-  return [agent?.family, devices?.paired?.family].filter((family) => family !== undefined);
+  return [agent?.family, devices.paired?.family].filter((family) => family !== undefined);
 }
 
 function workspaceMethods(

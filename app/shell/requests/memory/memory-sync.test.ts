@@ -15,8 +15,8 @@ test('the manager opens only the account’s own page, and imports only an expor
 
   const root = join(temporaryFolder(), 'shop');
   writeWorkspace(root);
-  await engine.services.workspaces?.registry.reportSession(root, 'claude-code');
-  await engine.services.workspaces?.registry.resolveWorkspace(root);
+  await engine.services.workspaces.registry.reportSession(root, 'claude-code');
+  await engine.services.workspaces.registry.resolveWorkspace(root);
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: false, project_id: projects[0].id } });
   expect(await ask(manager, 'feryl.openWeb', 'skills')).toEqual({ ok: true });
   vi.spyOn(engine.memorySync.feryl, 'webUrl').mockResolvedValue(`https://elsewhere.example/app/${accountId}/feryl`);

@@ -2,6 +2,7 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
 import { Engine } from '../../engine/engine.ts';
+import { amongStandIns } from '../../engine/testing/recording-modules.ts';
 import { buildAgentServices } from '../service/services.ts';
 import { memoryVault } from './memory-vault.ts';
 
@@ -24,7 +25,7 @@ const { secrets, runtime }: EngineOrder = JSON.parse(process.argv[2]!);
 const settings = runtime ? { commandRuntime: async () => runtime } : {};
 const started = await Engine.start(
   { notifySink: () => {}, enableNativeAgent: true, remoteControlSecrets: memoryVault(new Map(secrets)) },
-  { workspaces: buildWorkspaceServices, agent: (core) => buildAgentServices(core, settings) },
+  amongStandIns({ workspaces: buildWorkspaceServices, agent: (core) => buildAgentServices(core, settings) }),
 );
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 const { nativeAgent } = started.engine;

@@ -20,7 +20,7 @@ import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';
 const [shop, tides] = demo.projects;
 const inShop = { account_id: demo.accountId, project_id: shop.id };
 
-async function signedInEngine(modules: EngineModules = {}) {
+async function signedInEngine(modules: Partial<EngineModules> = {}) {
   const standIn = await startStandIn();
   await standIn.signIn();
   const { engine } = await startEngine({ workspaces: buildWorkspaceServices, ...modules });
@@ -64,7 +64,7 @@ describe('links', () => {
   test('linking a worktree binds its owner, and the family shows the link and the unlink together', async () => {
     const { engine, link } = await signedInEngine();
     const { main, worktree } = checkoutWithWorktree(homedir());
-    const records = () => engine.services.workspaces?.registry.list();
+    const records = () => engine.services.workspaces.registry.list();
     await callSocket('workspace.resolve', { cwd: worktree });
 
     const linked = { ...inShop, explicitly_bound: true, binding_root: main };

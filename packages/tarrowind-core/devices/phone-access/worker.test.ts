@@ -206,7 +206,7 @@ test('only a folder that is linked in the signed-in account can be switched on',
     account_id: (await standIn.seed('accounts', { name: 'Team' })).id,
     project_id: crypto.randomUUID(),
   });
-  await services.workspaces!.registry.refreshLocalBindings([loose, foreign]);
+  await services.workspaces.registry.refreshLocalBindings([loose, foreign]);
   const allow = (folder: string, on = true) => remoteControl.setRemoteControlWorkspace(folder, on);
 
   await expect(allow(loose)).rejects.toThrow('Link this exact folder');

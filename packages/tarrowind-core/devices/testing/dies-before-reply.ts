@@ -5,6 +5,7 @@ import { buildAgentServices, type LocalAgentServices } from '../../agent/service
 import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
 import { Engine } from '../../engine/engine.ts';
+import { amongStandIns } from '../../engine/testing/recording-modules.ts';
 import { buildDeviceServices } from '../services.ts';
 
 const started = await Engine.start(
@@ -15,7 +16,7 @@ const started = await Engine.start(
     disableBackgroundUpdates: true,
     remoteControlSecrets: memoryVault(new Map(JSON.parse(process.argv[2]!))),
   },
-  { workspaces: buildWorkspaceServices, agent: buildAgentServices, devices: buildDeviceServices },
+  amongStandIns({ workspaces: buildWorkspaceServices, agent: buildAgentServices, devices: buildDeviceServices }),
 );
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 

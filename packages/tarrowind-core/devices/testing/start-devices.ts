@@ -36,7 +36,7 @@ export async function startDevices(
 
 async function devicesOn(agent: StartedAgent) {
   const { cwd, standIn, engine } = agent;
-  const paired = engine.services.devices?.paired as PairedDevices;
+  const paired = engine.services.devices.paired as PairedDevices;
   const deviceService = await paired.load();
   const devices = deviceService.handlers;
   let ticker: NodeJS.Timeout | undefined;

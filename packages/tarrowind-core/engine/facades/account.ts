@@ -10,9 +10,9 @@ import type { Sync, SyncPassResult } from '../services/workspaces.ts';
 /** Who is signed in, signing in and out, and a sync of the account on demand. */
 export class AccountFacade {
   readonly #tokens: TokenKeeper;
-  readonly #sync: Sync | undefined;
+  readonly #sync: Sync;
 
-  constructor(tokens: TokenKeeper, sync: Sync | undefined) {
+  constructor(tokens: TokenKeeper, sync: Sync) {
     this.#tokens = tokens;
     this.#sync = sync;
   }
@@ -40,8 +40,7 @@ export class AccountFacade {
     return this.#tokens.signOut();
   }
 
-  async syncNow(reason: string): Promise<SyncPassResult> {
-    if (!this.#sync) throw new Error('Sync is not available in this build.');
+  syncNow(reason: string): Promise<SyncPassResult> {
     return this.#sync.syncNow(reason);
   }
 

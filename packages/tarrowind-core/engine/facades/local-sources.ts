@@ -15,21 +15,16 @@ export class LocalSourcesFacade {
   }
 
   get coordinator(): Omit<SourceCoordinator, 'start' | 'stop' | 'confirmLink'> {
-    return this.#requireCoordinator();
+    return this.#services.sources.coordinator;
   }
 
   async linkLocalSources(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
-    const linked = await this.#requireCoordinator().confirmLink(request);
+    const linked = await this.#services.sources.coordinator.confirmLink(request);
     for (const { root } of linked.sources) {
-      await this.#services.workspaces?.registry.reportSession(root, 'tarrowind').catch((error) => {
+      await this.#services.workspaces.registry.reportSession(root, 'tarrowind').catch((error) => {
         this.#log.debug(`local source registry refresh failed: ${errorMessage(error)}`);
       });
     }
     return linked;
-  }
-
-  #requireCoordinator(): SourceCoordinator {
-    if (!this.#services.sources) throw new Error('Local scanning is not available in this build.');
-    return this.#services.sources.coordinator;
   }
 }

@@ -21,7 +21,7 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   const { memorySync } = engine;
   expect(() => memorySync.feryl).toThrow('Vextal Feryl sync is not running.');
   const [old, current, other] = [temporaryFolder(), temporaryFolder(), temporaryFolder()];
-  vi.spyOn(engine.services.workspaces!.registry, 'list').mockReturnValue([
+  vi.spyOn(engine.services.workspaces.registry, 'list').mockReturnValue([
     seen(old, 1),
     seen(`${current}/web`, 2, { binding_root: current }),
     seen(other, 3, { project_id: tides.id }),

@@ -27,7 +27,7 @@ export class MemorySyncFacade {
   }
 
   get feryl(): MemorySync {
-    const coordinator = this.#services.memory?.coordinator;
+    const coordinator = this.#services.memory.coordinator;
     if (!coordinator) throw new Error('Vextal Feryl sync is not running.');
     return coordinator;
   }
@@ -44,7 +44,8 @@ export class MemorySyncFacade {
     const projectId = await this.#enrolledProject(api, accountId);
     if (!projectId) return undefined;
 
-    const workspaces = (this.#services.workspaces?.registry.list() ?? [])
+    const workspaces = this.#services.workspaces.registry
+      .list()
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
     const ferylRoot = await firstPresent(workspaces.map((record) => record.binding_root ?? record.root));

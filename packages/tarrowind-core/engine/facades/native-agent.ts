@@ -7,7 +7,7 @@ import type { FolderIdentity } from '../identity/folder-identity.ts';
 import type { EngineServices } from '../modules.ts';
 import type { AgentActivity, AgentServices, CliLoginPlan } from '../services/agent.ts';
 import type { ProjectsFacade } from './projects/catalog.ts';
-import { requireWorkspaces, resolveWorkspaceDirectory } from './projects/folders.ts';
+import { resolveWorkspaceDirectory } from './projects/folders.ts';
 
 /** With the preview off, nobody asks. */
 const identities = () => import('../identity/native-identity.ts');
@@ -29,11 +29,11 @@ export class NativeAgentFacade {
   endSession(): void {
     this.#nativeSessionGeneration += 1;
     this.#services.agent?.invalidateLocalSession();
-    this.#services.devices?.paired?.invalidateSession();
+    this.#services.devices.paired?.invalidateSession();
   }
 
   async nativeIdentity(folder: string): Promise<FolderIdentity> {
-    const { registry } = requireWorkspaces(this.#services.workspaces);
+    const { registry } = this.#services.workspaces;
     const sources = {
       tokens: this.#tokens,
       resolveWorkspace: (path: string) => registry.resolveWorkspace(path),
@@ -81,7 +81,7 @@ export class NativeAgentFacade {
   }
 
   async nativeDeviceRequest(name: string, body: unknown): Promise<unknown> {
-    const paired = this.#services.devices?.paired;
+    const paired = this.#services.devices.paired;
     if (!paired) throw new Error('Encrypted devices are unavailable');
     return call(paired.methods, name, body);
   }

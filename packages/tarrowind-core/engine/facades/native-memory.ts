@@ -33,11 +33,11 @@ export async function signedInAccountIsFeryl(tokens: TokenKeeper): Promise<boole
 export class NativeMemoryFacade {
   readonly #log: Logger;
   readonly #tokens: TokenKeeper;
-  readonly #services: MemoryServices | undefined;
+  readonly #services: MemoryServices;
   readonly #changes = new SerialQueue();
   #report: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
 
-  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices | undefined) {
+  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices) {
     this.#log = log;
     this.#tokens = tokens;
     this.#services = services;
@@ -45,7 +45,7 @@ export class NativeMemoryFacade {
 
   /** The watcher's own checks are hours apart, too far for someone who presses "Refresh". */
   async getNativeMemoryState(): Promise<NativeMemoryState> {
-    const { watcher } = this.#memory;
+    const { watcher } = this.#services;
     const state = watcher.getState();
     if (!state || Date.now() - state.checkedAt > STATE_LIFETIME_MS) return watcher.checkNow();
     return (await watcher.refreshSignedIn()) ?? state;
@@ -62,7 +62,7 @@ export class NativeMemoryFacade {
       if (!accountId) return refused('not signed in');
       const api = await createAccountApiClient(accountId);
       if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
-      const { native } = this.#memory;
+      const { native } = this.#services;
       return native.takeOverNativeMemoryDirs((await native.scanClaudeMemoryDirs()).liveDirs, api, accountId);
     });
   }
@@ -70,7 +70,7 @@ export class NativeMemoryFacade {
   /** The agent's memory is turned on first: files that came back while it stayed off would serve nobody. */
   restoreNativeMemoryDir(memoryDir: string): Promise<RestoreResult> {
     return this.#change(async () => {
-      const { native } = this.#memory;
+      const { native } = this.#services;
       const archived = (await native.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
       if (!archived) throw new Error('memory dir is not a currently-archived native memory dir');
       await this.#switch('off');
@@ -99,14 +99,9 @@ export class NativeMemoryFacade {
     return this.#report.report;
   }
 
-  get #memory(): MemoryServices {
-    if (!this.#services) throw new Error('Agent memory is not available in this build.');
-    return this.#services;
-  }
-
   #change<Result extends object>(work: () => Promise<Result>): Promise<Result & { state: NativeMemoryState }> {
     return this.#changes.run(async () => {
-      const { watcher } = this.#memory;
+      const { watcher } = this.#services;
       const result = await work().catch(async (error) => {
         this.#log.warn(`native memory change failed: ${redactForLog(errorMessage(error))}`);
         // Part of it may have happened, and the windows learn that from the check.
@@ -118,7 +113,7 @@ export class NativeMemoryFacade {
   }
 
   async #switch(mode: AutoMemoryMode): Promise<{ changed: boolean }> {
-    const { status, detail } = await this.#memory.native.setNativeAutoMemory(mode);
+    const { status, detail } = await this.#services.native.setNativeAutoMemory(mode);
     if (status === 'failed') throw new Error(`${SWITCH_FAILURES[mode]}: ${detail}`);
     return { changed: status === 'applied' };
   }

@@ -21,10 +21,10 @@ export class RemoteControlFacade {
   async getRemoteControlSettings(): Promise<RemoteControlStatus> {
     const { devices } = this.#services;
     const [settings, { accountId }] = await Promise.all([
-      devices?.remoteControlSettings.read() ?? { enabled: false, workspace_roots: [] },
+      devices.remoteControlSettings.read(),
       this.#tokens.accountStatus(),
     ]);
-    const available = devices?.remoteControl !== undefined;
+    const available = devices.remoteControl !== undefined;
     const workspace_eligibility = this.#records().map((record) => ({
       root: record.root,
       state: remoteControlEligibility(available, accountId, record),
@@ -36,7 +36,7 @@ export class RemoteControlFacade {
   setRemoteControlWorkspace(folder: string, enabled: boolean): Promise<RemoteControlStatus> {
     return this.#changes.run(async () => {
       const { devices } = this.#services;
-      if (!devices || (enabled && !devices.remoteControl)) throw new Error(UNAVAILABLE);
+      if (enabled && !devices.remoteControl) throw new Error(UNAVAILABLE);
       const { workspace_roots: stored } = await devices.remoteControlSettings.read();
       const roots = enabled ? [...stored, await this.#eligibleRoot(folder)] : stored.filter((root) => root !== folder);
       await devices.remoteControlSettings.write({ enabled: roots.length > 0, workspace_roots: roots });
@@ -63,7 +63,7 @@ export class RemoteControlFacade {
   }
 
   #records(): WorkspaceRecord[] {
-    return this.#services.workspaces?.registry.list() ?? [];
+    return this.#services.workspaces.registry.list();
   }
 }
 

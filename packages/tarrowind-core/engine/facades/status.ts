@@ -26,8 +26,6 @@ const FIXED_CAPABILITIES = [
   'workspace-remote-reporting',
 ];
 
-const NO_SYNC = { mode: 'off', last_delta_at: null, last_full_at: null, last_push_at: null } as const;
-
 /** The engine's state at one glance, for the control socket, the tray and the windows. */
 export class StatusFacade {
   readonly #version: string;
@@ -46,8 +44,8 @@ export class StatusFacade {
 
   async buildStatus(): Promise<DaemonStatus> {
     const { workspaces, integrations, agent, devices } = this.#services;
-    const sync = workspaces?.sync.status() ?? NO_SYNC;
-    const ownership = integrations?.autoUpdates.updateOwnership();
+    const sync = workspaces.sync.status();
+    const ownership = integrations.autoUpdates.updateOwnership();
     const [expiresAt, account] = await Promise.all([this.#tokens.expiresAt(), this.#tokens.accountStatus()]);
     const { state, loginError } = this.#tokens;
     return {
@@ -56,7 +54,7 @@ export class StatusFacade {
         ...FIXED_CAPABILITIES,
         ...(ownership ? ['host-update-ownership'] : []),
         ...(agent ? ['native-agent-local-preview'] : []),
-        ...(devices?.paired ? ['native-agent-encrypted-devices'] : []),
+        ...(devices.paired ? ['native-agent-encrypted-devices'] : []),
       ],
       daemon_version: this.#version,
       pid: process.pid,
@@ -89,7 +87,7 @@ export class StatusFacade {
 
   /** Resolves every known folder again, and answers what is known then. */
   async scanWorkspaces(): Promise<WorkspaceStatus[]> {
-    await this.#services.workspaces?.registry.proactiveCycle();
+    await this.#services.workspaces.registry.proactiveCycle();
     return this.#workspaces();
   }
 
@@ -98,7 +96,7 @@ export class StatusFacade {
   }
 
   #workspaces(): WorkspaceStatus[] {
-    const records = this.#services.workspaces?.registry.list() ?? [];
+    const records = this.#services.workspaces.registry.list();
     return records.map(({ root, project_id, account_id, hazard, last_seen_at }) => ({
       root,
       project_id,

@@ -58,8 +58,3 @@ export interface IntegrationServices {
   manager: IntegrationManagerService;
   autoUpdates: PluginAutoUpdates;
 }
-
-export function requireIntegrations(services: IntegrationServices | undefined): IntegrationServices {
-  if (!services) throw new Error('Agent plugins are not available in this version of Tarrowind.');
-  return services;
-}

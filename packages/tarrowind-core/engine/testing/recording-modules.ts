@@ -47,3 +47,8 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
   };
   return { modules, calls };
 }
+
+/** For an engine on which only the given modules have to be real. */
+export function amongStandIns(real: Partial<EngineModules>): EngineModules {
+  return { ...recordingModules().modules, ...real };
+}

@@ -5,6 +5,7 @@ import { memoryVault } from '../../agent/testing/memory-vault.ts';
 import { buildWorkspaceServices } from '../../context/services.ts';
 import { buildDeviceServices } from '../../devices/services.ts';
 import { Engine } from '../../engine/engine.ts';
+import { amongStandIns } from '../../engine/testing/recording-modules.ts';
 import { loadRoles } from '../load-roles.ts';
 
 const { secrets }: EngineOrder = JSON.parse(process.argv[2]!);
@@ -15,11 +16,11 @@ const started = await Engine.start(
     enableEncryptedDevices: true,
     remoteControlSecrets: memoryVault(new Map(secrets)),
   },
-  {
+  amongStandIns({
     workspaces: buildWorkspaceServices,
     agent: buildAgentServices,
     devices: (core, agent) => buildDeviceServices(core, agent as LocalAgentServices, { loadRoles }),
-  },
+  }),
 );
 if (started.kind !== 'running') throw new Error('Another engine runs in this home.');
 process.on('disconnect', () => process.exit());

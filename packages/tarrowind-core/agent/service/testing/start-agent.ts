@@ -27,7 +27,7 @@ export interface AgentSetup {
   settings?: Partial<NativeAgentOptions>;
   engine?: EngineStartOptions;
   /** What else runs on the engine. */
-  modules?: EngineModules;
+  modules?: Partial<EngineModules>;
   /** Makes it a second computer on that one's project, in a new home. */
   beside?: { standIn: StandIn; cwd: string; projectId: string };
 }

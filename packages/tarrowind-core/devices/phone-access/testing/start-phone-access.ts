@@ -25,7 +25,7 @@ export type StartedPhoneAccess = Awaited<ReturnType<typeof onEngine>>;
  */
 export async function startPhoneAccess({ allow = true } = {}): Promise<StartedPhoneAccess> {
   const started = await onEngine(await layOut());
-  await started.engine.services.workspaces!.registry.resolveWorkspace(started.cwd);
+  await started.engine.services.workspaces.registry.resolveWorkspace(started.cwd);
   if (allow) await started.allow(started.cwd, true);
   return started;
 }
@@ -61,7 +61,7 @@ async function onEngine(scene: Awaited<ReturnType<typeof layOut>>) {
     },
     { remoteControlSecrets: vault },
   );
-  const worker = engine.services.devices!.remoteControl!;
+  const worker = engine.services.devices.remoteControl!;
   /** A whole pass that begins after this call: the first tick may join one that is under way. */
   const tick = async () => {
     await worker.tick();
@@ -104,7 +104,7 @@ async function onEngine(scene: Awaited<ReturnType<typeof layOut>>) {
     /** One more linked folder that allows phone access. */
     async addFolder(name: string) {
       const { cwd } = await linkFolder(standIn, name);
-      await engine.services.workspaces!.registry.resolveWorkspace(cwd);
+      await engine.services.workspaces.registry.resolveWorkspace(cwd);
       await allow(cwd, true);
       const { workspace_id } = (await phone.host()).projects.find((project) => project.name === name)!;
       return { cwd, workspace_id };

@@ -72,7 +72,7 @@ describe('plans', () => {
     await apply('update');
     expect((await entry()).lastResult?.kind).toBe('succeeded');
 
-    vi.spyOn(engine.services.integrations!.autoUpdates, 'prepareHostRemoval').mockRejectedValueOnce(new Error('full'));
+    vi.spyOn(engine.services.integrations.autoUpdates, 'prepareHostRemoval').mockRejectedValueOnce(new Error('full'));
     const refused = await apply('uninstall');
     expect(refused).toMatchObject({
       ok: false,

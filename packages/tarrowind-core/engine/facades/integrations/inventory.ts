@@ -11,19 +11,19 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { versionAtLeast } from '../../release/plugin-versions.ts';
-import { type IntegrationServices, requireIntegrations } from '../../services/integrations.ts';
+import type { IntegrationServices } from '../../services/integrations.ts';
 import { PublishedVersions } from './published-versions.ts';
 
 /** What is known of the coding agents: what is installed, published and running, and the user's choices for each. */
 export class IntegrationsFacade {
   readonly #log: Logger;
-  readonly #services: IntegrationServices | undefined;
+  readonly #services: IntegrationServices;
   readonly #pluginRuntime: PluginRuntimeRegistry;
   readonly #locationChanges = new SerialQueue();
   #published: PublishedVersions | undefined;
   #last: IntegrationInspection[] | undefined;
 
-  constructor(log: Logger, services: IntegrationServices | undefined, pluginRuntime: PluginRuntimeRegistry) {
+  constructor(log: Logger, services: IntegrationServices, pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
     this.#services = services;
     this.#pluginRuntime = pluginRuntime;
@@ -31,7 +31,7 @@ export class IntegrationsFacade {
 
   /** Needs no network. */
   async inspectIntegrationsLocal(): Promise<IntegrationInspection[]> {
-    this.#last = await requireIntegrations(this.#services).manager.inspectAll();
+    this.#last = await this.#services.manager.inspectAll();
     return this.#withRuntime(this.#last);
   }
 
@@ -55,7 +55,7 @@ export class IntegrationsFacade {
   /** Saves the path only if the agent runs from it; otherwise the earlier choice stays. Null forgets the choice. */
   setIntegrationExecutableLocation(hostId: IntegrationHostId, path: string | null): Promise<IntegrationInspection[]> {
     return this.#locationChanges.run(async () => {
-      const { manager } = requireIntegrations(this.#services);
+      const { manager } = this.#services;
       const before = (await manager.getExecutableOverrides())[hostId] ?? null;
       await manager.setExecutableOverride(hostId, path);
       try {
@@ -76,11 +76,11 @@ export class IntegrationsFacade {
   }
 
   async getPluginAutoUpdateState(): Promise<PluginAutoUpdateState> {
-    return requireIntegrations(this.#services).autoUpdates.getState();
+    return this.#services.autoUpdates.getState();
   }
 
   async setPluginAutoUpdateEnabled(hostId: IntegrationHostId, enabled: boolean): Promise<PluginAutoUpdateState> {
-    const state = await requireIntegrations(this.#services).autoUpdates.setHostEnabled(hostId, enabled);
+    const state = await this.#services.autoUpdates.setHostEnabled(hostId, enabled);
     this.#log.info(`plugin auto-update ${hostId}: ${enabled ? 'enabled' : 'disabled'}`);
     return state;
   }
@@ -88,7 +88,7 @@ export class IntegrationsFacade {
   /** Whoever asks for a check wants to know what is published now. */
   async checkPluginAutoUpdates(hostId?: IntegrationHostId): Promise<AutoUpdateCheckReport> {
     this.#published = undefined;
-    return requireIntegrations(this.#services).autoUpdates.checkNow(hostId);
+    return this.#services.autoUpdates.checkNow(hostId);
   }
 
   async #enrich(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
@@ -98,7 +98,7 @@ export class IntegrationsFacade {
 
   async #addPublishedVersion(agent: IntegrationInspection): Promise<void> {
     if (!agent.vextalInstalled || !agent.vextalVersion) return;
-    this.#published ??= new PublishedVersions(requireIntegrations(this.#services).manager);
+    this.#published ??= new PublishedVersions(this.#services.manager);
     const published = await this.#published.of(agent.hostId);
     if (published === undefined) return;
     agent.publishedVersion = published;

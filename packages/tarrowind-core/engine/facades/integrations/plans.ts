@@ -8,7 +8,7 @@ import type {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { type IntegrationServices, requireIntegrations } from '../../services/integrations.ts';
+import type { IntegrationServices } from '../../services/integrations.ts';
 
 const PLAN_LIFE_MS = 5 * 60_000;
 
@@ -30,11 +30,11 @@ interface HeldPlan {
 /** Holds each ready plan between its preview and the user's answer. It can be applied once, and only while fresh. */
 export class IntegrationPlansFacade {
   readonly #log: Logger;
-  readonly #services: IntegrationServices | undefined;
+  readonly #services: IntegrationServices;
   readonly #isStopping: () => boolean;
   readonly #held = new Map<string, HeldPlan>();
 
-  constructor(log: Logger, services: IntegrationServices | undefined, isStopping: () => boolean) {
+  constructor(log: Logger, services: IntegrationServices, isStopping: () => boolean) {
     this.#log = log;
     this.#services = services;
     this.#isStopping = isStopping;
@@ -42,7 +42,7 @@ export class IntegrationPlansFacade {
 
   async createIntegrationPlan(hostId: IntegrationHostId, action: IntegrationAction): Promise<IntegrationPlanPreview> {
     if (this.#isStopping()) throw new Error('Tarrowind is stopping; no new integration plan can be created.');
-    const { manager } = requireIntegrations(this.#services);
+    const { manager } = this.#services;
     await this.pruneIntegrationPlans();
     const plan = await manager[PREPARERS[action]](hostId);
     if (this.#isStopping()) {
@@ -58,7 +58,7 @@ export class IntegrationPlansFacade {
     if (this.#isStopping()) throw new Error('Tarrowind is stopping; integration plans cannot be applied.');
     const plan = this.#take(planId);
     if (!plan) throw new Error('Integration plan is missing or expired; preview it again.');
-    const { manager, autoUpdates } = requireIntegrations(this.#services);
+    const { manager, autoUpdates } = this.#services;
     const { hostId, action } = plan;
 
     if (action === 'uninstall') {
@@ -83,7 +83,7 @@ export class IntegrationPlansFacade {
   /** Releases what was staged for the plan. An id that is not held is ignored. */
   async discardIntegrationPlan(planId: string): Promise<void> {
     const plan = this.#take(planId);
-    if (plan) await this.#services?.manager.discardPlan(plan);
+    if (plan) await this.#services.manager.discardPlan(plan);
   }
 
   async pruneIntegrationPlans(): Promise<void> {

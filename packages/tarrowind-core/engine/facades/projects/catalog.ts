@@ -17,7 +17,7 @@ import { isSyncTierAccount } from '../../account/edition.ts';
 import type { ApiClient } from '../../api/client.ts';
 import type { ServiceAccount, ServiceProject, ServiceSource } from '../../api/operations/account.ts';
 import type { EngineServices } from '../../modules.ts';
-import { requireWorkspaces, resolveLinkRoot } from './folders.ts';
+import { resolveLinkRoot } from './folders.ts';
 
 /** Rows are read this many at a time, so that a long list leaves the file threads to the hooks in between. */
 const ROWS_AT_ONCE = 8;
@@ -47,13 +47,12 @@ export class ProjectsFacade {
     const context = await openApiContext();
     if (!context) throw new Error('Sign in to Vextal to load your Personal and Organization projects.');
     const me = await context.api.me();
-    const localSources = this.#services.sources?.coordinator.list() ?? [];
+    const localSources = this.#services.sources.coordinator.list();
     const accounts = await Promise.all(me.accounts.map((account) => readAccount(context.api, account, localSources)));
     return { defaultAccountId: me.default_account_id, accounts: accounts.sort(personalFirstThenByName) };
   }
 
   async listWorkspaces(): Promise<WorkspaceRow[]> {
-    if (!this.#services.workspaces) return [];
     const { registry, topology } = this.#services.workspaces;
     const records = registry.list();
     const rows: WorkspaceRow[] = [];
@@ -65,7 +64,7 @@ export class ProjectsFacade {
   }
 
   async listWorkspaceLinkTargets(folder: string): Promise<ProjectLinkTargets> {
-    const root = await resolveLinkRoot(requireWorkspaces(this.#services.workspaces).topology, folder);
+    const root = await resolveLinkRoot(this.#services.workspaces.topology, folder);
     const { accounts } = await this.listAccountProjectCatalog();
     const projects = accounts.flatMap(({ id, name, kind, projects }) =>
       projects.map((project) => ({ ...project, accountId: id, accountName: name, accountKind: kind })),

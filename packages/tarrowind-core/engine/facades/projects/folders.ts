@@ -2,7 +2,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
-import type { Topology, WorkspaceServices } from '../../services/workspaces.ts';
+import type { Topology } from '../../services/workspaces.ts';
 
 const MAX_PATH_LENGTH = 4096;
 
@@ -34,9 +34,4 @@ export async function verifiedTopology(
   throw new Error(
     `Cannot safely ${action} ${folder}: its Git metadata is unreadable or malformed. Repair the .git metadata and try again.`,
   );
-}
-
-export function requireWorkspaces(workspaces: WorkspaceServices | undefined): WorkspaceServices {
-  if (!workspaces) throw new Error('Workspaces are not available in this build.');
-  return workspaces;
 }

@@ -12,15 +12,15 @@ import {
 } from '@tarrowind/shared/workspace/binding.ts';
 import type { WorkspaceServices } from '../../services/workspaces.ts';
 import type { ProjectsFacade } from './catalog.ts';
-import { requireWorkspaces, resolveWorkspaceDirectory, verifiedTopology } from './folders.ts';
+import { resolveWorkspaceDirectory, verifiedTopology } from './folders.ts';
 
 /** Links folders to projects and unlinks them. A checkout and its worktrees show each change together. */
 export class LinksFacade {
   readonly #log: Logger;
-  readonly #workspaces: WorkspaceServices | undefined;
+  readonly #workspaces: WorkspaceServices;
   readonly #projects: ProjectsFacade;
 
-  constructor(log: Logger, workspaces: WorkspaceServices | undefined, projects: ProjectsFacade) {
+  constructor(log: Logger, workspaces: WorkspaceServices, projects: ProjectsFacade) {
     this.#log = log;
     this.#workspaces = workspaces;
     this.#projects = projects;
@@ -28,7 +28,7 @@ export class LinksFacade {
 
   /** Answers the record of the folder that was bound: for a worktree, its owner's. */
   async linkWorkspace(folder: string, accountId: string, projectId: string): Promise<WorkspaceRecord> {
-    const { registry, topology } = requireWorkspaces(this.#workspaces);
+    const { registry, topology } = this.#workspaces;
     const { root, projects } = await this.#projects.listWorkspaceLinkTargets(folder);
     const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
     if (!project) throw new Error('The selected project is not available to this Vextal account.');
@@ -46,7 +46,7 @@ export class LinksFacade {
   /** Removes only a binding that lies in this very folder. */
   async unlinkWorkspace(folder: string): Promise<WorkspaceRecord> {
     const root = await resolveWorkspaceDirectory(folder);
-    const place = await verifiedTopology(requireWorkspaces(this.#workspaces).topology, root, 'unlink');
+    const place = await verifiedTopology(this.#workspaces.topology, root, 'unlink');
     const found = await findWorkspaceBinding(root);
     const bindingRoot = found && (await realPathOrAbsolute(found.workspaceRoot));
     if (!bindingRoot || !samePath(bindingRoot, root)) throw new Error(whyNothingToUnlink(place, bindingRoot));
@@ -61,7 +61,7 @@ export class LinksFacade {
     if (!(await isMissing(root))) {
       throw new Error('This workspace still exists. Tarrowind only forgets missing folders; no files were changed.');
     }
-    if (!(await requireWorkspaces(this.#workspaces).registry.forget(root))) {
+    if (!(await this.#workspaces.registry.forget(root))) {
       throw new Error('This missing workspace is no longer in Tarrowind. Refresh Projects.');
     }
   }
@@ -75,7 +75,7 @@ export class LinksFacade {
 
   /** Tells the registry and the service of a changed binding, and answers what is then known of its folder. */
   async #recordAfter(change: 'linked' | 'unlinked', root: string, family: string[]): Promise<WorkspaceRecord> {
-    const { registry } = requireWorkspaces(this.#workspaces);
+    const { registry } = this.#workspaces;
     await registry.refreshLocalBindings(family);
     await registry
       .resolveWorkspace(root)

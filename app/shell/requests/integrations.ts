@@ -90,8 +90,7 @@ export function answerIntegrations(shell: Shell): Route[] {
 }
 
 async function chooseLocation(shell: Shell, hostId: IntegrationHostId): Promise<IntegrationLocationChoice> {
-  const owner = shell.slots.main?.window;
-  if (!owner?.isAlive()) throw new Error('The management window is unavailable.');
+  const owner = shell.slots.requireMainWindow();
   const name = hostDisplayName(hostId);
   const chosen = await shell.desktop.dialogs.chooseFile(owner, {
     title: `Choose ${name}`,
@@ -113,8 +112,7 @@ async function preparePlan(shell: Shell, hostId: IntegrationHostId, action: Inte
   }
   const { plans } = requireEngine(shell);
   const plan = await plans.createIntegrationPlan(hostId, action);
-  const window = shell.slots.main?.window;
-  if (window?.isAlive() && window.id === sender.windowId) return plan;
+  if (shell.slots.isStillMain(sender)) return plan;
   await plans.discardIntegrationPlan(plan.planId);
   throw new Error('The management window closed while preparing the operation.');
 }

@@ -28,8 +28,7 @@ export function answerProjects(shell: Shell): Route[] {
     chooseWorkspace: {
       from: 'setupOrManager',
       async run() {
-        const owner = shell.slots.main?.window;
-        if (!owner?.isAlive()) throw new Error('The management window is unavailable.');
+        const owner = shell.slots.requireMainWindow();
         return (await shell.desktop.dialogs.chooseFolder(owner, FOLDER_CHOICE)) ?? null;
       },
     },

@@ -72,8 +72,7 @@ async function preview(
   const app = await inspectAppRemoval(appInstallContext(shell));
   const prepared = app.status === 'ready' ? await planner.prepare(mode, app) : previewOfBlockedApp(mode, app);
   if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
-  const window = shell.slots.main?.window;
-  if (!prepared.planId || (window?.isAlive() && window.id === sender.windowId)) return prepared;
+  if (!prepared.planId || shell.slots.isStillMain(sender)) return prepared;
   await planner.discard(prepared.planId);
   throw new Error('The management window closed while preparing Tarrowind uninstall.');
 }

@@ -1,4 +1,4 @@
-import type { DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { ManagerPushes } from '../../windows/bridge/contracts.ts';
 import type { WindowSurface } from './surface.ts';
 
@@ -21,6 +21,17 @@ export class WindowSlots {
     if (this.opening?.surface === surface) return this.opening.window;
     if (surface === 'onboarding') return this.onboarding;
     return this.main?.surface === surface ? this.main.window : undefined;
+  }
+
+  /** The setup or the manager window, for a picker to stand over. */
+  requireMainWindow(): DesktopWindow {
+    if (this.main?.window.isAlive()) return this.main.window;
+    throw new Error('The management window is unavailable.');
+  }
+
+  /** For the end of a long request, whose answer nobody else may use. */
+  isStillMain({ windowId }: Sender): boolean {
+    return this.main?.window.id === windowId && this.main.window.isAlive();
   }
 
   /** The windows that a transition replaces. */

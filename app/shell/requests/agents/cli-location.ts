@@ -4,8 +4,7 @@ import type { Shell } from '../../shell.ts';
 
 /** A wrong choice is an answer and no failure, so that the screen can show why beside its button. */
 export async function chooseTaskCliLocation(shell: Shell, cli: CodingCliId): Promise<CliLocationChoice> {
-  const owner = shell.slots.main?.window;
-  if (!owner?.isAlive()) throw new Error('The management window is unavailable.');
+  const owner = shell.slots.requireMainWindow();
   const { CLI_NAMES } = await import('@tarrowind/core/agent/cli/locator/cli-names.ts');
   const { program } = CLI_NAMES[cli];
   const chosen = await shell.desktop.dialogs.chooseFile(owner, {

@@ -83,8 +83,6 @@ async function openWebPage(shell: Shell, link: string) {
 }
 
 async function chooseExport({ slots, desktop }: Shell): Promise<string | undefined> {
-  const owner = slots.main?.window;
-  if (!owner?.isAlive()) refuse('The management window is unavailable.');
-  const file = await desktop.dialogs.chooseFile(owner, EXPORT_CHOICE);
+  const file = await desktop.dialogs.chooseFile(slots.requireMainWindow(), EXPORT_CHOICE);
   return !file || /\.mdc?$/i.test(file) ? file : refuse(memorySyncRefusals.notAnExport);
 }

@@ -3,7 +3,6 @@ import { lazySection } from '../manager/frame/lazy-section.tsx';
 
 /** All that the window knows of the agent panels until one of them is needed. */
 export const agents = lazySection({
-  needs: 'nativeAgent',
   views: [{ key: 'nativeAgents' }, { key: 'nativeModels' }, { key: 'nativeAgent', fillsWindow: true }],
   events: ['vextal:open-native-task', 'vextal:open-active-task'],
   hasNews: () => bridge.nativeAgent.hasActiveTasks(),

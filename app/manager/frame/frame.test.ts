@@ -54,7 +54,7 @@ describe('opening and closing', () => {
 });
 
 describe('navigation', () => {
-  test('nothing leads to a view that the window lacks, and a request for one lands nearby', async () => {
+  test('the sidebar and Home lead to every view, and the shell can ask for one', async () => {
     const { page, show, title } = await openWindow();
     await page.getByText('Storefront').waitFor();
     const tiles = [/^Linked folders/, /^App connections/, /^Memory management/].map((tile) =>

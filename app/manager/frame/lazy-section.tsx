@@ -14,7 +14,6 @@ export interface LateSection
 }
 
 interface Outline {
-  needs: NonNullable<Section['needs']>;
   views: Pick<View, 'key' | 'fillsWindow'>[];
   /** Each of these fetches the script too, and is sent again once the section has started. */
   events: (keyof PageEvents)[];
@@ -23,7 +22,7 @@ interface Outline {
   fetch(): Promise<LateSection>;
 }
 
-export function lazySection({ needs, views, events, hasNews, fetch }: Outline): Section {
+export function lazySection({ views, events, hasNews, fetch }: Outline): Section {
   const section = signal<LateSection>();
   const missed: (() => void)[] = [];
 
@@ -56,7 +55,6 @@ export function lazySection({ needs, views, events, hasNews, fetch }: Outline): 
   }
 
   return {
-    needs,
     views: views.map((view) => ({ ...view, Screen: screenOf(view.key), onShow: wake })),
     SettingsEntry() {
       useLayoutEffect(() => void wake(), []);

@@ -3,7 +3,7 @@ import type { ActiveTaskTarget, ManagerView } from '../../windows/bridge/records
 import { send } from './page-events.ts';
 import { pageErrors } from './page-state.ts';
 import type { View, ViewKey } from './section.ts';
-import { findView, hasView } from './sections.tsx';
+import { findView } from './sections.tsx';
 import { TarrowindSidebarTools } from './sidebar/sidebar-tools.ts';
 
 /** A new record at every showing, so that showing the same view again is noticed too. */
@@ -15,22 +15,21 @@ export const visitedViews = signal<readonly View[]>([]);
 /** The sidebar lies open over a view that fills the window. */
 export const navigationOpen = signal(false);
 
-/** What the shell may ask for, and where that lands in a window without the view. */
-const NEXT_BEST: Record<ManagerView, ViewKey> = {
-  dashboard: 'dashboard',
-  integrations: 'dashboard',
-  nativeAgents: 'dashboard',
-  activeTask: 'dashboard',
-  projects: 'dashboard',
-  memory: 'dashboard',
-  feryl: 'dashboard',
-  updates: 'settings',
-  settings: 'dashboard',
-  account: 'dashboard',
-  help: 'dashboard',
-};
+/** The views that the shell may ask for. The others are reached only from inside the page. */
+const OPEN_TO_SHELL: readonly ManagerView[] = [
+  'dashboard',
+  'integrations',
+  'nativeAgents',
+  'projects',
+  'memory',
+  'feryl',
+  'updates',
+  'settings',
+  'account',
+  'help',
+];
 
-/** Shows a view from its top and starts its load. For a view that the window lacks it only closes the menu. */
+/** Shows a view from its top and starts its load. For a view that there is not it only closes the menu. */
 export function showView(key: ViewKey): void {
   TarrowindSidebarTools.close();
   const view = findView(key);
@@ -47,11 +46,8 @@ export function showView(key: ViewKey): void {
 
 /** Follows a request of the tray, a notice or another window. */
 export function navigate(name: ManagerView, task?: ActiveTaskTarget): void {
-  if (!Object.hasOwn(NEXT_BEST, name)) return;
-  if (name !== 'activeTask' && hasView(name)) showView(name);
-  else if (name === 'activeTask' && hasView('nativeAgent')) {
-    send('vextal:open-active-task', typeof task === 'object' ? task : null);
-  } else showView(NEXT_BEST[name]);
+  if (name === 'activeTask') send('vextal:open-active-task', typeof task === 'object' ? task : null);
+  else if (OPEN_TO_SHELL.includes(name)) showView(name);
 }
 
 /** Puts the focus on the shown view's heading, which is how a screen reader learns where it is. */

@@ -7,8 +7,8 @@ import type { Section } from './section.ts';
 import { sections, setSections } from './sections.tsx';
 
 /** Draws the manager window with these sections, starts them, and tells the shell that it may be shown. */
-export function openManager(offered: readonly Section[]): void {
-  setSections([...offered, setupReminder].filter(({ needs }) => !needs || needs in bridge));
+export function openManager(given: readonly Section[]): void {
+  setSections([...given, setupReminder]);
   showView('dashboard');
   mount(<Frame />);
 

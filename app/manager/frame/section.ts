@@ -21,8 +21,6 @@ export interface View {
 }
 
 export interface Section {
-  /** The group of bridge members without which the section is left out. */
-  needs?: 'nativeAgent' | 'nativeDevices' | 'feryl';
   views?: View[];
 
   /** Subscribes to pushes and events. Every section has started before the first one loads. */

@@ -6,7 +6,6 @@ import { Group } from '../../windows/look/layout/Group.tsx';
 import { Heading } from '../../windows/look/layout/Heading.tsx';
 import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
-import { hasView } from '../frame/sections.tsx';
 import { ModeSegment } from '../settings/private-mode/ModeSegment.tsx';
 import { segmentErrors } from '../settings/private-mode/mode-state.ts';
 import { addProject, awaitsProjects, homeFacts, refresh } from './home-state.ts';
@@ -29,7 +28,7 @@ export function Home() {
         Home
       </Heading>
       <ErrorLine place={segmentErrors} />
-      {hasView('nativeAgents') && <Work />}
+      <Work />
       <NeedsAttention />
       <LinkedProjects />
       <ThisComputer />
@@ -57,7 +56,7 @@ function Work() {
 }
 
 function NeedsAttention() {
-  const items = recommendations(homeFacts.value).filter(({ view }) => hasView(view));
+  const items = recommendations(homeFacts.value);
   if (items.length === 0) return null;
   return (
     <Group title="Needs attention">
@@ -77,11 +76,10 @@ function NeedsAttention() {
 }
 
 function ThisComputer() {
-  const tiles = dashboardTiles(homeFacts.value).filter(({ view }) => hasView(view));
   return (
     <Group title="On this computer">
       <div class="home-tiles">
-        {tiles.map((tile) => (
+        {dashboardTiles(homeFacts.value).map((tile) => (
           <DashboardTile key={tile.view} {...tile} />
         ))}
       </div>

@@ -7,14 +7,18 @@ import { Card } from '../../windows/look/layout/Card.tsx';
 import { Group } from '../../windows/look/layout/Group.tsx';
 import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
-import { hasView } from '../frame/sections.tsx';
-import { addProject, awaitsProjects, projectSummary } from './home-state.ts';
+import { awaitsProjects, projectSummary } from './home-state.ts';
 import { projectList } from './home-texts.ts';
 import { type LinkedProject, projectKey } from './project-summary.ts';
 
 export function LinkedProjects() {
+  const viewProjects = (
+    <Button kind="quiet" size="small" onClick={() => showView('projects')}>
+      View projects
+    </Button>
+  );
   return (
-    <Group title="Linked projects" actions={<ProjectButtons />}>
+    <Group title="Linked projects" actions={viewProjects}>
       {awaitsProjects.value ? (
         <Card class="home-waiting">
           <Spinner />
@@ -24,22 +28,6 @@ export function LinkedProjects() {
         <Projects />
       )}
     </Group>
-  );
-}
-
-/** "Add project" stands here only where Home has no work section to hold it. */
-function ProjectButtons() {
-  return (
-    <>
-      {!hasView('nativeAgents') && (
-        <Button kind="quiet" size="small" onClick={addProject}>
-          Add project
-        </Button>
-      )}
-      <Button kind="quiet" size="small" onClick={() => showView('projects')}>
-        View projects
-      </Button>
-    </>
   );
 }
 

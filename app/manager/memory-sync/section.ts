@@ -5,7 +5,6 @@ import { MemorySyncScreen } from './MemorySyncScreen.tsx';
 import { ferylViewOpen, loadFeryl, modeModel, takePushedReport } from './sync-state.ts';
 
 export const memorySync: Section = {
-  needs: 'feryl',
   views: [
     { key: 'feryl', Screen: MemorySyncScreen, onShow: loadFeryl, itemHidden: computed(() => !modeModel.value.visible) },
   ],

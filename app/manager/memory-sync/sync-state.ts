@@ -12,7 +12,6 @@ import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { showView, visit } from '../frame/navigation.ts';
 import { readAgainLater } from '../frame/read-again.ts';
-import { hasView } from '../frame/sections.tsx';
 import type { Previews } from './models/agents.ts';
 import { ferylModeModel } from './models/sync.ts';
 
@@ -57,7 +56,7 @@ export async function loadFeryl(): Promise<void> {
     return;
   }
   if (!ferylViewOpen()) return;
-  if (!modeModel.value.visible) showView(hasView('memory') ? 'memory' : 'dashboard');
+  if (!modeModel.value.visible) showView('memory');
   else if (modeModel.value.showSync) await refreshFerylLists();
 }
 

@@ -73,8 +73,7 @@ function DriftBanner() {
 }
 
 function EditionRow({ notice }: { notice: string }) {
-  const syncView = findView('feryl');
-  const isOffered = syncView && !syncView.itemHidden?.value;
+  const isOffered = !findView('feryl')?.itemHidden?.value;
   return (
     <Row
       lead={<IconTile name="sync" />}

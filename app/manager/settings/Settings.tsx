@@ -5,7 +5,7 @@ import { Heading } from '../../windows/look/layout/Heading.tsx';
 import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
 import { memoryState } from '../frame/page-state.ts';
-import { hasView, Slot } from '../frame/sections.tsx';
+import { Slot } from '../frame/sections.tsx';
 import { ModeRow } from './private-mode/ModeRow.tsx';
 import { ReadFailure } from './ReadFailure.tsx';
 import { doneGate, setDoneGate, setStartAtLogin, startsAtLogin } from './settings-state.ts';
@@ -17,12 +17,12 @@ export function Settings() {
       <Heading subtitle="Tarrowind behavior on this computer and across this workspace.">Settings</Heading>
       <div class="settings">
         <List>
-          {hasView('updates') && <AppUpdatesRow />}
+          <AppUpdatesRow />
           <Slot name="SettingsEntry" />
           <StartAtLoginRow />
           <ModeRow />
           <DoneGateRow />
-          {hasView('memory') && <MemoryRow />}
+          <MemoryRow />
         </List>
       </div>
       <Slot name="SettingsPanel" />

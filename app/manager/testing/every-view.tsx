@@ -1,4 +1,4 @@
-/** The manager with a bare stand-in for each view that it lacks, to try all that leads to them. */
+/** The manager with bare stand-ins for the views that are too much for a test of what leads to them. */
 import { signal } from '@preact/signals';
 import { Heading } from '../../windows/look/layout/Heading.tsx';
 import { account } from '../account/section.ts';
@@ -36,7 +36,6 @@ function Task() {
 }
 
 const agents: Section = {
-  needs: 'nativeAgent',
   views: [bareView('nativeAgents'), bareView('nativeModels'), { key: 'nativeAgent', Screen: Task }],
   SidebarLink: () => <output hidden>{heard.value.join(' ')}</output>,
   saveDraft: async () => draft.value === '',

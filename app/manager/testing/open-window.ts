@@ -3,7 +3,7 @@ import { openPage } from '../../windows/testing/open-page.ts';
 import type { PageAnswers, PageOptions } from '../../windows/testing/show-page.ts';
 import { usualAnswers } from './usual-answers.ts';
 
-/** The option that opens the window with a stand-in for each view that it lacks. */
+/** The option that opens the window with bare stand-ins for its larger views. */
 export const EVERY_VIEW: PageOptions = { file: join(import.meta.dirname, 'every-view.html') };
 
 /** Opens the manager page on the usual answers, apart from those given. */

@@ -2,7 +2,6 @@ import { lazySection } from '../../manager/frame/lazy-section.tsx';
 
 /** All that the window knows of the devices panel until Settings is first shown. */
 export const pairedDevices = lazySection({
-  needs: 'nativeDevices',
   views: [],
   events: [],
   fetch: async () => (await import('./device-panel.ts')).devicePanel,

@@ -66,8 +66,7 @@ function ItemGroup({ label, items }: { label: string; items: Item[] }) {
 }
 
 function SidebarItem({ label, icon, view: key, covers = [], indented }: Item) {
-  const view = findView(key);
-  if (!view || view.itemHidden?.value) return null;
+  if (findView(key)?.itemHidden?.value) return null;
   const isCurrent = [key, ...covers].some((covered) => covered === visit.value.view?.key);
   return (
     <li class={classes(indented && 'indented')}>

@@ -40,5 +40,3 @@ export function buildGroupingPrompt(projectKind: ProjectKind = 'code', noun?: Fe
     'Each members entry is an id from the inventory. No prose outside the JSON.',
   ].join('\n');
 }
-
-export const DEFAULT_GROUPING_PROMPT = buildGroupingPrompt();

@@ -89,11 +89,6 @@ export async function close(file: OpenFile): Promise<void> {
   await file.handle.close();
 }
 
-export async function truncate(path: string, length: number): Promise<void> {
-  await announce('truncate', path);
-  await fs.truncate(path, length);
-}
-
 export async function rename(from: string, to: string): Promise<void> {
   await announce('rename', to);
   await fs.rename(from, to);

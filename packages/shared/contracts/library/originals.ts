@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { closed, int, Sha256Hex, text, trimmedText, Uuid } from '../fields.ts';
 
 export const ORIGINALS_BUCKET = 'thought-resource-originals';
-export const MAX_ORIGINAL_BYTES = 25 * 1024 * 1024;
+const MAX_ORIGINAL_BYTES = 25 * 1024 * 1024;
 
 export const UploadHome = closed({
   account_id: Uuid,

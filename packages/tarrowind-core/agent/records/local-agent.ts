@@ -72,6 +72,6 @@ export function parseSavedView(value: unknown): LocalViewState {
   return parseOrRefuse(LocalViewState, value, viewUnavailable);
 }
 
-export function viewUnavailable(): CodedError {
+function viewUnavailable(): CodedError {
   return codedError('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable');
 }

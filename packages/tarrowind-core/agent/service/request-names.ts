@@ -31,5 +31,3 @@ export const agentRequestNames = [
   'agent.key.set',
   'agent.key.status',
 ] as const;
-
-export type AgentRequestName = (typeof agentRequestNames)[number];

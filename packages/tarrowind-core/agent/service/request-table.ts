@@ -40,8 +40,6 @@ export interface RequestParts {
   taskApprovals: TaskApprovals;
 }
 
-export type AgentRequests = ReturnType<typeof requestTable>;
-
 /** Each entry takes a request as it arrived, and refuses by itself what it cannot use. */
 export function requestTable(parts: RequestParts) {
   const { ground, recent, connections, cliStatuses, catalogues, drafts, records, resumer } = parts;

@@ -53,7 +53,7 @@ export function sameLoginAccount(a: Login, b: Login): boolean {
   return loginAccountOf(a) === loginAccountOf(b);
 }
 
-export function loginAccountOf({ loginAccountId, accountId }: Login): string {
+function loginAccountOf({ loginAccountId, accountId }: Login): string {
   return loginAccountId ?? accountId;
 }
 

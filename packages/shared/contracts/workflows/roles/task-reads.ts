@@ -4,7 +4,7 @@ import { int, list, oneOf, open, Sha256Hex, text, Uuid } from '../../fields.ts';
 
 export const TASK_READ_MAX_BYTES = 2_000_000;
 export const TASK_READ_MAX_LISTED = 64;
-export const TASK_READ_MAX_RESULT_INDEX = 1023;
+const TASK_READ_MAX_RESULT_INDEX = 1023;
 export const RESULT_PIECE_CHARACTERS = 24_000;
 export const ARTIFACT_PIECE_BYTES = 48_000;
 

@@ -3,7 +3,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 
 export type Message = Record<string, unknown>;
 
-export const MAX_LINE_BYTES = 4 * 1024 * 1024;
+const MAX_LINE_BYTES = 4 * 1024 * 1024;
 const LINE_FEED = 10;
 
 export interface LineListener {

@@ -20,7 +20,7 @@ const POWERSHELL_SCRIPT = [
 
 export type KeyDialog = [program: string, ...args: string[]];
 
-export function keyDialog(platform: NodeJS.Platform): KeyDialog {
+function keyDialog(platform: NodeJS.Platform): KeyDialog {
   if (platform === 'darwin') return ['/usr/bin/osascript', '-e', APPLE_SCRIPT];
   if (platform === 'win32') return ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command', POWERSHELL_SCRIPT];
   return ['zenity', '--password', `--title=${TITLE}`];

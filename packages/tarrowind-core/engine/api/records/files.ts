@@ -3,9 +3,9 @@ import { closed, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/field
 import { OriginalUploadReceipt, OriginalUploadRequest } from '@tarrowind/shared/contracts/library/originals.ts';
 import { z } from 'zod';
 
-export const UploadRole = z.enum(['report', 'screenshot', 'log', 'output', 'reference']);
+const UploadRole = z.enum(['report', 'screenshot', 'log', 'output', 'reference']);
 
-export const UploadProvenance = closed({
+const UploadProvenance = closed({
   client: z.enum(['web', 'cli', 'mcp', 'api']).default('api'),
   agent_kind: text(0, 100).optional(),
   agent_installation_id: text(0, 200).optional(),

@@ -60,7 +60,7 @@ async function runWithModel(
   return active.retried(() => service.stageRuns[way](request, agent, signal, active.slot));
 }
 
-export function appendExpiredChildNote(text: string, ids: readonly string[]): string {
+function appendExpiredChildNote(text: string, ids: readonly string[]): string {
   if (ids.length === 0) return text;
   const note = `[Vextal] ${ids.length} delegated child task${ids.length === 1 ? '' : 's'} did not return a result: the permission ended before the result was accepted. Not completed: ${ids.join(', ')}.`;
   return text === '' ? note : `${text}\n\n${note}`;

@@ -12,7 +12,7 @@ export const CLEAN_UP_STEP = managedStep(
   'Back up and remove exact legacy Vextal Cursor hooks, MCP wiring, rules, and commands',
 );
 
-export const QUARANTINE_STEP = managedStep(
+const QUARANTINE_STEP = managedStep(
   'managed-legacy-cleanup',
   ['quarantine-owned-cursor-extensions'],
   'Quarantine exact retired local Vextal Cursor directories after registration checks',

@@ -48,6 +48,12 @@ export function ProjectsScreen() {
             {counts && `${counts.shown} of ${counts.total} projects and folders match`}
           </p>
         </div>
+        {projectTree.value && !remoteControlSettings.value.available && (
+          <p class="caption">
+            For browser and phone task control, open Settings → Paired devices and review access for the project.
+            Pairing and project access are separate steps.
+          </p>
+        )}
         <ErrorLine place={projectErrors} />
         <Cards />
         {counts?.shown === 0 && (
@@ -58,12 +64,6 @@ export function ProjectsScreen() {
           </Card>
         )}
       </div>
-      {projectTree.value && !remoteControlSettings.value.available && (
-        <p class="caption">
-          For browser and phone task control, open Settings → Paired devices and review access for the project. Pairing
-          and project access are separate steps.
-        </p>
-      )}
     </>
   );
 }

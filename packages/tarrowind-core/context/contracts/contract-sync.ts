@@ -6,6 +6,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
+import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import { ContractBaselines } from './baselines.ts';
 import { contractTitle, readWorkspaceContract, type WorkspaceContract } from './workspace-contract.ts';
 
@@ -84,6 +85,7 @@ export class ContractSync {
     if (!forced && baseline?.content_hash === hash && isWithin(RECHECK_MS, checks.confirmedAt)) return 'unchanged';
 
     const { accountId, projectId } = contract;
+    if (await isPrivateAccount(accountId)) return 'held-back';
     try {
       const api = await this.#makeApi(accountId);
       const { document_id, version_number, changed } = await api.syncWorkspaceContract({

@@ -4,6 +4,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
+import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import type { SyncPassResult } from '../../engine/services/workspaces.ts';
 import { ContractSync, type ContractSyncOptions, type ContractSyncResult } from '../contracts/contract-sync.ts';
 import { planFileNames, unrecordedPlanFiles } from '../plans/plan-copies.ts';
@@ -163,7 +164,7 @@ export class SyncPasses {
         id,
         api: await createAccountApiClient(id),
         projectIds: groups.filter((group) => group.account_id === id).map((group) => group.project_id),
-        takesPart: accountIds.includes(id),
+        takesPart: accountIds.includes(id) && !(await isPrivateAccount(id)),
       })),
     );
     return pushLocalPlans(accounts, { host: this.#host, settleMs, missing: this.#missingPlans, signal });

@@ -101,3 +101,21 @@ test('a key in the heading or the text of a contract never reaches the service',
   ]);
   expect(JSON.stringify(await standIn.requests())).not.toMatch(new RegExp(`${inHeading}|${inText}`));
 });
+
+test('in private mode no plan and no contract leaves this computer; both follow after it', async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { engine, plans } = await startWithTwoProjects();
+  await engine.privateMode.setPrivateMode('forever');
+  await standIn.clearRequests();
+  editPlan(plans[0]!);
+  writeFiles(rootOf(demo.projects[0]), { 'CONTRACT.md': 'Rules of the harbor' });
+  expect(await syncNow()).toMatchObject({ pushed: [], failed: [] });
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(/My own step|Rules of the harbor/);
+
+  await engine.privateMode.setPrivateMode('off');
+  const arrived = async () => {
+    await syncNow();
+    return (await standIn.read('documents')).filter(({ body }) => /My own step|Rules of the harbor/.test(body)).length;
+  };
+  await expect.poll(arrived).toBe(2);
+});

@@ -6,6 +6,7 @@ import { firstProgram } from '../../agent/cli/discovery/find-programs.ts';
 import { ClaudeStatusCache, CursorStatusCache } from '../../agent/cli/probes/status-cache.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import { accessTokenForConfig } from '../../engine/account/token-store.ts';
+import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
 import type { EngineCore } from '../../engine/modules.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { NOT_AVAILABLE } from './agents.ts';
@@ -37,7 +38,7 @@ export async function workerOnEngine(
     log,
     secrets,
     now,
-    context: () => signedInContext(core),
+    context: () => workingContext(core),
     workspaces: () => candidateWorkspaces(core),
     executable: () => findCodex(core),
     claude: () => claude.status().catch(() => NOT_AVAILABLE),
@@ -46,9 +47,9 @@ export async function workerOnEngine(
   });
 }
 
-async function signedInContext({ tokens }: EngineCore): Promise<WorkerContext | null> {
+async function workingContext({ tokens }: EngineCore): Promise<WorkerContext | null> {
   const [{ ready, accountId }, config] = await Promise.all([tokens.accountStatus(), readAccountConfig()]);
-  if (!ready || config?.account_id !== accountId) return null;
+  if (!ready || config?.account_id !== accountId || (await isPrivateAccount(accountId))) return null;
   return {
     accountId,
     subject: config.auth0_sub,

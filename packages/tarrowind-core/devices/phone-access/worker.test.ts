@@ -47,10 +47,10 @@ test('the loss of each first answer is healed, and nothing happens twice', async
   expect(await standIn.read('hosts')).toHaveLength(1);
 });
 
-test('neither the worker token nor a lease is in any file', async () => {
+test('neither the worker token nor a lease nor a task is in any file', async () => {
   const { standIn, phone, vault, log, journal, until } = await startPhoneAccess();
   await standIn.fault({ path: '/agent-control/worker/results', status: 503 });
-  const { commandId } = await phone.start('codex', 'say: done');
+  const { commandId } = await phone.start('codex', 'wait: 0.1 # harbor');
   await until(async () => (await journal()).commands[commandId]?.phase === 'result');
   const { id } = await phone.host();
   const secrets = [vault.secrets.get(id)!, vault.secrets.get(`${id}:command:${commandId}`)!];
@@ -58,7 +58,7 @@ test('neither the worker token nor a lease is in any file', async () => {
   const files = readdirSync(userConfigPath(), { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
-  for (const secret of secrets) expect([...files, JSON.stringify(log)].join()).not.toContain(secret);
+  for (const secret of [...secrets, '# harbor']) expect([...files, JSON.stringify(log)].join()).not.toContain(secret);
 });
 
 describe('a running agent is ended', () => {
@@ -89,6 +89,7 @@ describe('a running agent is ended', () => {
   test.each<[string, (app: StartedPhoneAccess, other: string) => Promise<unknown>]>([
     ['its folder is switched off', ({ engine }, other) => engine.remoteControl.setRemoteControlWorkspace(other, false)],
     ['the user signs out', ({ engine }) => engine.tokens.signOut()],
+    ['private mode is switched on', ({ engine }) => engine.privateMode.setPrivateMode('forever')],
   ])('when %s, though the service keeps a pass waiting', async (_, change) => {
     const app = await startPhoneAccess();
     const { cwd, workspace_id } = await app.addFolder('other');
@@ -154,6 +155,21 @@ test('nor does one that was on its way when the user signed out', async () => {
   await phone.start('codex', 'say: no');
   await ticked;
   expect(agents.codex.received().map(({ method }) => method)).not.toContain('turn/start');
+});
+
+test('in private mode the phone is not heard, and its task waits until that is off', async () => {
+  const { standIn, phone, engine, agents, tick, ended } = await startPhoneAccess();
+  // Switched on elsewhere, so that only the service knows of it.
+  await standIn.update('accounts', standIn.demo.accountId, { private_level: 'private', private_until: 'infinity' });
+  const task = await phone.start('codex', 'say: later');
+  await tick();
+  await standIn.clearRequests();
+  await tick();
+  expect(await standIn.requests({ path: '/agent-control/*' })).toEqual([]);
+  expect(agents.codex.received().map(({ method }) => method)).not.toContain('turn/start');
+
+  await engine.privateMode.setPrivateMode('off');
+  expect((await ended(task)).events).toContainEqual(expect.objectContaining({ text: 'later' }));
 });
 
 test('a folder that a link has replaced is no longer offered', async () => {

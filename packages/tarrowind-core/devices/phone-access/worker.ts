@@ -24,13 +24,14 @@ const SIGNED_OUT = 'Remote control is not signed in.';
 export interface WorkerOptions {
   log: Logger;
   secrets: SecretVault;
-  /** Null unless somebody is signed in. */
+  /** Null unless somebody is signed in, and while their account is known to be in Private mode. */
   context(): Promise<WorkerContext | null>;
   workspaces(): Promise<CandidateWorkspace[]>;
   /** Codex. None of these three fails. */
   executable(): Promise<string | null>;
   claude(): Promise<CachedCliStatus>;
   cursor(): Promise<CachedCliStatus>;
+  /** Asks the service. */
   isPrivate(): Promise<boolean>;
   now(): number;
 }
@@ -101,7 +102,10 @@ export class RemoteControlWorker {
     if (!stillAllowed) return this.#disconnect();
     this.#existingTasks.schedule(stillAllowed, agents.codex.executable);
 
-    for (const command of commands.slice(0, COMMANDS_PER_POLL).flatMap((offered) => validCommand(offered) ?? [])) {
+    const taken = commands.slice(0, COMMANDS_PER_POLL).flatMap((offered) => validCommand(offered) ?? []);
+    // It may have been switched on elsewhere, and what an agent says here would be kept by the service.
+    if (taken.length > 0 && (await this.#options.isPrivate())) return this.#disconnect();
+    for (const command of taken) {
       if (this.#isStopped) return;
       await host.commands.execute(command, async () => (await this.#allowedFor(host)) ?? [], agents);
       await host.delivery.flush();

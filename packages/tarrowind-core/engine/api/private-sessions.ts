@@ -123,6 +123,11 @@ export async function sessionPrivateMode(
   return levels.includes('read_only') ? 'read_only' : null;
 }
 
+/** For what sends the user's work unasked. It costs no request: every reply about an account tells its mode. */
+export async function isPrivateAccount(accountId: string): Promise<boolean> {
+  return (await sessionPrivateMode(currentSessionId(), Date.now(), accountId)) === 'private';
+}
+
 export function envPrivateMode(): PrivateModeLevel | null {
   const value = (process.env.VEXTAL_PRIVATE ?? '').trim().toLowerCase();
   if (['1', 'true', 'on', 'private'].includes(value)) return 'private';

@@ -6,6 +6,7 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { expect, test } from 'vitest';
+import { recordPrivateSession } from '../../engine/api/private-sessions.ts';
 import {
   link,
   linkedSource,
@@ -138,6 +139,20 @@ test('a payload waits out an outage and a restart, and arrives once', async () =
   await standIn.start();
   expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
   expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([1, []]);
+});
+
+test('in private mode a payload stays on this computer, and leaves after it', async () => {
+  const { standIn, coordinator, sourceId } = await linkedSource();
+  await recordPrivateSession(standIn.demo.accountId, 'infinity', Date.now());
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject({
+    phase: 'queued',
+    error: 'Private mode is on. The scan is sent once it is off.',
+  });
+  expect([await standIn.requests({ path: SCANNER }), queueFiles().length]).toEqual([[], 1]);
+  await coordinator.stop();
+
+  await recordPrivateSession(standIn.demo.accountId, 'off', Date.now());
+  expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
 });
 
 test.each([

@@ -16,10 +16,14 @@ const FINAL_STATUSES = [400, 413, 422];
 /** Sending this payload again would fail again. */
 export class HopelessUpload extends Error {}
 
+/** Nothing is wrong, but it may not be sent now. */
+export class HeldBack extends Error {}
+
 /** Sends a payload as the worker left it, to the scanner, which lies outside the versioned API. */
 export async function sendPayload(source: LocalSource, payloadFile: string, stop: AbortSignal): Promise<void> {
   const context = await openApiContext({ cwd: source.root });
   if (!context) throw new Error('Vextal sign-in is unavailable');
+  if (context.privateSession) throw new HeldBack('Private mode is on. The scan is sent once it is off.');
   const url = `${apiBaseUrl(context.config).replace(/(\/api\/v1)?\/?$/, '')}/api/scanner/graph/local`;
   const headers = {
     'content-type': 'application/json',

@@ -3,7 +3,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { removeQuietly } from '../scans/queue-folder.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { ScanQueueEntry, SourceStore } from '../source-store.ts';
-import { HopelessUpload, sendPayload } from './send-payload.ts';
+import { HeldBack, HopelessUpload, sendPayload } from './send-payload.ts';
 
 const UPLOAD_RETRY_INTERVAL_MS = 300_000;
 
@@ -78,7 +78,7 @@ export class UploadQueue {
     } catch (failure) {
       if (forgotten.aborted) return;
       const error = scrubLocalPathError(failure, source.root);
-      log.warn(`local scan not uploaded: ${error}`);
+      log[failure instanceof HeldBack ? 'debug' : 'warn'](`local scan not uploaded: ${error}`);
       if (failure instanceof HopelessUpload) {
         await this.#drop(entry);
         Object.assign(status, { phase: 'failed', message: error, error, finishedAt: new Date().toISOString() });

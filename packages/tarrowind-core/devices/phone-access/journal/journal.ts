@@ -5,7 +5,7 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
-import { hasExpired } from '../commands/command.ts';
+import { hasExpired, type RemoteCommand } from '../commands/command.ts';
 import {
   breakOff,
   type CommandRecord,
@@ -94,7 +94,7 @@ export class Journal {
   #readableText(): string {
     this.#forgetCommandsExpiredAt(this.#now() - KEPT_AFTER_EXPIRY_MS);
     for (;;) {
-      const text = JSON.stringify(this.state, (key, value) => (key === 'lease_token' ? '' : value));
+      const text = JSON.stringify(this.state, withoutWhatCommandsSay);
       if (Buffer.byteLength(text) <= MAX_BYTES) return text;
       if (!this.#forgetCommandsExpiredAt(this.#now()) && !this.#halveLongestBacklog()) {
         throw new Error('The remote-control journal is full.');
@@ -118,4 +118,10 @@ export class Journal {
     longest?.events.splice(0, Math.ceil(longest.events.length / 2), note(UPDATES_DROPPED));
     return longest !== undefined;
   }
+}
+
+/** No command is ever run from the disk, so neither its lease nor the task in it has to lie there. */
+function withoutWhatCommandsSay(key: string, value: unknown): unknown {
+  if (key === 'lease_token') return '';
+  return key === 'command' ? { ...(value as RemoteCommand), text: undefined } : value;
 }

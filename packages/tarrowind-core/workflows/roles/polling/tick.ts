@@ -14,13 +14,15 @@ import { recipientPorts } from './policy-ports.ts';
 const LOOK_MS = 3000;
 /** How long a folder without a role to serve is left alone. Opening it costs three requests, and most folders have none. */
 const REST_MS = 10 * 60_000;
+/** The same for a folder whose roles may not work now, as in Private mode. */
+const SHORT_REST_MS = 10_000;
 
 /** Keeps a host for each role in force, and one poll of it going. */
 export class RoleTicks {
   readonly #parts: RoleParts;
   readonly #roots: () => Promise<readonly string[]>;
-  /** By folder: when it was found to have no role to serve. */
-  readonly #restingSince = new Map<string, number>();
+  /** By folder: when it was found to have nothing to do, and for how long it is taken to stay so. */
+  readonly #rests = new Map<string, { since: number; forMs: number }>();
   #ticking = false;
 
   constructor(parts: RoleParts, roots: () => Promise<readonly string[]>) {
@@ -35,7 +37,7 @@ export class RoleTicks {
     const isCurrent = this.#parts.sessions.watch();
     try {
       for (const root of await this.#roots())
-        if (isCurrent() && !this.#rests(root))
+        if (isCurrent() && !this.#isResting(root))
           await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
     } finally {
       this.#ticking = false;
@@ -44,13 +46,14 @@ export class RoleTicks {
 
   /** The next tick looks at that folder, or at all. */
   wake(root?: string): void {
-    if (root === undefined) this.#restingSince.clear();
-    else this.#restingSince.delete(root);
+    if (root === undefined) this.#rests.clear();
+    else this.#rests.delete(root);
   }
 
-  #rests(root: string): boolean {
-    const rested = Date.now() - (this.#restingSince.get(root) ?? Infinity);
-    return rested >= 0 && rested < REST_MS;
+  #isResting(root: string): boolean {
+    const rest = this.#rests.get(root);
+    const rested = Date.now() - (rest?.since ?? Infinity);
+    return rest !== undefined && rested >= 0 && rested < rest.forMs;
   }
 
   async #passFolder(root: string, isCurrent: () => boolean): Promise<void> {
@@ -60,12 +63,15 @@ export class RoleTicks {
         ({ approval }) => approval.cwd === root && !kept.some((grant) => grant.approval.id === approval.id),
       );
     // Before the look, so that an approval meanwhile has the last word.
-    this.#restingSince.set(root, Date.now());
+    this.#rests.set(root, { since: Date.now(), forMs: REST_MS });
     try {
       const session = await sessions.open(root, 'manage');
       const grants = (await readGrants(session)).filter(canServe);
       if (grants.length > 0) this.wake(root);
-      if (session.identity.captureMode !== 'normal') return dropAllBut([]);
+      if (session.identity.captureMode !== 'normal') {
+        if (grants.length > 0) this.#rests.set(root, { since: Date.now(), forMs: SHORT_REST_MS });
+        return dropAllBut([]);
+      }
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
         this.#pollGrant(session, grant, isCurrent).catch((failure) => {

@@ -23,7 +23,13 @@ test.each([
   [1.5 * 86_400, '2 d ago'],
 ])('a sync %i seconds ago is "%s"', (seconds, age) => {
   const last_delta_at = new Date(NOON - seconds * 1000).toISOString();
-  expect(syncLine(sync({ mode: 'polling', last_delta_at }), NOON)).toBe(`Sync: polling · last ${age}`);
+  expect(syncLine(status({ sync: sync({ mode: 'polling', last_delta_at }) }), NOON)).toBe(
+    `Sync: polling · last ${age}`,
+  );
+});
+
+test('a sync without a realtime feed is not called signed out', () => {
+  expect(syncLine(status({ sync: sync({ mode: 'off' }) }), NOON)).toBe('Sync: polling · last never');
 });
 
 test.each([

@@ -3,7 +3,7 @@
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
-import type { DaemonStatus, SyncStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
+import type { DaemonStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import { type AgentActivity, integrationReady, type TrayState, updateName } from './status.ts';
@@ -27,8 +27,9 @@ export function signInLine({ auth }: DaemonStatus): string {
   return auth.state === 'ok' || auth.error ? 'Finish account setup…' : 'Sign in…';
 }
 
-export function syncLine({ mode, last_delta_at }: SyncStatus, now: number): string {
-  if (mode === 'off') return 'Sync: off (signed out)';
+export function syncLine({ auth, sync: { mode, last_delta_at } }: DaemonStatus, now: number): string {
+  // Without a realtime feed, as on Vextal Feryl, its mode is "off" too.
+  if (mode === 'off' && auth.state !== 'ok') return 'Sync: off (signed out)';
   const age = last_delta_at ? ageText(now - Date.parse(last_delta_at)) : 'never';
   return mode === 'realtime' ? `Sync: live · last ${age}` : `Sync: polling · last ${age}`;
 }

@@ -82,7 +82,7 @@ function accountRows(state: TrayState, status: DaemonStatus, actions: MenuAction
   return [
     state.statusUnavailable && note(STATUS_UNAVAILABLE),
     note(accountLine(status)),
-    item(syncLine(status.sync, now), () => actions.syncNow(), ready),
+    item(syncLine(status, now), () => actions.syncNow(), ready),
     ready && updates && item(updatesLine(updates.unread), openUpdates(updates.account_id)),
     state.memorySync && viewItem(memorySyncLine(state.memorySync.summary), 'feryl', actions),
   ];

@@ -1,10 +1,11 @@
-/** A signed-in engine with a linked folder that nobody uses, for hours of a fast clock. */
+/** The engine as the app starts it, signed in, with a linked folder that nobody uses, for hours of a fast clock. */
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
@@ -38,7 +39,7 @@ async function idleHour({ demo }: StandInControl): Promise<Figure[]> {
   await mkdir(shop);
 
   const timers = speedUpClock(SPEED);
-  const started = await Engine.start({}, modules);
+  const started = await Engine.start({ remoteControlSecrets: memoryVault() }, modules);
   if (started.kind !== 'running') throw new Error('Another engine runs in the temporary home.');
   await started.engine.links.linkWorkspace(shop, demo.accountId, demo.projects[0].id);
 

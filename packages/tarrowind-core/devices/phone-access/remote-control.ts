@@ -7,7 +7,7 @@ import type { RemoteControlWorker } from './worker.ts';
 
 const POLL_MS = 2000;
 
-/** The worker's timer. The worker itself is loaded by the first tick that finds a folder allowed. */
+/** The worker and its timer begin with the first tick that finds a folder allowed. Without phone access, nothing wakes. */
 export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now = () => Date.now()): RemoteControl {
   let worker: Promise<RemoteControlWorker> | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -16,6 +16,7 @@ export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now =
   const tick = async () => {
     const isWanted = worker !== undefined || (await remoteControlEnabled());
     if (stopped || !isWanted) return;
+    timer ??= setInterval(tick, POLL_MS).unref();
     worker ??= import('./on-the-engine.ts').then(({ workerOnEngine }) => workerOnEngine(core, secrets, now));
     await worker.then(
       (loaded) => loaded.tick(),
@@ -28,11 +29,7 @@ export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now =
 
   return {
     tick,
-    start() {
-      if (timer || stopped) return;
-      timer = setInterval(tick, POLL_MS).unref();
-      void tick();
-    },
+    start: () => void tick(),
     async stop() {
       stopped = true;
       clearInterval(timer);

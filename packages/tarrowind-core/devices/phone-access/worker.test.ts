@@ -26,6 +26,12 @@ test('with no folder allowed, nothing is sent, started or stored', async () => {
   expect([vault.secrets.size, await journalFile().catch(() => 'none')]).toEqual([0, 'none']);
 });
 
+test('from the first allowed folder on, the worker polls by itself', async () => {
+  const { standIn } = await startPhoneAccess();
+  await standIn.clearRequests();
+  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' }), { timeout: 10_000 }).not.toEqual([]);
+});
+
 test('an idle worker writes nothing, and tells the service no path', async () => {
   const { standIn, cwd, tick } = await startPhoneAccess();
   const before = statSync(await journalFile());

@@ -80,6 +80,9 @@ test('this computer is paired by keyboard, and a refused code leaves the form op
 
   const { pairConfirm } = host;
   host.pairConfirm = refuse;
+  await page.keyboard.type('04718260\n');
+  expect(await panel.locator('input:invalid').getAttribute('title')).toBe('The code shown above');
+  await panel.getByLabel('Type the confirmation code').fill('');
   await page.keyboard.type('04718263 \n');
   await noted(RATE_LIMITED);
   expect(await focused()).toBe('Type the confirmation code');
@@ -99,7 +102,8 @@ test('this computer is paired by keyboard, and a refused code leaves the form op
 });
 
 test('a device is approved only by what the user types: its listed fingerprint is nowhere in the page', async () => {
-  const { page, panel, row, button, noted, callsOf, focused } = await openDevices();
+  const host = deviceHost();
+  const { page, panel, row, button, noted, callsOf, focused } = await openDevices(host);
   const buttonsOf = (label: string) => row(label).getByRole('button').allTextContents();
   expect(await Promise.all(['Desk', 'Laptop', 'Phone', 'Lost'].map(buttonsOf))).toEqual([
     ['Revoke device access'],
@@ -116,9 +120,14 @@ test('a device is approved only by what the user types: its listed fingerprint i
   await panel.getByRole('form', { name: 'Approve Phone' }).getByText('0 of 43 characters').waitFor();
   expect(`${await page.content()} ${await panel.textContent()}`).not.toContain('Listed');
 
+  const { trust } = host;
+  host.trust = () => Promise.reject(new Error('Refused. [NATIVE_DEVICE_UNAVAILABLE]'));
   await page.keyboard.type(`${OWN_FINGERPRINT.replace(/..../g, '$& ')}\n`);
+  await noted(/^That is not this device’s fingerprint\./);
+  Object.assign(host, { trust });
+  await button('Approve device').click();
   await noted('Device approved on this computer.');
-  expect(callsOf('nativeDevices.trust')).toEqual([[{ cwd: SHOP, deviceId: 'phone', fingerprint: OWN_FINGERPRINT }]]);
+  expect(callsOf('nativeDevices.trust')[1]).toEqual([{ cwd: SHOP, deviceId: 'phone', fingerprint: OWN_FINGERPRINT }]);
   expect(await row('Phone').textContent()).toContain('Trusted for encrypted exchanges');
 });
 

@@ -51,6 +51,8 @@ function ConfirmForm({ pending }: { pending: PairingChallenge }) {
             required
             class="device-code"
             inputMode="numeric"
+            pattern={` *${pending.confirmationCode} *`}
+            title="The code shown above"
             value={typedCode.value}
             onChange={(code) => (typedCode.value = code)}
           />

@@ -27,6 +27,8 @@ export function TrustForm() {
       <Field label="Fingerprint from the other device">
         <TextInput
           required
+          pattern={`( *[A-Za-z0-9_\\-]){${FINGERPRINT_LENGTH}} *`}
+          title={`The ${FINGERPRINT_LENGTH} characters that the other device shows`}
           class="device-code"
           spellcheck={false}
           aria-describedby="fingerprint-count"

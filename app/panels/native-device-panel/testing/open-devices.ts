@@ -109,7 +109,8 @@ export async function openSettings(host = deviceHost(), agent = agentWithKeys(),
     panel,
     idle,
     /** Waits until the status line says this, and the action is over. */
-    noted: (text: string) => panel.locator('.status-line').getByText(text, { exact: true }).waitFor().then(idle),
+    noted: (text: string | RegExp) =>
+      panel.locator('.status-line').getByText(text, { exact: true }).waitFor().then(idle),
     row: (title: string) => panel.getByRole('listitem').filter({ has: shown.page.getByText(title, { exact: true }) }),
     choose: (label: string, option: string) => panel.getByRole('combobox', { name: label }).selectOption(option),
     answer: (name: string) => shown.page.getByRole('alertdialog').getByRole('button', { name }).click(),

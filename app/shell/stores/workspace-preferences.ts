@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
 import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
@@ -86,8 +85,7 @@ export class WorkspacePreferenceStore {
 }
 
 async function readPreference(path: string): Promise<string | null> {
-  const status = await linkStatus(path);
-  if (!status?.isFile() || status.size > MAX_FILE_BYTES) return null;
-  const saved = parseJson(await readFile(path, 'utf8'));
+  const file = await readBoundedFileNoFollow(path, MAX_FILE_BYTES);
+  const saved = file.kind === 'ok' ? parseJson(file.text) : undefined;
   return isRecord(saved) && saved.version === 1 && isValidProjectFolder(saved.cwd) ? saved.cwd : null;
 }

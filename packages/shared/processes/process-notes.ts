@@ -5,10 +5,10 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../errors.ts';
+import { readBoundedFileNoFollow } from '../files/guarded-read.ts';
 import { removeFile } from '../files/remove-file.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { isRecord, parseJson } from '../json.ts';
-import { readBoundedFileNoFollow } from '../workspace/guarded-read.ts';
 import { IN_OWN_GROUP, signalGroup } from './process-group.ts';
 import { isStillRunning, type NotedProcess, processStart } from './process-start.ts';
 

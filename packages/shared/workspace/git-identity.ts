@@ -1,9 +1,9 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { type GuardedRead, readBoundedFileNoFollow, verifiedRealDirectory } from '../files/guarded-read.ts';
 import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
 import { foldersUpward } from './folders-upward.ts';
-import { type GuardedRead, readBoundedFileNoFollow, verifiedRealDirectory } from './guarded-read.ts';
 
 const GITDIR_LINE = /^gitdir:[ \t]*([^\r\n]+)(?:\r?\n)?$/;
 const PATH_LINE = /^([^\r\n]+)(?:\r?\n)?$/;

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { constants } from 'node:fs';
-import { open, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
@@ -108,7 +108,7 @@ export class AgentStore {
 /** A value that is replaced meanwhile is no fault: the open file stays the old one, whole. */
 async function readValueFile(path: string): Promise<string | undefined> {
   try {
-    await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    await using file = await openNoFollow(path);
     if ((await file.stat()).size > MAX_FILE_BYTES) throw new Error('Too large');
     return await file.readFile('utf8');
   } catch (error) {

@@ -1,12 +1,14 @@
-import { type BigIntStats, constants } from 'node:fs';
-import { lstat, open, realpath } from 'node:fs/promises';
+import type { BigIntStats } from 'node:fs';
+import { lstat, realpath } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
 import { samePath } from '@tarrowind/shared/files/paths.ts';
 
 /**
  * Reads a small text file that must lie directly in a folder. A checkout is not to be trusted: a link or a swap under
- * way could make another file of the user's leave the computer. A failure's message continues the file's name.
+ * way could make another file of the user's leave the computer. So it is stricter than `readSeenFile`, and says what is
+ * wrong: a failure's message continues the file's name.
  */
 export async function readContainedFile(path: string, folder: string, limit: number): Promise<Buffer> {
   const seen = await lstat(path, { bigint: true });
@@ -16,8 +18,7 @@ export async function readContainedFile(path: string, folder: string, limit: num
 
   const isAsSeen = (now: BigIntStats) =>
     now.isFile() && isSameFile(now, seen) && now.size === seen.size && now.mtimeNs === seen.mtimeNs;
-  // O_NONBLOCK, because opening a pipe that took the file's place would never return.
-  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  await using file = await openNoFollow(path);
   if (!isAsSeen(await file.stat({ bigint: true }))) throw new Error('changed while it was being opened');
   const bytes = await file.readFile();
   if (bytes.length > limit) throw new Error(`exceeds ${limit} bytes`);

@@ -1,9 +1,9 @@
 /** Finds checkouts and their origin remotes by reading Git's files, without running git. Nothing here fails. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 
 const MAX_METADATA_BYTES = 65_536;
 const MAX_CHILDREN = 64;

@@ -1,9 +1,9 @@
 import { isAbsolute, join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 
 const MAX_ROOTS = 100;
 const MAX_FILE_BYTES = 500_000;

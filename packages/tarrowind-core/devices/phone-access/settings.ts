@@ -2,10 +2,10 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { RemoteControlSettings } from '@tarrowind/shared/app-records/remote-control.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 
 export const MAX_FOLDERS = 100;
 const MAX_FILE_BYTES = 8192;

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isBeforeLastBoot, isProcessId } from '@tarrowind/shared/process-id.ts';
 
@@ -15,15 +14,10 @@ export interface OwnerLockRecord {
 
 /** What a lock file holds. Never fails: whatever is there but is no sound record is "invalid". */
 export async function readOwnerLock(path: string): Promise<OwnerLockRecord | 'missing' | 'invalid'> {
-  try {
-    const status = await linkStatus(path);
-    if (!status) return 'missing';
-    if (!status.isFile() || status.size > MAX_LOCK_BYTES) return 'invalid';
-    const value = parseJson(await readFile(path, 'utf8'));
-    return isOwnerLockRecord(value) ? value : 'invalid';
-  } catch {
-    return 'invalid';
-  }
+  const file = await readBoundedFileNoFollow(path, MAX_LOCK_BYTES);
+  if (file.kind !== 'ok') return file.kind;
+  const value = parseJson(file.text);
+  return isOwnerLockRecord(value) ? value : 'invalid';
 }
 
 /** Whether a lock file holds this very claim. */

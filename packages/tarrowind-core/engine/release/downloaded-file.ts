@@ -1,13 +1,11 @@
 import { createHash } from 'node:crypto';
-import { type BigIntStats, constants } from 'node:fs';
-import { type FileHandle, lstat, open } from 'node:fs/promises';
+import type { BigIntStats } from 'node:fs';
+import { type FileHandle, lstat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
 import type { UpdateArtifact } from './artifacts.ts';
 import { AppUpdateManifestError, invalidManifest } from './manifest-error.ts';
-
-/** Without O_NONBLOCK, a pipe swapped in for the file would hold the open for ever. Windows has neither flag. */
-const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 /** Of the downloaded paths, the one that holds the artifact exactly as the manifest signs it. */
 export async function verifyDownloadedArtifact(paths: readonly string[], artifact: UpdateArtifact): Promise<string> {
@@ -31,7 +29,7 @@ export async function verifyDownloadedArtifact(paths: readonly string[], artifac
 async function digestsOfSameFile(path: string, seen: BigIntStats): Promise<{ sha256: string; sha512: string }> {
   let file: FileHandle | undefined;
   try {
-    file = await open(path, READ_FLAGS);
+    file = await openNoFollow(path);
     const opened = await file.stat({ bigint: true });
     if (!opened.isFile() || opened.size !== seen.size || !isSameFile(opened, seen)) {
       throw invalidManifest('Downloaded update changed before it could be verified');

@@ -1,33 +1,11 @@
 /** Reads of small files in folders that others may change at any moment. */
-import { type BigIntStats, constants } from 'node:fs';
-import { open } from 'node:fs/promises';
-import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { type FileIdentity, identityOf } from './entry-identity.ts';
 
 export const MAX_JOURNAL_BYTES = 128 * 1024;
 /** For launchers, manifests and the agents' configuration files. */
 export const MAX_METADATA_BYTES = 2 * 1024 * 1024;
-
-/**
- * The bytes of the very file whose status was `seen`, or null when it is another by now or has changed its size.
- * Never reads more than that size and a byte.
- */
-export async function readSeenFile(path: string, seen: BigIntStats): Promise<Buffer | null> {
-  const isUnchanged = (now: BigIntStats | undefined) =>
-    now?.isFile() && isSameFile(now, seen) && now.size === seen.size;
-  // Without O_NONBLOCK, a pipe swapped in since the first look would hold the open for ever.
-  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  if (!isUnchanged(await file.stat({ bigint: true }))) return null;
-  const size = Number(seen.size);
-  const room = Buffer.alloc(size + 1);
-  let filled = 0;
-  do {
-    const { bytesRead } = await file.read(room, filled, room.length - filled, filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  } while (filled < size);
-  return filled === size && isUnchanged(await linkStatus(path)) ? room.subarray(0, size) : null;
-}
 
 /** The text of a regular file that is small enough, with the identity of the file that was read. Never fails. */
 export async function readTextWithIdentity(

@@ -1,10 +1,11 @@
 /** Lists, reads and proves whole folders. Paths are relative, joined by "/" and sorted by code unit. */
+
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { readSeenFile } from './bounded-reads.ts';
 import { type ContentDescriptor, verifyFileDescriptor } from './file-contents.ts';
 
 export interface ManifestFileEntry extends ContentDescriptor {

@@ -2,14 +2,14 @@
  * A person's file is handled as "byte text": its bytes read as Latin-1, one character for each. Written back the same
  * way, whatever encoding it has, no byte of theirs changes.
  */
-import { type BigIntStats, constants } from 'node:fs';
-import { type FileHandle, lstat, open } from 'node:fs/promises';
+import type { BigIntStats } from 'node:fs';
+import { type FileHandle, lstat } from 'node:fs/promises';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 
 const MOST_BYTES = 2 * 2 ** 20;
 const UTF8_MARK = '\xef\xbb\xbf';
 const UTF16 = /^(\xff\xfe|\xfe\xff)|\0/;
-const WITHOUT_FOLLOWING = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 const NOT_REGULAR = 'not a regular file';
 
@@ -40,7 +40,7 @@ export async function probeDeliveryPath(path: string): Promise<PathProbe> {
 
 export async function openRegularFile(path: string): Promise<FileHandle | undefined> {
   if (!(await statusOf(path))?.isFile()) return undefined;
-  return open(path, WITHOUT_FOLLOWING).catch(unlessMissing);
+  return openNoFollow(path).catch(unlessMissing);
 }
 
 export async function probeWithoutFile(path: string): Promise<PathProbe> {

@@ -1,13 +1,12 @@
 /** The readers' only way to the disk. It can only read, follows no link and opens no file that is as it was. */
 import { createHash } from 'node:crypto';
-import { constants, type Stats } from 'node:fs';
-import { type FileHandle, lstat, open, readdir } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { type FileHandle, lstat, readdir } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { KeptValues } from './kept-values.ts';
 
-/** Without O_NONBLOCK, a pipe swapped in since the first look would hold the open for ever. */
-const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 const CHUNK_BYTES = 65_536;
 /** The coarsest clock of a file system: a file younger than this can change again and keep its times. */
 const SETTLED_MS = 2000;
@@ -77,7 +76,7 @@ async function unlessKept<Value>(
   if (known?.stamp === entry.stamp) return entry.size <= cap ? known.value : null;
 
   const openedAt = Date.now();
-  const file = await open(entry.abs, READ_ONLY);
+  const file = await openNoFollow(entry.abs);
   try {
     const status = await file.stat();
     const value = status.isFile() && status.size <= cap ? await read(file, status) : null;

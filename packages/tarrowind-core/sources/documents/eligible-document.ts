@@ -1,6 +1,6 @@
-import { constants } from 'node:fs';
-import { lstat, open, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 
 const MAX_LOCAL_DOCUMENT_BYTES = 51_200;
@@ -23,7 +23,7 @@ export async function readEligibleDocument(root: string, path: string): Promise<
   }
   if (!isSameOrInside(await realpath(file), realRoot)) throw new Error('Document resolves outside the local source.');
 
-  await using handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  await using handle = await openNoFollow(file);
   const bytes = await handle.readFile();
   if (bytes.length > MAX_LOCAL_DOCUMENT_BYTES || bytes.includes(0)) {
     throw new Error('Document is not a supported UTF-8 text file.');

@@ -1,7 +1,7 @@
 /** What a checkout's own files tell of it. Git is not started: a repository's settings could make it run programs. */
 import { join, resolve } from 'node:path';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 
 const MAX_GIT_METADATA_FILE_BYTES = 1_048_576;
 

@@ -2,10 +2,10 @@
 import { win32 } from 'node:path';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 import { isCodingCli } from './cli-names.ts';
 
 const MAX_FILE_BYTES = 32 * 1024;

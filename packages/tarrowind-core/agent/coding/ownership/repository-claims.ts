@@ -2,9 +2,9 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 import { FileRefusal } from '../../project-files/file-refusal.ts';
 import { readGitOutput } from '../git.ts';
 import { isClaimPattern, patternCovers } from './claim-pattern.ts';

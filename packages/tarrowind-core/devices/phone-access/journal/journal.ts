@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { readBoundedFileNoFollow } from '@tarrowind/shared/workspace/guarded-read.ts';
 import { hasExpired, type RemoteCommand } from '../commands/command.ts';
 import {
   breakOff,

@@ -1,9 +1,10 @@
 /** Puts the versions that Codex removed from its cache back, byte for byte, for the tasks that still run on them. */
+
 import { basename, dirname, join } from 'node:path';
 import { makeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
-import { readSeenFile } from '../../files/bounded-reads.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,

@@ -2,13 +2,15 @@
  * Early installers wired Vextal into Codex's own files. Beside the native plugin that wiring runs a second copy, so it
  * is migrated; a capture holds each such file as it is and as it would be without the wiring.
  */
+
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { dirname, join, win32 } from 'node:path';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
-import { MAX_METADATA_BYTES, readSeenFile } from '../../files/bounded-reads.ts';
+import { MAX_METADATA_BYTES } from '../../files/bounded-reads.ts';
 import {
   assertDirectoryIdentity,
   type FileIdentity,

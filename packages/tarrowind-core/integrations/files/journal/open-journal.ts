@@ -1,6 +1,7 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { MAX_JOURNAL_BYTES, readSeenFile } from '../bounded-reads.ts';
+import { MAX_JOURNAL_BYTES } from '../bounded-reads.ts';
 import { type FileIdentity, identityOf } from '../entry-identity.ts';
 import { writeGuardedFile } from './journal-file.ts';
 import { assertJournalUnchanged, type JournalPlace, unlinkPinned } from './journal-folder.ts';

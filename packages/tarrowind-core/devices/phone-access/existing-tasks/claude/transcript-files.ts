@@ -1,8 +1,8 @@
 /** Claude Code keeps a folder for each working folder, and in it a file of JSON lines for each session. */
-import { constants } from 'node:fs';
-import { lstat, open, readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
+import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { jsonObjects, type Message } from '../../../../agent/cli/sessions/lines.ts';
 import { existingTaskWindowMs, MAX_TASKS } from '../choose.ts';
@@ -46,8 +46,7 @@ export async function recentTranscripts(now: number): Promise<TranscriptFile[]> 
 export async function readTranscriptRecords(transcript: TranscriptFile): Promise<Message[]> {
   const { path, size } = transcript;
   if (!/^[\w-]{1,128}$/.test(sessionIdOf(transcript))) return [];
-  // Without O_NONBLOCK, a pipe swapped in since the first look would hold the open for ever.
-  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  await using file = await openNoFollow(path);
   const linesAt = async (position: number, length: number) => {
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position);
     return buffer.toString('utf8', 0, bytesRead).split('\n');

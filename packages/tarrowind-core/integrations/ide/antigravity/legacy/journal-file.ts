@@ -1,11 +1,13 @@
 /** Reads and writes the migration's journal. There is one at a time, and it is always replaced whole. */
+
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { unlink } from '@tarrowind/shared/files/disk.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
-import { MAX_JOURNAL_BYTES, readSeenFile } from '../../../files/bounded-reads.ts';
+import { MAX_JOURNAL_BYTES } from '../../../files/bounded-reads.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { jsonLine } from '../../../files/journal/stored-records.ts';
 import { type AntigravityTransactionJournal, parseAntigravityTransactionJournal } from './journal.ts';

@@ -1,12 +1,13 @@
 /** The step that takes the legacy wiring away. It deletes nothing: each item waits beside its place for the commit. */
+
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { readSeenFile } from '../../../files/bounded-reads.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,

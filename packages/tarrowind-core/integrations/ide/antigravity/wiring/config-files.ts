@@ -1,7 +1,9 @@
 /** Antigravity's files of servers and hooks, as they are and as they will be without our legacy entries. */
+
 import { join } from 'node:path';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { MAX_METADATA_BYTES, readSeenFile } from '../../../files/bounded-reads.ts';
+import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';

@@ -1,9 +1,10 @@
 /** All that the old integration left in Cursor's home, as it was at the preview, with what is to become of each item. */
+
 import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readSeenFile } from '../../../files/bounded-reads.ts';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
 import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-paths.ts';

@@ -1,9 +1,11 @@
 /** Files and folders that earlier releases left in Cursor's home, pinned and read whole. */
+
 import type { Dirent } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
-import { MAX_METADATA_BYTES, readSeenFile } from '../../../files/bounded-reads.ts';
+import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import type { TreeSnapshotEntry } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -11,5 +14,11 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 10_000, interval: 20 } },
     restoreMocks: true,
+    env: {
+      // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing.
+      TMPDIR: existsSync('/dev/shm') ? '/dev/shm' : tmpdir(),
+      // Each test has a new home, in which the programs that it starts would be compiled all over again.
+      NODE_COMPILE_CACHE: join(import.meta.dirname, 'build', 'compiled'),
+    },
   },
 });

@@ -1,10 +1,10 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { readTokenFile } from '@tarrowind/core/engine/account/token-file.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';
 import { launchedByUser } from './launched-by-user.ts';
@@ -14,13 +14,6 @@ const AT_LOGIN = { args: ['--tarrowind-autostart'] };
 const QUIT = 'Quit Vextal Tarrowind';
 
 vi.setConfig({ testTimeout: 60_000 });
-
-// Each test has a new home, in which the app would be compiled all over again.
-const compileCache = mkdtempSync(join(tmpdir(), 'tw-compiled-'));
-beforeEach(() => {
-  process.env.NODE_COMPILE_CACHE = compileCache;
-});
-afterAll(() => rmSync(compileCache, { recursive: true, force: true }));
 
 function launch({ installation, ...options }: Partial<LaunchOptions> = {}): LaunchedApp {
   const app = launchApp({

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, rmSync } from 'node:fs';
+import { appendFileSync, rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inspect, isDeepStrictEqual } from 'node:util';
 import { watchEffects } from '../files/disk.ts';
@@ -8,9 +8,6 @@ import { pictureOf } from './folder-picture.ts';
 import { instantFiles } from './instant-files.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
-
-/** Thousands of runs flush thousands of times, which on a busy disk takes minutes and proves nothing about a kill. */
-export const IN_MEMORY = existsSync('/dev/shm') ? '/dev/shm' : undefined;
 
 /** Set by `npm run test:crashes`. */
 const ALL_PAIRS = Boolean(process.env.CRASH_ALL_PAIRS);
@@ -125,7 +122,7 @@ class Trial {
     const { prepare, work, allowed, alsoAllowed, samplePairs, program = [] } = this.#transaction;
     // With instant files nothing else would let the test runner's messages and time limit through.
     await nextTurn();
-    const folder = temporaryFolder(IN_MEMORY);
+    const folder = temporaryFolder();
     const story: string[] = [];
     setHome(folder);
 

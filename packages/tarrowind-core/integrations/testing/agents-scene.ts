@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
@@ -18,7 +18,6 @@ export async function agentsScene(options: IntegrationManagerOptions = {}) {
   const { claude, codex } = standInAgents();
   layOutRuntime();
   const standIn = await startStandIn();
-  process.env.NODE_COMPILE_CACHE = join(tmpdir(), 'node-compile-cache');
   const downloads = temporaryFolder();
   process.env.TMPDIR = downloads;
   const manager = testManager(options);

@@ -1,7 +1,6 @@
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
-import { crashAtEveryEffect, IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
+import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { FolderPicture } from '@tarrowind/shared/testing/folder-picture.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -23,7 +22,7 @@ export interface CrashProof extends Pick<QuickScene, 'hostId' | 'program'> {
 }
 
 export function layOutRelease({ version, files }: CrashProof['release']): QuickScene['release'] {
-  const pluginDirectory = join(temporaryFolder(IN_MEMORY), 'plugin');
+  const pluginDirectory = join(temporaryFolder(), 'plugin');
   writeFiles(pluginDirectory, files);
   return { version, pluginDirectory };
 }
@@ -37,7 +36,6 @@ export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]
   const { hostId, program, action, prepare, alsoAllowed, keptAside } = proof;
   const scene = { hostId, program, release: layOutRelease(proof.release) };
   const work = () => carryOutQuickly(scene, action);
-  process.env.NODE_COMPILE_CACHE = join(tmpdir(), 'node-compile-cache');
   const pictures = await crashAtEveryEffect({
     prepare,
     work,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { CRASH_TEST_TIMEOUT, crashAtEveryEffect, IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
+import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { CURSOR_PATHS, smallCursorPlugin } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
@@ -22,7 +22,7 @@ const pass = async () => {};
 
 async function setUp(files = FILES) {
   const artifact = await laidOutArtifact('cursor', layOutRelease({ version: '1.0.0', files }));
-  const home = temporaryFolder(IN_MEMORY);
+  const home = temporaryFolder();
   const plugin = join(home, CURSOR_PATHS.plugin);
   const id = randomUUID();
   const installIn = (home: string, checks: Partial<InstallChecks> = {}, assertUnchanged = pass) =>
@@ -173,7 +173,7 @@ describe('wherever it is interrupted', { timeout: CRASH_TEST_TIMEOUT }, () => {
   test('by a failing disk, an install says so and leaves no plugin', async () => {
     const { installIn } = await setUp(TWO_FILES);
     for (let effect = 0; ; effect++) {
-      const home = temporaryFolder(IN_MEMORY);
+      const home = temporaryFolder();
       const result = await withDiskError(effect, () => installIn(home));
       if (!result) return expect(effect).toBeGreaterThan(100);
       expect(result.stderr, `effect ${effect}`).toBe('The disk failed.');

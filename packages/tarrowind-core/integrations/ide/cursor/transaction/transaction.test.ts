@@ -1,7 +1,6 @@
 import { chmodSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { AgentHome } from '@tarrowind/stand-ins/agents/agent-home.ts';
@@ -31,7 +30,7 @@ let home: string;
 let before: ReturnType<typeof pictureOfHome>;
 
 beforeEach(() => {
-  home = realpathSync(temporaryFolder(IN_MEMORY));
+  home = realpathSync(temporaryFolder());
   process.env.HOME = home;
   writeLegacyHome(home);
   // Wider than the umask lets a new file be.

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { CRASH_TEST_TIMEOUT, IN_MEMORY } from '@tarrowind/shared/testing/crash-harness.ts';
+import { CRASH_TEST_TIMEOUT } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import {
@@ -22,7 +22,7 @@ const MANIFEST = '.cursor-plugin/plugin.json';
 const LINKING_MANIFEST = /^link .*plugin\.json$/;
 
 async function setUp(change?: (home: string) => void) {
-  const home = temporaryFolder(IN_MEMORY);
+  const home = temporaryFolder();
   const plugin = join(home, CURSOR_PATHS.plugin);
   writeInstalledCursorPlugin(home);
   change?.(home);

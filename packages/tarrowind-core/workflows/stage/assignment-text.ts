@@ -5,10 +5,10 @@ import { sameRecord } from '../../agent/records/digests.ts';
 import { unavailable } from '../refusals.ts';
 import type { StepAssignment } from '../results/execution.ts';
 import { agentOf, hasCapability, onlyReadsMemory, type RoleApproval } from '../role-approval.ts';
+import { coverSkills } from '../skills.ts';
 import { assignmentInstructions as told } from './assignment-instructions.ts';
 
 const MAX_LENGTH = 32_000;
-const MAX_SKILL_LENGTH = 16_000;
 
 /** Whether an input says that its stage must wait until the user has granted it children. */
 export function asksForPermission(input: unknown): boolean {
@@ -25,7 +25,7 @@ export function stepAssignmentText(approval: RoleApproval, assignment: StepAssig
     mayWaitAsAsked(approval, assignment) &&
       isChildAsClaimed(approval, assignment) &&
       isGrantedAsClaimed(approval, assignment) &&
-      hasItsSkills(approval),
+      coverSkills(approval.skillSnapshots ?? [], approval.persona),
   );
 
   const isPrivate = nativeChild?.privateResult !== undefined;
@@ -106,20 +106,6 @@ function isGrantedAsClaimed(
   const isRecipient = approval_id === approval.id && agent_id === agentOf(approval).id && !approval.allowMemoryWrites;
   return (
     isRecipient && !nativeChild && sameRecord(input.native_grant_child, claim) && hashOf(input.task) === claim.task_hash
-  );
-}
-
-function hasItsSkills({ persona, skillSnapshots = [] }: RoleApproval): boolean {
-  const isKept = (bound: (typeof persona.skill_bindings)[number]) =>
-    skillSnapshots.some(({ documentId, versionId, revision }) =>
-      sameRecord(bound, { document_id: documentId, version_id: versionId, revision }),
-    );
-  const areWhole = skillSnapshots.every(({ body }) => body !== '' && body.length <= MAX_SKILL_LENGTH);
-  return (
-    areWhole &&
-    skillSnapshots.length === persona.skill_bindings.length &&
-    persona.skill_bindings.every(isKept) &&
-    (persona.skills.length === 0 || skillSnapshots.length > 0)
   );
 }
 

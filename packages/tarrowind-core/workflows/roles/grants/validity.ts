@@ -6,10 +6,10 @@ import type { AgentObservation, WorkflowAgents } from '../../../agent/service/ag
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
+import { coverSkills } from '../../skills.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
 import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
 import { actionHashOf, hostKeyOf, type RoleGrant } from './grant.ts';
-import { coverSkills } from './skills.ts';
 
 /** Where a check learns how things stand now. */
 export interface Surroundings {

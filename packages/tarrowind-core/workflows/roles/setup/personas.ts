@@ -6,7 +6,7 @@ import { z } from 'zod';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { hasCapability, type RoleApproval, type SkillSnapshot } from '../../role-approval.ts';
-import { coverSkills } from '../grants/skills.ts';
+import { coverSkills } from '../../skills.ts';
 import type { RoleSession } from '../sessions.ts';
 
 const CAPABILITIES = ['reasoning', 'vextal_read', 'vextal_write', 'agent_chat', 'agent_delegation'];

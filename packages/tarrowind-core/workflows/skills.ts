@@ -1,6 +1,6 @@
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
-import type { SkillSnapshot } from '../../role-approval.ts';
+import type { SkillSnapshot } from './role-approval.ts';
 
 const MAX_SKILLS = 8;
 const MAX_SKILL_LENGTH = 16_000;

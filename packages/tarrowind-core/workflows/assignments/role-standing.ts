@@ -22,7 +22,7 @@ export class RoleStanding {
   /** What its handoffs' records are found and compared by. */
   readonly onDevice: RoleOnDevice;
   readonly #options: AssignmentHostOptions;
-  #registered: { id: string; expiresAt: number } | undefined;
+  #registered: { id: string; expiresAt: number; isFirst: boolean } | undefined;
 
   constructor(options: AssignmentHostOptions) {
     const { approval, session } = options;
@@ -51,7 +51,10 @@ export class RoleStanding {
 
   /** Does nothing while the registration is fresh. */
   async register(): Promise<void> {
-    if (!this.#registered || this.#registered.expiresAt - Date.now() < RENEW_BEFORE_MS) await this.registerAnew();
+    const known = this.#registered;
+    if (!known || known.expiresAt - Date.now() < RENEW_BEFORE_MS) return this.registerAnew();
+    // A receiving policy holds only while its role is registered, so the first registration cannot tell of any.
+    if (known.isFirst && (await this.#options.recipientPoliciesAvailable())) await this.registerAnew();
   }
 
   async registerAnew(): Promise<void> {
@@ -68,7 +71,7 @@ export class RoleStanding {
     });
     const expiresAt = Date.parse(expires_at);
     unavailable.need(expiresAt > Date.now());
-    this.#registered = { id, expiresAt };
+    this.#registered = { id, expiresAt, isFirst: !this.#registered };
   }
 
   async #executorCapabilities(): Promise<string[]> {

@@ -57,3 +57,14 @@ test('a model that was killed while it waited for a review takes up that very re
   expect((await stage.result(WAIT.timeout)).text).toContain('helper (consumed): marzipan');
   expect(await standIn.read('reviewedChildren')).toMatchObject([{ status: 'consumed' }]);
 });
+
+test('after a restart the service hears at once that a role may take granted children', async () => {
+  const before = await startFamily();
+  const { standIn, child } = before;
+  const id = child.role.executorId!;
+  await before.restart(() => standIn.update('executors', id, { capabilities: [] }));
+
+  const capabilities = async () => (await standIn.read('executors', { id }))[0]?.capabilities;
+  // Without this, it would hear when the registration is renewed: after three minutes.
+  await expect.poll(capabilities, { ...WAIT, timeout: 90_000 }).toContain('native_grant_child_v1');
+});

@@ -25,8 +25,8 @@ export async function verifyDeliveredReceipt(
   const { accountId, projectId, nodeId, nodeEpoch, workflowRunId, handoffId, deliveredReceipt } = expected;
   const record = await store.read<HandoffRecord>(handoffKey(accountId, projectId, handoffId)).catch(() => null);
   const output = record?.receipt?.output;
-  if (record?.version !== 1 || record.clientRequestId !== expected.clientRequestId || record.status === 'completing')
-    return false;
+  // Of any status: a kill during the delivery leaves "completing", and the service may have the receipt all the same.
+  if (record?.version !== 1 || record.clientRequestId !== expected.clientRequestId) return false;
   if (output?.execution_status !== 'completed' || !output.protected_result || !output.host_evidence) return false;
   const { protected_result, host_evidence } = output;
   if (

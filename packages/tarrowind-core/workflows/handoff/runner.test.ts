@@ -6,6 +6,7 @@ import { SHORTENED_NOTICE } from '../results/fit-result.ts';
 import { executionOf } from '../results/testing/executions.ts';
 import { verifyDeliveredReceipt } from './delivered-receipt.ts';
 import { expiredPermissionWait, PERMISSION_WAIT_MS, suspendedPermissionWaits } from './permission-waits.ts';
+import { handoffKey } from './record.ts';
 import { type OneHandoff, oneHandoff } from './testing/one-handoff.ts';
 
 const outage = () => Object.assign(new Error('unreachable'), { code: 'WORKFLOW_EXECUTOR_UNREACHABLE' });
@@ -92,6 +93,9 @@ test('a stored receipt proves its own stage, and only the delivery that the serv
     deliveredReceipt: { protected_result, host_evidence },
   };
   expect(await verifyDeliveredReceipt(crypto.persistence, expected)).toBe(true);
+  const key = handoffKey(expected.accountId, projectId, claim.id);
+  await crypto.persistence.write(key, { ...(await record()), status: 'completing' });
+  expect(await verifyDeliveredReceipt(crypto.persistence, expected), 'killed while it delivered').toBe(true);
   for (const other of [
     { workflowRunId: randomUUID() },
     { clientRequestId: randomUUID() },

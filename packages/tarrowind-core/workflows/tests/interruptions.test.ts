@@ -38,6 +38,19 @@ test('a lost reply and an outage cost neither the result nor the role', async ()
   expect(taskPids('codex')).toHaveLength(1);
 });
 
+test('a quit before the service has confirmed a result leaves the role ready, once the service shows that it has it', async () => {
+  const first = await startWorkflows();
+  const { phone, standIn } = first;
+  const role = await first.approveRole({ agent: 'codex' });
+  await standIn.fault({ path: '/workflow-handoffs/*/result', loseReply: true });
+  const stage = await phone.startStage(role, { task: 'say: Once.' });
+  await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
+
+  const { roleStatus, someTicks } = await first.restart(() => standIn.clearFaults());
+  await someTicks();
+  expect(await roleStatus()).toMatchObject({ state: 'ready', activity: [{ phase: 'delivery_pending' }] });
+});
+
 test('a stage that a kill cut off is not run again, and stops troubling its role once it is cancelled', async () => {
   const first = await startWorkflows();
   const { phone, cwd, vault, taskPids } = first;

@@ -71,6 +71,10 @@ async function shownActivity(
   return Promise.all(stored.map(show));
 }
 
+/**
+ * Also an unconfirmed delivery is over once the service shows the very receipt: it then offers the stage no more, so no
+ * retry could ever confirm it.
+ */
 async function needsReview(
   parts: RoleParts,
   session: RoleSession,
@@ -78,7 +82,6 @@ async function needsReview(
   activity: WorkflowActivity[],
 ): Promise<boolean> {
   for (const record of activity.filter(({ phase }) => FAILED_PHASES.includes(phase)))
-    if (record.phase === 'delivery_pending' || !(await historicalFailureIsTerminal(parts, session, grant, record)))
-      return true;
+    if (!(await historicalFailureIsTerminal(parts, session, grant, record))) return true;
   return false;
 }

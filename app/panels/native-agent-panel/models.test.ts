@@ -98,6 +98,17 @@ describe('connecting a model', () => {
   });
 });
 
+test('what is told of a typed model does not push the next field from under the mouse', async () => {
+  const { page, button, field } = await openModels(agentHost({ endpoints: [provider] }));
+  await button('Add a model').click();
+  await field('Connection').selectOption('Team API');
+  const cost = field('Maximum cost per task ($)');
+  const before = await cost.boundingBox();
+  await field('Model').fill('small');
+  await page.getByText(/^Tools: unknown/).waitFor();
+  expect(await cost.boundingBox()).toEqual(before);
+});
+
 describe('wrong input', () => {
   test('the wrong field is unfolded and takes the focus, and nothing typed is lost', async () => {
     const { page, host, button, field, alerts, callsOf } = await openSaved();

@@ -45,9 +45,11 @@ export function ModelFields() {
             <option key={id} value={id} />
           ))}
         </datalist>
-        <p class="model-facts caption" role="status" data-tone={recorded?.tools === 'unsupported' ? 'warn' : 'muted'}>
-          {form.connection && form.model.trim() ? modelFacts(recorded, form.contextWindow) : null}
-        </p>
+        {form.connection && (
+          <p class="model-facts caption" role="status" data-tone={recorded?.tools === 'unsupported' ? 'warn' : 'muted'}>
+            {form.model.trim() && modelFacts(recorded, form.contextWindow)}
+          </p>
+        )}
       </Entry>
       <Limits />
       <Entry name="localOnly">

@@ -15,7 +15,12 @@ test('answers the chosen path exactly', async () => {
   const { owner, zenityArguments } = setUp('echo "/work/a | b "');
   const filters = [{ name: 'Export', extensions: ['mdc', 'md'] }];
   expect(await filePicker.chooseFile(owner, { title: 'Choose $(it)', filters })).toBe('/work/a | b ');
-  expect(zenityArguments()).toEqual(['--file-selection', '--title=Choose $(it)', '--file-filter=Export | *.mdc *.md']);
+  expect(zenityArguments()).toEqual([
+    '--file-selection',
+    '--title=Choose $(it)',
+    `--filename=${homedir()}/`,
+    '--file-filter=Export | *.mdc *.md',
+  ]);
   await filePicker.chooseFolder(owner, { title: 'Choose' });
   expect(zenityArguments()).toContain('--directory');
 });

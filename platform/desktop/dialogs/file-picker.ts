@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { DesktopWindow, FileChoice, FilePicker } from '../desktop-platform.ts';
 import { type Command, exitedWith, macScript, outputOf, powerShell } from '../system/system-programs.ts';
@@ -66,6 +67,8 @@ function zenityPicker(kind: Kind, { title, filters = [] }: FileChoice): Command 
   const args = [
     '--file-selection',
     `--title=${title}`,
+    // Else it starts in the list of recent files, where "OK" answers this process's own folder.
+    `--filename=${homedir()}/`,
     ...(kind === 'folder' ? ['--directory'] : []),
     ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(pattern).join(' ')}`),
   ];

@@ -1,5 +1,5 @@
 /** Makes the app's and the tray's images from `app/assets/mark.svg`: `node scripts/draw-icons.ts`. They are committed. */
-import { readFile, writeFile } from 'node:fs/promises';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findBrowserProgram } from '@tarrowind/platform/desktop/windows/browser-program.ts';
 import { chromium } from 'playwright-core';
@@ -13,7 +13,12 @@ const IMAGES = [
   { file: 'vextal-tray-32.png', size: 32, margin: 2 },
 ];
 
-const mark = await readFile(join(ASSETS, 'mark.svg'), 'utf8');
+const MARK = join(ASSETS, 'mark.svg');
+/** The desktop layer's questions stand in windows of their own, whose pages can load nothing of the app's. */
+const DIALOG_ICON = join(import.meta.dirname, '../platform/desktop/dialogs/page/icon.svg');
+
+await copyFile(MARK, DIALOG_ICON);
+const mark = await readFile(MARK, 'utf8');
 await using browser = await chromium.launch({ executablePath: await findBrowserProgram() });
 for (const { file, size, margin } of IMAGES) {
   const page = await browser.newPage({ viewport: { width: size, height: size } });

@@ -115,6 +115,16 @@ describe('waiting', () => {
   });
 });
 
+test('the last run leaves memory without another prompt', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  const runs = await scriptedRuns();
+  const { ref } = await runs.finished();
+  vi.advanceTimersByTime(14 * 60_000);
+  expect((await runs.coordinator.take(ref)).state).toBe('full');
+  vi.advanceTimersByTime(16 * 60_000);
+  expect((await runs.coordinator.take(ref)).phase?.error?.code).toBe('RESOLVE_NOT_FOUND');
+});
+
 describe('the stream', () => {
   const error = { code: 'QUOTA', message: 'Used up', retryable: false };
   const failed = (message: string, retryable = true) => ({ code: 'RESOLVE_FAILED', message, retryable });

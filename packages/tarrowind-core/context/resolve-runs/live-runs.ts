@@ -1,6 +1,6 @@
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { fieldsOf, textOf } from './requests/fields.ts';
-import type { ResolveRun } from './run.ts';
+import { type ResolveRun, RUN_LIFETIME_MS } from './run.ts';
 
 const MAX_WAIT_MS = 10_000;
 
@@ -8,6 +8,7 @@ const MAX_WAIT_MS = 10_000;
 export class LiveRuns {
   readonly #runs = new Map<string, ResolveRun>();
   readonly #openings = new KeyedQueue();
+  #expiryTimer: NodeJS.Timeout | undefined;
   #stopped = false;
 
   get stopped(): boolean {
@@ -38,6 +39,7 @@ export class LiveRuns {
 
   add(run: ResolveRun): void {
     this.#runs.set(run.identity.resolve_id, run);
+    this.#expireLater();
   }
 
   /** Resolves when the condition holds, the time is over or the app stops, and after ten seconds at the latest. */
@@ -68,7 +70,18 @@ export class LiveRuns {
 
   stop(): void {
     this.#stopped = true;
+    clearTimeout(this.#expiryTimer);
     for (const run of this.#runs.values()) this.#cancel(run, 'Tarrowind stopped');
+  }
+
+  /** Else the day's last prompts would hold their payloads in memory until the next one. */
+  #expireLater(): void {
+    if (this.#runs.size === 0) return;
+    this.#expiryTimer ??= setTimeout(() => {
+      this.#expiryTimer = undefined;
+      this.dropExpiredMemory();
+      this.#expireLater();
+    }, RUN_LIFETIME_MS).unref();
   }
 
   #cancel(run: ResolveRun, reason: string): void {

@@ -1,4 +1,5 @@
 /** The engine as the app starts it, signed in, with a linked folder that nobody uses, for hours of a fast clock. */
+import { subscribe } from 'node:diagnostics_channel';
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +8,9 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { memoryVault } from '@tarrowind/core/agent/testing/memory-vault.ts';
 import { Engine } from '@tarrowind/core/engine/engine.ts';
+import { IntegrationManager } from '@tarrowind/core/integrations/integration-manager.ts';
 import { modules } from '@tarrowind/core/modules.ts';
+import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Figure } from '../figure.ts';
 import { speedUpClock } from '../measuring/fast-clock.ts';
@@ -15,6 +18,7 @@ import { withStandIn } from '../with-stand-in.ts';
 
 const SPEED = 300;
 const HOUR_MS = 3_600_000;
+const TRAY_INVENTORY_MS = 300_000;
 
 /** The periods that the services are meant to keep, in seconds. */
 const PERIODS = {
@@ -30,8 +34,34 @@ const PERIODS = {
 /** Around a refresh the token is looked at every five seconds, for half a minute at most. */
 const CHECKS_AROUND_A_REFRESH = 7;
 
-export function measure(): Promise<Figure[]> {
-  return withStandIn(idleHour);
+export async function measure(): Promise<Figure[]> {
+  const processes = await processesForTheTray();
+  return [...(await withStandIn(idleHour)), processes];
+}
+
+/** The agents' programs keep their own pace, so here only the date moves on. */
+async function processesForTheTray(): Promise<Figure> {
+  const { now } = Date;
+  let started = 0;
+  subscribe('child_process', () => started++);
+  const manager = new IntegrationManager({
+    env: { ...process.env, PATH: withStandInAgents(process.env.PATH) },
+    executableOverrides: {},
+  });
+  await manager.inspectAll();
+  const atOnce = started;
+  for (let passed = TRAY_INVENTORY_MS; passed <= HOUR_MS; passed += TRAY_INVENTORY_MS) {
+    Date.now = () => now() + passed;
+    await manager.inspectAll({ quietly: true });
+  }
+  Date.now = now;
+  return {
+    name: "agents' programs started in an idle hour",
+    unit: 'processes',
+    value: started - atOnce,
+    reference: { name: 'in one inspection', value: atOnce },
+    aim: { times: 1 },
+  };
 }
 
 async function idleHour({ demo }: StandInControl): Promise<Figure[]> {

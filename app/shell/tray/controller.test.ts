@@ -182,6 +182,10 @@ test('takes one inventory at a time, again after five minutes, and keeps its lis
   await controller.refresh();
   expect(inspect).toHaveBeenCalledTimes(2);
   expect(tray.labels()).toContain('Integrations: 1/1 ready…');
+
+  // Whoever asks for an inventory has changed something, or believes that something has changed.
+  await controller.refreshIntegrations();
+  expect(inspect.mock.calls.slice(1)).toEqual([[{ quietly: true }], [{ quietly: false }]]);
 });
 
 describe('a slow refresh', () => {

@@ -101,7 +101,7 @@ export class TrayController {
   /** Reads the status and shows it. When it cannot be read, the last one stays, marked as unavailable. */
   async refresh(): Promise<void> {
     if (!this.#shown) return;
-    if (this.#isInventoryDue()) void this.refreshIntegrations();
+    if (this.#isInventoryDue()) void this.refreshIntegrations({ quietly: true });
     const turn = ++this.#refreshesBegun;
     const reading = await this.#read();
     // A slow service must not bring back what a later refresh has replaced, such as an account that has signed out.
@@ -117,8 +117,8 @@ export class TrayController {
   }
 
   /** Takes stock of the integrations, or joins the inventory under way, and then refreshes. Never fails. */
-  async refreshIntegrations(): Promise<void> {
-    await this.#inventory.run(() => this.#takeInventory());
+  async refreshIntegrations({ quietly = false } = {}): Promise<void> {
+    await this.#inventory.run(() => this.#takeInventory(quietly));
     await this.#refreshQuietly();
   }
 
@@ -164,11 +164,14 @@ export class TrayController {
     return !this.#inventory.current && Date.now() - this.#integrationCheckedAt >= INVENTORY_REFRESH_MS;
   }
 
-  async #takeInventory(): Promise<void> {
+  async #takeInventory(quietly: boolean): Promise<void> {
     const keep = (found: readonly IntegrationInspection[]) => {
       this.#integrationStatuses = found;
     };
-    await this.#logFailure('integration inventory', this.#engine.integrations.inspectIntegrations().then(keep));
+    await this.#logFailure(
+      'integration inventory',
+      this.#engine.integrations.inspectIntegrations({ quietly }).then(keep),
+    );
     this.#integrationCheckedAt = Date.now();
   }
 

@@ -63,12 +63,16 @@ export class IntegrationManager implements IntegrationManagerService {
     this.#readsLocations = options.executableOverrides === undefined;
   }
 
-  inspectAll(): Promise<IntegrationInspection[]> {
+  inspectAll({ quietly = false } = {}): Promise<IntegrationInspection[]> {
     return this.#enqueue(async (drivers) => {
-      const inspections = INTEGRATION_HOST_IDS.map((hostId) => drivers[hostId].inspect());
-      // Even if one fails, the queue must not go on while another is still at work in an agent's folders.
-      await Promise.allSettled(inspections);
-      return (await Promise.all(inspections)).map((inspection) => this.#withExecutablePreference(inspection));
+      const inspectEach = async () => {
+        const inspections = INTEGRATION_HOST_IDS.map((hostId) => drivers[hostId].inspect());
+        // Even if one fails, the queue must not go on while another is still at work in an agent's folders.
+        await Promise.allSettled(inspections);
+        return Promise.all(inspections);
+      };
+      const found = await (quietly ? this.#session.knownAnswers.willDoFor(inspectEach) : inspectEach());
+      return found.map((inspection) => this.#withExecutablePreference(inspection));
     });
   }
 

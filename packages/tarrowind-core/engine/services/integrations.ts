@@ -14,8 +14,11 @@ import type { BackgroundService } from './background-service.ts';
 
 /** The one thing that changes anything in the coding agents. It does one thing at a time, in the order asked. */
 export interface IntegrationManagerService {
-  /** One record for each agent, always in the same order. They are the caller's to change. */
-  inspectAll(): Promise<IntegrationInspection[]>;
+  /**
+   * One record for each agent, always in the same order. They are the caller's to change. `quietly`, an agent's program
+   * is started only if its last answer may no longer hold.
+   */
+  inspectAll(how?: { quietly: boolean }): Promise<IntegrationInspection[]>;
   /** A refusal is a blocked plan. A ready one must end in `applyPlan` or `discardPlan`, given that very object. */
   prepareInstallPlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;
   prepareUpdatePlan(hostId: IntegrationHostId): Promise<IntegrationPlan>;

@@ -101,7 +101,7 @@ async function askProgram(
     ? await resolveWindowsElectronCli(session, host, path)
     : ((await resolvePosixNodeLauncher(session, path)) ?? { executable: path, commandPrefix: [] });
   if (!program) return undefined;
-  return { shownPath: path, program, version: await session.runProgram(program, host.versionArgs) };
+  return { shownPath: path, program, version: await session.askProgram(program, host.versionArgs) };
 }
 
 async function askShim(
@@ -112,7 +112,7 @@ async function askShim(
   const shim = await resolveWindowsNpmShim(session, host, path);
   if (!shim) return undefined;
   const { shimPath, program } = shim;
-  return { shownPath: shimPath, program, version: await session.runProgram(program, host.versionArgs) };
+  return { shownPath: shimPath, program, version: await session.askProgram(program, host.versionArgs) };
 }
 
 /** Antigravity can take the plugin without its command line, so its application alone counts as the agent. */

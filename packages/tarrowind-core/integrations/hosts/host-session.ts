@@ -10,9 +10,11 @@ import {
   type CommandRunner,
   defaultCommandRunner,
   failureResult,
+  placesOf,
 } from '../runtime/command-runner.ts';
 import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
 import { type HostTable, INTEGRATION_HOST_IDS, integrationHostDefinitions } from './host-table.ts';
+import { KnownAnswers, type ListingHostId, pluginRegistryOf } from './known-answers.ts';
 import { isSafeAbsolutePath } from './program-paths.ts';
 
 const COMMAND_TIMEOUT_MS = 15_000;
@@ -73,6 +75,7 @@ export class HostSession {
   /** The agents whose command line answered. */
   readonly programs = new Map<IntegrationHostId, AgentProgram>();
   readonly marketplaceStates = new Map<IntegrationHostId, MarketplaceState>();
+  readonly knownAnswers = new KnownAnswers();
 
   readonly #runner: CommandRunner;
   readonly #timeoutMs: number | undefined;
@@ -161,5 +164,27 @@ export class HostSession {
     }
     const askingLimit = this.#timeoutMs ?? (hostId === 'codex' ? CODEX_LIST_TIMEOUT_MS : undefined);
     return this.runProgram(program, args, timeoutMs ?? askingLimit);
+  }
+
+  /** As `runProgram`, for an inspection: where `knownAnswers` will do, the program may not be started. */
+  askProgram(program: AgentProgram, args: readonly string[]): Promise<CommandResult> {
+    return this.#askUnlessKnown(program, args, [], () => this.runProgram(program, args));
+  }
+
+  /** The same for one of the agent's lists of plugins. */
+  askForList(hostId: ListingHostId, args: readonly string[]): Promise<CommandResult> {
+    const program = this.programs.get(hostId);
+    const ask = () => this.runHostExecutable(hostId, args);
+    return program ? this.#askUnlessKnown(program, args, pluginRegistryOf(hostId, this), ask) : ask();
+  }
+
+  #askUnlessKnown(
+    { executable, commandPrefix }: AgentProgram,
+    args: readonly string[],
+    registry: readonly string[],
+    ask: () => Promise<CommandResult>,
+  ): Promise<CommandResult> {
+    const restsOn = [...placesOf(executable, this), ...commandPrefix, ...registry];
+    return this.knownAnswers.get([executable, ...commandPrefix, ...args], restsOn, ask);
   }
 }

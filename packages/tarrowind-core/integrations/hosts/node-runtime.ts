@@ -47,7 +47,7 @@ export async function resolveNodeRuntime(
   const { includedRuntime } = session;
   for (const executable of includedRuntime ? [await includedRuntime.executable()] : candidates) {
     if (!executable) continue;
-    const result = await session.run(executable, ['--version']);
+    const result = await session.askProgram({ executable, commandPrefix: [] }, ['--version']);
     const version = succeeded(result) && extractSemver(`${result.stdout}\n${result.stderr}`);
     if (version && Number.parseInt(version, 10) >= minimumMajor) return { executable, version };
   }

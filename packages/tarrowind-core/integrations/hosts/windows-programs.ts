@@ -77,7 +77,8 @@ async function isStableRegularFile(path: string): Promise<boolean> {
 
 export async function windowsCodexStoreAppInstalled(session: HostSession): Promise<boolean> {
   if (session.platform !== 'win32') return false;
-  const program = win32.join(session.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
-  const result = await session.run(program, ['query', PACKAGES_KEY, '/f', 'OpenAI.Codex*', '/k']);
+  const executable = win32.join(session.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
+  const query = ['query', PACKAGES_KEY, '/f', 'OpenAI.Codex*', '/k'];
+  const result = await session.askProgram({ executable, commandPrefix: [] }, query);
   return succeeded(result) && result.stdout.includes('OpenAI.Codex');
 }

@@ -1,7 +1,7 @@
 /** Runs one program without a shell, for a bounded time and with bounded output. */
 import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
-import { delimiter, resolve } from 'node:path';
+import { delimiter, isAbsolute, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 
@@ -55,15 +55,22 @@ export const defaultCommandRunner: CommandRunner = async (executable, args, opti
 };
 
 /** An inspection tries dozens of places, and a start stalls the event loop even when there is nothing to start. */
-async function isNowhere(executable: string, { env, home }: CommandOptions): Promise<boolean> {
-  const folders = executable.includes('/') ? [''] : env.PATH?.split(delimiter);
-  if (process.platform === 'win32' || !folders) return false;
-  const isMissing = (folder: string) =>
-    access(resolve(home, folder, executable)).then(
+async function isNowhere(executable: string, options: CommandOptions): Promise<boolean> {
+  const places = placesOf(executable, options);
+  if (process.platform === 'win32' || places.length === 0) return false;
+  const isMissing = (path: string) =>
+    access(path).then(
       () => false,
       (error) => errorCode(error) === 'ENOENT',
     );
-  return (await Promise.all(folders.map(isMissing))).every(Boolean);
+  return (await Promise.all(places.map(isMissing))).every(Boolean);
+}
+
+/** The paths at which a program is looked for when it is started by this name; none if only the system knows them. */
+export function placesOf(executable: string, { env, home }: Pick<CommandOptions, 'env' | 'home'>): string[] {
+  if (isAbsolute(executable) || executable.includes('/')) return [resolve(home, executable)];
+  const folders = (env.PATH ?? env.Path)?.split(delimiter) ?? [];
+  return folders.map((folder) => resolve(home, folder, executable));
 }
 
 function runProgram(executable: string, args: readonly string[], options: CommandOptions): Promise<CommandResult> {

@@ -1,5 +1,5 @@
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import type { ManagedRuntimeStatus } from '../../engine/start-options.ts';
+import { fileStamp } from '../files/file-stamp.ts';
 
 /** Verifies the Node that the app carries, and installs it anew if need be. Never fails. */
 export type ManagedRuntime = () => Promise<ManagedRuntimeStatus>;
@@ -16,7 +16,7 @@ export class IncludedRuntime {
   /** Verifies it now. */
   async status(): Promise<ManagedRuntimeStatus> {
     const status = await this.#ensure();
-    const stamp = status.state === 'ready' && (await stampOf(status.executable));
+    const stamp = status.state === 'ready' && (await fileStamp(status.executable));
     this.#verified = stamp ? { executable: status.executable, stamp } : undefined;
     return status;
   }
@@ -24,13 +24,8 @@ export class IncludedRuntime {
   /** Its program, if it is ready; verified again only when the file was touched since the last time. */
   async executable(): Promise<string | undefined> {
     const known = this.#verified;
-    if (known && (await stampOf(known.executable)) === known.stamp) return known.executable;
+    if (known && (await fileStamp(known.executable)) === known.stamp) return known.executable;
     const status = await this.status();
     return status.state === 'ready' ? status.executable : undefined;
   }
-}
-
-async function stampOf(path: string): Promise<string | undefined> {
-  const status = await linkStatus(path).catch(() => undefined);
-  return status && [status.dev, status.ino, status.size, status.ctimeNs].join();
 }

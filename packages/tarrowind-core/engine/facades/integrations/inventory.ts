@@ -30,13 +30,14 @@ export class IntegrationsFacade {
   }
 
   /** Needs no network. */
-  async inspectIntegrationsLocal(): Promise<IntegrationInspection[]> {
-    this.#last = await this.#services.manager.inspectAll();
+  async inspectIntegrationsLocal(how?: { quietly: boolean }): Promise<IntegrationInspection[]> {
+    this.#last = await this.#services.manager.inspectAll(how);
     return this.#withRuntime(this.#last);
   }
 
-  async inspectIntegrations(): Promise<IntegrationInspection[]> {
-    return this.#enrich(await this.inspectIntegrationsLocal());
+  /** `quietly` is for a round that nobody asked for (`IntegrationManagerService.inspectAll`). */
+  async inspectIntegrations(how?: { quietly: boolean }): Promise<IntegrationInspection[]> {
+    return this.#enrich(await this.inspectIntegrationsLocal(how));
   }
 
   async enrichLastIntegrationInspection(): Promise<IntegrationInspection[] | null> {

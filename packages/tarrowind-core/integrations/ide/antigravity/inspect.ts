@@ -48,7 +48,7 @@ export async function inspectWithAgy(
     const problem = `Vextal transaction recovery failed: ${errorMessage(error)}`;
     return { ...record(problem), ...(await pathNamedBy(error, session.home)) };
   }
-  const answer = await session.runHostExecutable('antigravity', found.host.inventoryArgs);
+  const answer = await session.askForList('antigravity', found.host.inventoryArgs);
   if (!succeeded(answer)) {
     const { detectionKind, ...unlisted } = record(`Vextal inventory check failed: ${commandFailureText(answer)}`);
     return unlisted;

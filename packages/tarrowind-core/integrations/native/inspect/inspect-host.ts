@@ -62,7 +62,7 @@ async function askLists(session: HostSession, hostId: NativeHostId): Promise<Lis
     return { marketplace: ours, plugin: { installed: false, version: null, enabled: false } };
   }
   const known = { marketplace, marketplaceError: failure && `Marketplace check failed: ${failure}` };
-  const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
+  const listed = await session.askForList(hostId, session.hosts[hostId].inventoryArgs);
   return succeeded(listed)
     ? { ...known, plugin: parsePluginInventoryRecord(inventoryText(listed)) }
     : { ...known, inventoryError: `Vextal inventory check failed: ${commandFailureText(listed)}` };

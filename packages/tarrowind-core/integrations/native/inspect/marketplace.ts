@@ -13,7 +13,7 @@ export async function refreshNativeMarketplace(
   hostId: NativeHostId,
 ): Promise<{ marketplace: MarketplaceState; failure: string | undefined }> {
   const host = session.hosts[hostId];
-  const listed = await session.runHostExecutable(hostId, host.marketplaceArgs ?? []);
+  const listed = await session.askForList(hostId, host.marketplaceArgs ?? []);
   const marketplace: MarketplaceState = succeeded(listed)
     ? await readMarketplaceState(host, inventoryText(listed), session.home)
     : { state: 'unknown', source: null };

@@ -20,7 +20,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
 });
 
-const newSync = () => new ContractSync(createAccountApiClient, recordingLogger());
+const newSync = (log = recordingLogger()) => new ContractSync(createAccountApiClient, log);
 const calls = () => standIn.requests({ path: '/workspace-contract/sync' });
 const fiveMinutesPass = () => vi.setSystemTime(Date.now() + 5 * 60_000);
 
@@ -65,6 +65,21 @@ test('a refused text is held back for five minutes, unless it changes or the che
   expect((await sync.sync([record])).failed).toHaveLength(1);
   fiveMinutesPass();
   expect(await sync.sync([record])).toEqual(PUSHED);
+});
+
+test('the log says why a contract is blocked, once and not at every run', async () => {
+  const record = boundWorkspace({ 'CONTRACT.md': ' ' });
+  const log = recordingLogger();
+  const sync = newSync(log);
+  for (const text of [' ', ' ', 'Rules', ' ']) {
+    writeFiles(record.root, { 'CONTRACT.md': text });
+    await sync.sync([record]);
+  }
+  const blocked = [
+    'warn CONTRACT.md sync blocked 1 unsafe or ambiguous item(s)',
+    `warn contract ${record.root}: CONTRACT.md must not be empty`,
+  ];
+  expect(log.lines.filter((line) => line.startsWith('warn'))).toEqual([...blocked, ...blocked]);
 });
 
 test('broken baselines are dropped and sound ones kept', async () => {

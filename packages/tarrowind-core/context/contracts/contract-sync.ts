@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
@@ -43,6 +44,7 @@ export class ContractSync {
   readonly #baselines = new ContractBaselines();
   readonly #checks = new Map<string, Checks>();
   readonly #runs = new SingleFlight<ContractSyncResult>();
+  readonly #failures = new FailureNews();
 
   constructor(makeApi: (accountId: string) => Promise<ApiClient>, log: Logger) {
     this.#makeApi = makeApi;
@@ -71,8 +73,14 @@ export class ContractSync {
       }
     }
     const [pushed, unchanged] = [result.pushed.length, result.unchanged.length];
-    if (failed.length > 0) this.#log.warn(`CONTRACT.md sync blocked ${failed.length} unsafe or ambiguous item(s)`);
-    else if (pushed + unchanged > 0) this.#log.debug(`CONTRACT.md sync: ${pushed} pushed, ${unchanged} unchanged`);
+    // A run that only held contracts back has learned nothing.
+    const news = failed.length + pushed + unchanged > 0 ? this.#failures.newAmong(failed) : [];
+    if (news.length > 0) {
+      this.#log.warn(`CONTRACT.md sync blocked ${failed.length} unsafe or ambiguous item(s)`);
+      for (const failure of news) this.#log.warn(failure);
+    } else if (failed.length === 0 && pushed + unchanged > 0) {
+      this.#log.debug(`CONTRACT.md sync: ${pushed} pushed, ${unchanged} unchanged`);
+    }
     return result;
   }
 

@@ -43,13 +43,14 @@ test('signed out, a pass does nothing', async () => {
 
 test('pulls are full at first and after six hours, and a failed one moves no cursor', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const { standIn, sync, signIn } = await startSync();
+  const { standIn, sync, log, signIn } = await startSync();
   const first = new Date().toISOString();
   signIn();
   await sync.syncNow('first');
   vi.setSystemTime(Date.now() + 360 * MINUTE);
   await standIn.fault({ path: '/plans', status: 403, times: 1 });
   expect((await sync.syncNow('failing')).failed).toEqual([expect.stringMatching(`^pull ${demo.accountId}.*403`)]);
+  expect(log.lines).toContainEqual(expect.stringMatching(`^warn pull ${demo.accountId}.*403`));
   await sync.syncNow('delta');
   vi.setSystemTime(Date.now() + 1);
   await sync.syncNow('full');

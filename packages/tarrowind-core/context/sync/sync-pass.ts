@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
@@ -40,6 +41,7 @@ export class SyncPasses {
   readonly #host: AgentHost;
   readonly #edits: LocalEdits;
   readonly #contracts: ContractSync;
+  readonly #failures = new FailureNews();
   readonly #missingPlans: MissingPlans = new Map();
   /** The plan files without an entry that have had their full pull ordered. That of a deleted plan stays one. */
   #knownUnrecorded = new Set<string>();
@@ -66,6 +68,7 @@ export class SyncPasses {
     this.#log.debug(`sync pass (${reason}) over ${groups.length} group(s)`);
 
     Object.assign(result, structuredClone(await this.syncContracts({ accountId, forceRemoteCheck: true, signal })));
+    const contractFailures = result.failed.length;
     const unrecorded = await this.#orderFullPullsForLostEntries(pass.state);
     for (const group of groups) {
       await this.#pull(pass, group).catch((error) => {
@@ -83,6 +86,7 @@ export class SyncPasses {
     if (pulled + pushed + failed > 0) {
       this.#log.info(`sync (${reason}): pulled ${pulled}, pushed ${pushed}, failed ${failed} in ${result.took_ms}ms`);
     }
+    for (const failure of this.#failures.newAmong(result.failed.slice(contractFailures))) this.#log.warn(failure);
     return result;
   }
 

@@ -14,6 +14,9 @@ const DESKTOP_APPS: Record<IntegrationHostId, { names: string[]; identifier: str
   antigravity: { names: ['Antigravity.app'], identifier: 'com.google.antigravity' },
 };
 
+/** What was read from binary property lists. That starts a program, and the same few bundles are looked at all day. */
+const converted = new Map<string, string>();
+
 export const isAppBundleName = (path: string) => /\.app$/i.test(path);
 
 /** The first bundle that says it is the agent's, the user's choice before the usual places. Never fails. */
@@ -42,8 +45,12 @@ export async function readBundleProperty(
     if (!status.isFile() || status.size > MAX_PROPERTY_LIST_BYTES) return undefined;
     const text = await readFile(path, 'utf8');
     if (!text.startsWith('bplist')) return new RegExp(`<key>${key}</key>\\s*<string>([^<]*)</string>`).exec(text)?.[1];
+    const question = [key, path, status.ino, status.size, status.ctimeMs].join();
+    const known = converted.get(question);
+    if (known !== undefined) return known;
     const limits = { timeout: 5000, killSignal: 'SIGKILL', maxBuffer: 1024 } as const;
     const { stdout } = await promisify(execFile)('/usr/bin/plutil', ['-extract', key, 'raw', '-o', '-', path], limits);
+    converted.set(question, stdout.trim());
     return stdout.trim();
   } catch {
     return undefined;

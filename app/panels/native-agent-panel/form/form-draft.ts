@@ -129,7 +129,8 @@ function connectionPart(connection: ListedEndpoint | undefined) {
     noKey: connection?.auth === 'none',
     preset: (connection && presetOf(connection)) ?? 'custom',
     presetAllowsHttp: false,
-    detailsOpen: !connection?.approved,
+    // Paying with credits has nothing to review.
+    detailsOpen: !connection?.approved && !creditFunded(connection),
   } as const;
 }
 

@@ -5,7 +5,7 @@ import { ready, timesLoaded } from '../native-agent-panel/folder/folder-state.ts
 import { activeTasks, openActiveTask } from './agents/ActiveTaskLink.tsx';
 import { dropNoticesOfReadyClis } from './agents/cli-setup.ts';
 import { editor, followEditorCli, resetEditor, takeSavedModel } from './agents/editor-state.ts';
-import { followTaskCli } from './composer/composer-state.ts';
+import { followTaskCli, offerSavedModel } from './composer/composer-state.ts';
 import { persistView } from './drafts/save-view.ts';
 import { leaveFolder } from './opening/context-reset.ts';
 import { followOpenedAgent, openAgent } from './opening/open-agent.ts';
@@ -20,6 +20,7 @@ export function startTaskWorkspace(): void {
   on('vextal:context-reset', leaveFolder);
   on('vextal:context-reset', resetEditor);
   on('vextal:model-saved', takeSavedModel);
+  on('vextal:model-saved', offerSavedModel);
   on('vextal:select-native-task', selectFromOutside);
   on('vextal:open-active-task', openActiveTask);
   on('vextal:return-to-agent', returnToAgent);

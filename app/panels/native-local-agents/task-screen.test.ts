@@ -44,18 +44,24 @@ describe('the composer', () => {
     const localTask = { ...record, agentId: reader.id, model: { ...model, reasoningEffort: 'low' as const } };
     world.statuses.set(RUN, statusOf(RUN, { state: 'limited', localTask }));
     world.storeView(reader, { selectedRunId: RUN, draft: 'And the rest?' });
-    const { openTasks, button, taskBox, field, storedView } = await openAgents(world);
+    const { openTasks, button, taskBox, field, storedView, send } = await openAgents(world);
+    const saveAnother = () =>
+      send('vextal:model-saved', { cwd: SHOP, model: { endpointId: provider.id, model: 'large' } });
     await openTasks(reader);
     await button('Continue partial answer').click();
     await expectFocusOn(taskBox);
+    await saveAnother();
     await expect.poll(() => storedView(reader)).toMatchObject({ draft: 'And the rest?', continueFromRunId: RUN });
     expect([storedView(reader)?.model, await field('Model').isDisabled()]).toEqual([model, true]);
+    expect(await field('Model').inputValue()).toBe(`${provider.id} small`);
 
     await button('New task').click();
     await button('Start task').waitFor();
     await expect
       .poll(() => storedView(reader))
       .toMatchObject({ draft: 'And the rest?', draftMode: 'new', selectedRunId: null });
+    await saveAnother();
+    await expect.poll(() => field('Model').inputValue()).toBe(`${provider.id} large`);
   });
 
   test('the runtime settings open only for a new task in a roomy window, and a poll leaves them alone', async () => {

@@ -40,9 +40,6 @@ export const endpoints = agentFolder.state<readonly ListedEndpoint[]>(() => []);
 
 export const preferences = agentFolder.state<readonly ModelPreference[]>(() => []);
 
-/** What the next task's "Model" chooser was set to. The list may have changed since. */
-export const taskModelChoice = agentFolder.state<SavedModelRef | null>(() => null);
-
 export function findEndpoint(id: string): ListedEndpoint | undefined {
   return endpoints.value.find((endpoint) => endpoint.id === id);
 }

@@ -1,7 +1,7 @@
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { send } from '../../../manager/frame/page-events.ts';
 import { creditFunded } from '../../native-task-answer/credit.ts';
-import { referenceTo, root, taskModelChoice } from '../folder/folder-state.ts';
+import { referenceTo, root } from '../folder/folder-state.ts';
 import { settingsStatus } from '../folder/status-lines.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
 import { closeForm, draft, fold, modelErrors, whileSameForm, wrongField } from '../form/form-state.ts';
@@ -31,10 +31,8 @@ export const saveModel = formAction({
     const cwd = root.value;
     await bridge.nativeAgent.savePreference({ cwd, preference: read.preference });
     if (!isCurrent() || !(await reloadSameFolder())) return;
-    const model = referenceTo(read.preference);
-    taskModelChoice.value = model;
     closeForm();
     settingsStatus.say('Model saved. It’s ready to use in Vextal Agent.', 'ok');
-    send('vextal:model-saved', { cwd, model });
+    send('vextal:model-saved', { cwd, model: referenceTo(read.preference) });
   },
 });

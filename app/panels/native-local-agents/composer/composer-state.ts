@@ -2,13 +2,8 @@
 import { batch, computed, effect, untracked } from '@preact/signals';
 import type { CliSelection } from '@tarrowind/shared/native/views/agents.ts';
 import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
-import {
-  findEndpoint,
-  preferences,
-  readiness,
-  ready,
-  taskModelChoice,
-} from '../../native-agent-panel/folder/folder-state.ts';
+import type { PageEvents } from '../../../manager/frame/page-events.ts';
+import { findEndpoint, preferences, readiness, ready } from '../../native-agent-panel/folder/folder-state.ts';
 import { viewChanged } from '../drafts/save-view.ts';
 import { runs, selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { catalogLoader } from '../workspace/cli-catalog.ts';
@@ -24,6 +19,7 @@ import {
   selectedId,
   selectedRunId,
   taskModel,
+  taskModelChoice,
   viewHydrating,
 } from '../workspace/workspace-state.ts';
 import { type ComposerFacts, composerRule } from './why-not.ts';
@@ -85,6 +81,11 @@ export function suggestTask(text: string): void {
 export function chooseModel(model: SavedModelRef): void {
   taskModelChoice.value = model;
   viewChanged('after-a-pause');
+}
+
+/** A model that was saved just now is meant for the next task. A conversation goes on with its own. */
+export function offerSavedModel({ model }: PageEvents['vextal:model-saved']): void {
+  if (continueFromRunId.value === null) taskModelChoice.value = model;
 }
 
 export function chooseCli(selection: CliSelection): void {

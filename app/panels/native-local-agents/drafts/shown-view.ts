@@ -1,7 +1,7 @@
 /** The way between the signals of the task screen and the record that is saved of them. */
 import { batch } from '@preact/signals';
 import type { LocalViewState } from '@tarrowind/shared/native/views/drafts.ts';
-import { ready, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
+import { ready } from '../../native-agent-panel/folder/folder-state.ts';
 import { selectedRun } from '../runs/task-run.ts';
 import {
   continueFromRunId,
@@ -12,6 +12,7 @@ import {
   selectedModel,
   selectedRunId,
   taskModel,
+  taskModelChoice,
 } from '../workspace/workspace-state.ts';
 
 export function viewState(): LocalViewState {

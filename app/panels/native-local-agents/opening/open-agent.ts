@@ -2,7 +2,7 @@
 import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { showView } from '../../../manager/frame/navigation.ts';
-import { agentFolder, ready, root, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
+import { agentFolder, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { blankSignature, unreadEdits, unreadKey } from '../drafts/kept-views.ts';
 import { readView } from '../drafts/read-view.ts';
 import { persistView, rememberOpenedAgent } from '../drafts/save-view.ts';
@@ -53,7 +53,6 @@ function select(id: string): void {
   persistView();
   batch(() => {
     openedAgent.end();
-    taskModelChoice.value = null;
     selectedId.value = id;
     viewHydrating.value = true;
     blankSignature.value = stateSignature(viewState());

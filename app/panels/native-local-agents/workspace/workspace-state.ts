@@ -7,8 +7,9 @@ import type {
   LocalAgentList,
   ProjectFeature,
 } from '@tarrowind/shared/native/views/agents.ts';
+import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
-import { agentFolder, findPreference, taskModelChoice } from '../../native-agent-panel/folder/folder-state.ts';
+import { agentFolder, findPreference } from '../../native-agent-panel/folder/folder-state.ts';
 import { cliSelection } from './cli-models.ts';
 
 /** Ends at sign-out. What was started for the user before that must be stopped. */
@@ -45,6 +46,9 @@ export const continueFromRunId = openedAgent.state<string | null>(() => null);
 
 /** Empty for none. */
 export const selectedFeatureId = agentFolder.state(() => '');
+
+/** What the "Model" chooser was set to; null for the agent's own model. The list may have changed since. */
+export const taskModelChoice = openedAgent.state<SavedModelRef | null>(() => null);
 
 /** Null while the agent's own model and effort apply. Read `taskCli`. */
 export const selectedCli = openedAgent.state<CliSelection | null>(() => null);

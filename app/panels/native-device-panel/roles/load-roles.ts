@@ -17,8 +17,11 @@ export async function loadRoles(cwd: string): Promise<void> {
     const [{ personas }, { agents }] = await call(
       Promise.all([bridge.nativeDevices.workflowChoices(cwd), bridge.nativeAgent.localAgents(cwd)]),
     );
-    offerChoices(personas, agents);
-    formOpen.value = wantsForm;
+    batch(() => {
+      offerChoices(personas, agents);
+      setupUnavailable.value = false;
+      formOpen.value = wantsForm;
+    });
   } catch (failure) {
     if (!isCurrent()) throw failure;
     batch(() => {

@@ -22,6 +22,7 @@ export function showStatus(status: WorkflowStatusView): void {
     workflowStatus.value = status;
     selectedRole.value = status.review?.id;
     activity.value = status.activity ?? [];
-    setupUnavailable.value = false;
+    // Without a role only the setup is of interest, and a status does not say whether that works again.
+    if (status.review) setupUnavailable.value = false;
   });
 }

@@ -201,11 +201,12 @@ test('retry and stop reach the selected role, and never one that the user did no
 });
 
 test.each(['workflowStatus', 'workflowChoices'] as const)('when %s fails, the rest still refreshes', async (member) => {
-  const { host, says, choose, buttons, noted } = await openRoles();
+  const { host, says, choose, buttons, noted, tick } = await openRoles();
   host[member] = fail;
   await choose('Project', TIDES);
-  await says('Workflow setup is unavailable. Check project permissions, paired devices and the server version.');
   await noted(PAIRED);
+  await tick();
+  await says('Workflow setup is unavailable. Check project permissions, paired devices and the server version.');
   expect(await buttons()).toEqual([]);
 });
 

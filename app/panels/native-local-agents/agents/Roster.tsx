@@ -5,7 +5,7 @@ import { Mark } from '../../../windows/look/art/Mark.tsx';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Badge } from '../../../windows/look/feedback/Badge.tsx';
 import { EmptyState } from '../../../windows/look/feedback/EmptyState.tsx';
-import { endpoints, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
+import { endpoints, readiness, ready, root } from '../../native-agent-panel/folder/folder-state.ts';
 import { rosterStatus } from '../../native-agent-panel/folder/status-lines.ts';
 import { openAgent } from '../opening/open-agent.ts';
 import { runtimeLabel } from '../workspace/runtime-labels.ts';
@@ -20,7 +20,9 @@ const MAX_AGENTS = 32;
 const isBeingRead = computed(() => root.value !== '' && capacity.value.limit === 0 && !rosterStatus.status.value);
 
 export function AddAgentButton() {
-  const isFirstStep = agents.value.length === 0 && !isBeingRead.value && !editor.value;
+  // Whatever keeps a folder from being ready comes first, and has a button of its own.
+  const isFirstStep =
+    readiness.value.state === 'ready' && agents.value.length === 0 && !isBeingRead.value && !editor.value;
   return (
     <Button
       kind={isFirstStep ? 'primary' : 'secondary'}

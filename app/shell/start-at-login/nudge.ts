@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 
 const FILE_NAME = 'autostart-nudge.json';
 const SYSTEM_NAMES: Partial<Record<NodeJS.Platform, string>> = { win32: 'Windows', darwin: 'macOS' };
@@ -31,5 +31,5 @@ export async function recordDismissal(folder: string, signature: string): Promis
 
 async function readDismissals(folder: string): Promise<AutostartNudgeState['dismissed']> {
   const state = await readJsonFile(join(folder, FILE_NAME));
-  return isRecord(state) && isRecord(state.dismissed) ? state.dismissed : {};
+  return fieldsOf(fieldsOf(state).dismissed);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../json.ts';
+import { isRecord, textOrNull } from '../json.ts';
 import { isUuid } from '../text/is-uuid.ts';
 
 export const TASK_ORIGIN_KEY = 'task_origin';
@@ -83,8 +83,4 @@ function summarize({ state, run_id }: TaskOrigin, suffix: string, accepted: bool
       ? `From task ${run_id}, which has not completed`
       : `From a task that did not complete (${state}, task ${run_id})`;
   return `${outcome}${suffix}${accepted ? '; accepted by a person' : ''}`;
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' ? value : null;
 }

@@ -1,5 +1,5 @@
 /** The coded failures of native agent work, and the one sentence in which each is told. */
-import { isKeyOf, isRecord } from '../json.ts';
+import { fieldsOf, isKeyOf } from '../json.ts';
 import {
   contextStageLabels,
   fallbackMessage,
@@ -29,7 +29,7 @@ const KEEP_TASK = 'Keep this task for reconciliation; do not repeat it as a new 
 const REFRESH = 'Refresh the project and try again.';
 
 export function failureFacts(failure: unknown): FailureFacts {
-  return isRecord(failure) ? failure : {};
+  return fieldsOf(failure);
 }
 
 export function codedError(code: string, message: string, facts: Omit<FailureFacts, 'code'> = {}): CodedError {

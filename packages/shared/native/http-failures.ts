@@ -1,4 +1,4 @@
-import { isKeyOf, isRecord } from '../json.ts';
+import { fieldsOf, isKeyOf, isRecord } from '../json.ts';
 import type { ServiceResponse } from '../network/service-fetch.ts';
 import { codedError, nativeCodeError, nativeStatusError } from './errors.ts';
 import { inventoryFailureMessages } from './failure-texts.ts';
@@ -15,7 +15,7 @@ export async function nativeHttpFailure(reply: ServiceResponse, path: string): P
     return nativeStatusError(status);
   }
   const read = await readNativeJson(reply, REFUSAL_LIMIT).catch(() => undefined);
-  const { code, ready, reason, capabilities } = isRecord(read) ? read : {};
+  const { code, ready, reason, capabilities } = fieldsOf(read);
   const [route = ''] = path.split('?', 1);
 
   if (status === 503 && SWITCHABLE_PATH.test(route) && code === 'native_capability_disabled') {

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { localModelBases, providerBases, serviceHosts } from '../build-settings.ts';
 import { errorMessage } from '../errors.ts';
-import { isRecord } from '../json.ts';
+import { fieldsOf, isRecord } from '../json.ts';
 
 /** Where a connection for a mapped host goes. The certificate is still checked against the host's own name. */
 export interface StandInRoute {
@@ -80,7 +80,7 @@ function readStandIn(file: string): { port: number; ca: string; keys: Record<str
     if (!isRecord(line) || typeof line.port !== 'number' || typeof line.ca !== 'string') {
       throw new Error('it lacks "port" or "ca"');
     }
-    const keys = Object.entries(isRecord(line.keys) ? line.keys : {}).map(([id, pem]) => [id, String(pem)]);
+    const keys = Object.entries(fieldsOf(line.keys)).map(([id, pem]) => [id, String(pem)]);
     return { port: line.port, ca: readFileSync(line.ca, 'utf8'), keys: Object.fromEntries(keys) };
   } catch (cause) {
     const problem = `VEXTAL_STAND_IN names ${file}, which does not describe a stand-in (${errorMessage(cause)}).`;

@@ -6,7 +6,7 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { scrubLocalPathError } from './scrub-local-path.ts';
 
@@ -115,7 +115,7 @@ export class SourceStore {
 }
 
 function stateOf(stored: unknown): LocalSourceState {
-  const { version, installationId, sources, queue, pendingJobs = {} } = isRecord(stored) ? stored : {};
+  const { version, installationId, sources, queue, pendingJobs = {} } = fieldsOf(stored);
   const holds = (table: unknown, fits: (row: Record<string, unknown>) => boolean) =>
     isRecord(table) &&
     Object.values(table).every((row) => isRecord(row) && typeof row.sourceId === 'string' && fits(row));

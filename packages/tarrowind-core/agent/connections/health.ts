@@ -1,9 +1,11 @@
 /** Whether a destination can be reached with this key, and which models it lists. */
+
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { EndpointHealth, EndpointModel, ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
-import { objectOf, objectsOf, textOf } from '../providers/protocols/reading.ts';
+import { objectsOf, textOf } from '../providers/protocols/reading.ts';
 import { discard } from '../providers/server-sent-events.ts';
 import type { JsonObject } from '../providers/stream-accumulator.ts';
 import { normalizeEndpointUrl } from './destination.ts';
@@ -49,7 +51,7 @@ export async function checkEndpointHealth(
   if (typeof body !== 'object' || body === null) {
     return { healthy: false, models: [], checkedAt, failure: 'invalid_response', status };
   }
-  return { healthy: true, models: worthKeeping(listedModels(objectOf(body)), wanted), checkedAt, status };
+  return { healthy: true, models: worthKeeping(listedModels(fieldsOf(body)), wanted), checkedAt, status };
 }
 
 async function refusesKey(response: ModelResponse): Promise<boolean> {
@@ -58,8 +60,8 @@ async function refusesKey(response: ModelResponse): Promise<boolean> {
     return response.status === 401 || response.status === 403;
   }
   // Gemini's way to say it.
-  const { error } = objectOf(await readJsonBounded(response));
-  return objectsOf(objectOf(error).details).some(({ reason }) => reason === 'API_KEY_INVALID');
+  const { error } = fieldsOf(await readJsonBounded(response));
+  return objectsOf(fieldsOf(error).details).some(({ reason }) => reason === 'API_KEY_INVALID');
 }
 
 interface Listed {

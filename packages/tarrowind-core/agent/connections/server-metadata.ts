@@ -1,8 +1,8 @@
 /** What LM Studio and Ollama tell about their models besides the list. A server that tells nothing is no failure. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ServiceRequest } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch } from '../providers/contract.ts';
-import { objectOf, objectsOf, textOf } from '../providers/protocols/reading.ts';
+import { objectsOf, textOf } from '../providers/protocols/reading.ts';
 import { discard } from '../providers/server-sent-events.ts';
 import type { JsonObject } from '../providers/stream-accumulator.ts';
 import { contextLengthValue, readJsonBounded } from './server-answers.ts';
@@ -30,9 +30,9 @@ export async function readLmStudioMetadata(
   headers: Headers,
   fetch: ModelFetch,
 ): Promise<ServerMetadata> {
-  const { models } = objectOf(await ask(fetch, `${origin}/api/v1/models`, { headers }));
+  const { models } = fieldsOf(await ask(fetch, `${origin}/api/v1/models`, { headers }));
   if (Array.isArray(models)) return new Map(objectsOf(models.slice(0, MAX_LM_STUDIO_MODELS)).flatMap(lmStudioEntries));
-  const { data } = objectOf(await ask(fetch, `${origin}/api/v0/models`, { headers }));
+  const { data } = fieldsOf(await ask(fetch, `${origin}/api/v0/models`, { headers }));
   return new Map(objectsOf(data).slice(0, MAX_LM_STUDIO_MODELS).flatMap(olderLmStudioEntries));
 }
 
@@ -72,8 +72,8 @@ function lmStudioEntries(model: JsonObject): [string, ServerModelInfo][] {
   if (typeof key !== 'string') return [];
   const instances = Array.isArray(loaded_instances) ? loaded_instances.filter(isRecord) : [];
   const infoOf = (instance?: JsonObject): ServerModelInfo => ({
-    ...(windowOf(objectOf(instance?.config).context_length, 'active') ?? windowOf(max_context_length, 'maximum')),
-    ...(objectOf(capabilities).trained_for_tool_use === true && { tools: 'supported' }),
+    ...(windowOf(fieldsOf(instance?.config).context_length, 'active') ?? windowOf(max_context_length, 'maximum')),
+    ...(fieldsOf(capabilities).trained_for_tool_use === true && { tools: 'supported' }),
     loaded: instances.length > 0,
     notChat: typeof type === 'string' && type !== 'llm',
   });
@@ -90,7 +90,7 @@ function olderLmStudioEntries({ id, type, state, max_context_length }: JsonObjec
 
 function ollamaInfo({ parameters, model_info, capabilities }: JsonObject): ServerModelInfo {
   const configured = /^num_ctx[ \t]+(\d{1,10})[ \t]*$/m.exec(textOf(parameters))?.[1];
-  const largest = Object.entries(objectOf(model_info)).find(
+  const largest = Object.entries(fieldsOf(model_info)).find(
     ([name, length]) => /^[\w-]+\.context_length$/i.test(name) && contextLengthValue(length),
   );
   const info = { ...(windowOf(Number(configured), 'active') ?? windowOf(largest?.[1], 'maximum')) };

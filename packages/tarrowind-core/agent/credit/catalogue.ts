@@ -1,5 +1,5 @@
 /** The models that credits pay for, their prices, and the connection that leads to them. */
-import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import { isPrivateNetworkHost } from '@tarrowind/shared/native/private-host.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
@@ -26,7 +26,7 @@ export interface CreditCatalogue {
 
 /** Leaves out what it cannot use. */
 export function parseCreditCatalogue(reply: unknown): CreditCatalogue {
-  const { access_mode, models } = isRecord(reply) ? reply : {};
+  const { access_mode, models } = fieldsOf(reply);
   const byId = new Map<string, CreditModel>();
   for (const listed of Array.isArray(models) ? models.slice(0, MAX_MODELS) : []) {
     const model = modelOf(listed);

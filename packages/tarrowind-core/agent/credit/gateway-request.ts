@@ -1,5 +1,5 @@
 /** The gateway takes only the part of the Anthropic request that it can price: text, tools and thinking. */
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 
 export function creditModelRequest(body: string): Record<string, unknown> {
   const { model, max_tokens, system, messages, tools } = recordOf(parseJson(body));
@@ -22,13 +22,13 @@ function toolOf({ name, description, input_schema }: Record<string, unknown>) {
 }
 
 function creditContentBlock(value: unknown): Record<string, unknown> {
-  const block = isRecord(value) ? value : {};
+  const block = fieldsOf(value);
   const { type } = block;
   switch (type) {
     case 'text':
       return { type, text: typeof block.text === 'string' ? block.text : '' };
     case 'tool_use':
-      return { type, id: block.id, name: block.name, input: isRecord(block.input) ? block.input : {} };
+      return { type, id: block.id, name: block.name, input: fieldsOf(block.input) };
     case 'tool_result':
       return {
         type,

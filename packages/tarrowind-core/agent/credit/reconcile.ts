@@ -1,6 +1,6 @@
 /** Learns from the service what became of a call's charge. Nothing here ever sends a model call. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { countOrNull, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { CreditGateway } from '../../engine/identity/folder-identity.ts';
@@ -48,14 +48,10 @@ function viewOf(invocation: Record<string, unknown>): CreditInvocationView {
   return {
     state,
     chargedUsd: { settled: charge, released: 0, held: null, uncertain: null }[state],
-    inputTokens: countOf(invocation.input_tokens),
-    outputTokens: countOf(invocation.output_tokens),
+    inputTokens: countOrNull(invocation.input_tokens),
+    outputTokens: countOrNull(invocation.output_tokens),
     ...(isReasonCode(invocation.uncertain_reason) && { reason: invocation.uncertain_reason }),
   };
-}
-
-function countOf(value: unknown): number | null {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0 ? value : null;
 }
 
 /** @param options.wait whether to give the service a few seconds to settle a call that it still holds */

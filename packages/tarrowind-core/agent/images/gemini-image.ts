@@ -1,6 +1,6 @@
 /** One request for one image to Google's Gemini API. */
 import { geminiApiOrigin } from '@tarrowind/shared/build-settings.ts';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { countOrNull, fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type CheckedImage, generationFailure, validateGeneratedImage } from './image-checks.ts';
@@ -74,26 +74,18 @@ async function send({ baseUrl, model, prompt, key, signal }: ImageOrder): Promis
 }
 
 function imageOf(reply: unknown): GeneratedImage {
-  const { promptFeedback, candidates, usageMetadata } = membersOf(reply);
-  if (membersOf(promptFeedback).blockReason || !Array.isArray(candidates) || candidates.length !== 1) {
+  const { promptFeedback, candidates, usageMetadata } = fieldsOf(reply);
+  if (fieldsOf(promptFeedback).blockReason || !Array.isArray(candidates) || candidates.length !== 1) {
     throw generationFailure();
   }
-  const { finishReason, content } = membersOf(candidates[0]);
-  const { parts: sent } = membersOf(content);
+  const { finishReason, content } = fieldsOf(candidates[0]);
+  const { parts: sent } = fieldsOf(content);
   if (finishReason !== 'STOP' || !Array.isArray(sent) || sent.length > MAX_PARTS) throw generationFailure();
-  const parts = sent.map(membersOf);
+  const parts = sent.map(fieldsOf);
   const images = parts.filter((part) => part.inlineData && part.thought !== true);
   if (images.length !== 1 || parts.some((part) => part.functionCall || part.fileData)) throw generationFailure();
-  const { data, mimeType } = membersOf(images[0]?.inlineData);
-  const { promptTokenCount, candidatesTokenCount } = membersOf(usageMetadata);
-  const usage = { inputTokens: countOf(promptTokenCount), outputTokens: countOf(candidatesTokenCount) };
+  const { data, mimeType } = fieldsOf(images[0]?.inlineData);
+  const { promptTokenCount, candidatesTokenCount } = fieldsOf(usageMetadata);
+  const usage = { inputTokens: countOrNull(promptTokenCount), outputTokens: countOrNull(candidatesTokenCount) };
   return { ...validateGeneratedImage(data, mimeType), usage };
-}
-
-function membersOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
-function countOf(value: unknown): number | null {
-  return Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : null;
 }

@@ -1,8 +1,10 @@
 /** The context of a model's task, or the answer to a lookup in its course, chosen here from the service's inventory. */
+
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { readResearchSources } from '@tarrowind/shared/documents/research-sources.ts';
 import { describeTaskOrigin } from '@tarrowind/shared/documents/task-origin.ts';
 import { isDocumentVisible } from '@tarrowind/shared/documents/visibility.ts';
+import { textOrNull } from '@tarrowind/shared/json.ts';
 import { compareCodeUnits, compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import type { ServiceDocument } from '../../engine/api/operations/documents.ts';
 import { type ContextDocument, MAX_CONTEXT_DOCUMENTS } from './context-document.ts';
@@ -71,7 +73,6 @@ function isOpenToTask({ locked_to_owners, scope, project_id }: ServiceDocument):
 
 /** A pin holds for as long as its document is active, whatever else would hide it. */
 function isLive({ id, kind, status, metadata }: ServiceDocument, { pinned }: ContextInventory, isLookup: boolean) {
-  const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
   const isActive = status !== 'archived' && (metadata?.status ?? 'active') === 'active';
   if (pinned.has(id) && metadata?.pinned === true && isActive) return true;
   const marks = {

@@ -1,4 +1,4 @@
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isRecord, textsOf } from '@tarrowind/shared/json.ts';
 
 /** Gives a value of its type for anything: what is sound stays as it is, the rest becomes a neutral value. */
 export type Reader<T> = (value: unknown) => T;
@@ -10,8 +10,7 @@ export const number: Reader<number> = (value) => (typeof value === 'number' ? va
 
 export const flag: Reader<boolean> = (value) => value === true;
 
-export const texts: Reader<string[]> = (value) =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+export const texts: Reader<string[]> = textsOf;
 
 export const optionalText: Reader<string | undefined> = (value) => (value == null ? undefined : text(value));
 

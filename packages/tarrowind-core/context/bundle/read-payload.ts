@@ -1,5 +1,5 @@
 import type * as Payload from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import {
   flag,
   ifRecord,
@@ -111,8 +111,7 @@ const brandGuidelines = record<Payload.BrandGuidelines>({
     colors: optional(records(record<Payload.BrandColor>({ role: text, name: text, hex: text, usage: optionalText }))),
     typography: ifRecord(record<Payload.BrandTypography>({ heading: font, body: font, mono: font })),
   }),
-  logo_urls: (urls) =>
-    Object.fromEntries(Object.entries(isRecord(urls) ? urls : {}).map(([name, url]) => [name, text(url)])),
+  logo_urls: (urls) => Object.fromEntries(Object.entries(fieldsOf(urls)).map(([name, url]) => [name, text(url)])),
   body: text,
 });
 

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 
 /** What was last synced of a project's contract. */
 export interface ContractBaseline {
@@ -42,8 +42,9 @@ export class ContractBaselines {
 }
 
 function soundState(stored: unknown): ContractSyncState {
-  const baselines = isRecord(stored) && stored.version === 1 && isRecord(stored.baselines) ? stored.baselines : {};
-  const sound = Object.entries(baselines).filter((entry): entry is [string, ContractBaseline] => isBaseline(entry[1]));
+  const { version, baselines } = fieldsOf(stored);
+  const entries = version === 1 ? Object.entries(fieldsOf(baselines)) : [];
+  const sound = entries.filter((entry): entry is [string, ContractBaseline] => isBaseline(entry[1]));
   return { version: 1, baselines: Object.fromEntries(sound) };
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { SyncedDocuments } from '../../engine/services/workspaces.ts';
 import { loadSyncedDocumentIndex, newestSyncTime } from './load-documents.ts';
 import { type DocumentFilter, readSyncedDocuments, searchSyncedDocuments } from './search-documents.ts';
@@ -8,7 +8,7 @@ const MAX_LIMIT = 50;
 /** Answers the agents' searches and reads from the files on this computer, without the service. */
 export const syncedDocuments: SyncedDocuments = {
   async search(body) {
-    const request = isRecord(body) ? body : {};
+    const request = fieldsOf(body);
     if (typeof request.query !== 'string') throw new Error('query is required');
     const index = await loadSyncedDocumentIndex();
     const hits = await searchSyncedDocuments(index, request.query, filterOf(request));
@@ -16,7 +16,7 @@ export const syncedDocuments: SyncedDocuments = {
   },
 
   async read(body) {
-    const request = isRecord(body) ? body : {};
+    const request = fieldsOf(body);
     const index = await loadSyncedDocumentIndex();
     const documents = readSyncedDocuments(index, { ...filterOf(request), document_id: request.document_id });
     return { documents, synced_at: newestSyncTime(index) };

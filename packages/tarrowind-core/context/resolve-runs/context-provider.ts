@@ -1,3 +1,4 @@
+import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
@@ -5,7 +6,7 @@ import { ApiClient } from '../../engine/api/client.ts';
 import { collectGitRemotes } from '../workspaces/git-origin.ts';
 import { ExpiringCache } from './expiring-cache.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
-import { fieldsOf, textOf, textsOf } from './requests/fields.ts';
+import { textOf } from './requests/fields.ts';
 import type { Boundary, ResolveStartRequest } from './requests/start-request.ts';
 import { normaliseWorkspaceSignals, type WorkspaceSignals } from './requests/workspace-signals.ts';
 

@@ -5,6 +5,7 @@ import type {
   ResolveRunSnapshot,
   ReuseResult,
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Resolver } from '../../engine/services/workspaces.ts';
 import type { ResolveContext, ResolveContextProvider } from './context-provider.ts';
@@ -23,7 +24,7 @@ import {
   workspaceError,
 } from './failures.ts';
 import { LiveRuns } from './live-runs.ts';
-import { countOf, fieldsOf, textOf } from './requests/fields.ts';
+import { countOf, textOf } from './requests/fields.ts';
 import { lookupKeyOf } from './requests/lookup-key.ts';
 import { type ResolveStartRequest, readStartRequest, requestHash } from './requests/start-request.ts';
 import { Reuse } from './reuse.ts';

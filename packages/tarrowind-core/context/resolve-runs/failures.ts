@@ -1,4 +1,5 @@
 /** How a run fails, and how a hook is told. */
+
 import { randomUUID } from 'node:crypto';
 import type {
   ResolveError,
@@ -7,9 +8,10 @@ import type {
   ResolveRunSnapshot,
 } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { isFinalRefusal } from '../../engine/api/errors.ts';
-import { fieldsOf, textOf } from './requests/fields.ts';
+import { textOf } from './requests/fields.ts';
 
 const MAX_MESSAGE_LENGTH = 240;
 const UNEXPLAINED: ResolveError = { code: 'RESOLVE_FAILED', message: 'Vextal resolve failed', retryable: true };

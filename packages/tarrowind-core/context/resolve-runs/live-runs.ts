@@ -1,5 +1,6 @@
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { fieldsOf, textOf } from './requests/fields.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { textOf } from './requests/fields.ts';
 import { type ResolveRun, RUN_LIFETIME_MS } from './run.ts';
 
 const MAX_WAIT_MS = 10_000;

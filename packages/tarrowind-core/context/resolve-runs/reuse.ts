@@ -2,12 +2,12 @@
 
 import { isAbsolute, resolve } from 'node:path';
 import type { ReuseResult } from '@tarrowind/shared/control-socket/resolve-replies.ts';
-import { isFilled } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled } from '@tarrowind/shared/json.ts';
 import type { ResolveContextProvider } from './context-provider.ts';
 import { deliveryView } from './deliveries/view.ts';
 import type { EarlierRuns } from './earlier-runs.ts';
 import type { LiveRuns } from './live-runs.ts';
-import { countOf, fieldsOf, isOptionalText, textOf } from './requests/fields.ts';
+import { countOf, isOptionalText, textOf } from './requests/fields.ts';
 import { isInScope, type ResolveLookupKey, taskHash, workspaceFingerprint } from './requests/lookup-key.ts';
 import { type HookReference, isSameToken, parseHookReference } from './requests/tokens.ts';
 import { normaliseWorkspaceSignals } from './requests/workspace-signals.ts';

@@ -1,7 +1,7 @@
 /** `daemon-state.json`: how far the plans of each account and project have been pulled. Only a sync pass writes it. */
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { writeStateFile } from './state-file.ts';
 
 export interface DaemonState {
@@ -19,11 +19,11 @@ const daemonStatePath = () => process.env.VEXTAL_DAEMON_STATE_FILE || userConfig
 /** Whatever is missing or malformed reads as empty, which costs no more than a full pull. */
 export async function readDaemonState(): Promise<DaemonState> {
   const stored = await readJsonFile(daemonStatePath());
-  const { plan_cursors, full_pulls, notified, installation_id } = isRecord(stored) ? stored : {};
+  const { plan_cursors, full_pulls, notified, installation_id } = fieldsOf(stored);
   return {
     plan_cursors: timesIn(plan_cursors),
     full_pulls: timesIn(full_pulls),
-    notified: isRecord(notified) ? notified : {},
+    notified: fieldsOf(notified),
     ...(typeof installation_id === 'string' && installation_id !== '' && { installation_id }),
   };
 }
@@ -35,5 +35,5 @@ export function writeDaemonState(state: DaemonState): Promise<void> {
 function timesIn(map: unknown): Record<string, string> {
   const isTime = (entry: [string, unknown]): entry is [string, string] =>
     typeof entry[1] === 'string' && !Number.isNaN(Date.parse(entry[1]));
-  return Object.fromEntries(Object.entries(isRecord(map) ? map : {}).filter(isTime));
+  return Object.fromEntries(Object.entries(fieldsOf(map)).filter(isTime));
 }

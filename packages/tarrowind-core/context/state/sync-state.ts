@@ -6,7 +6,7 @@ import { makeFolder, removeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { writeStateFile } from './state-file.ts';
 
 export interface SyncedDocumentEntry {
@@ -44,7 +44,7 @@ const updates = new SerialQueue();
 export async function readSyncState(): Promise<SyncState> {
   const stored = await readJsonFile(statePath());
   if (!isRecord(stored)) return { documents: {} };
-  const entries = Object.entries(isRecord(stored.documents) ? stored.documents : {});
+  const entries = Object.entries(fieldsOf(stored.documents));
   const documents = Object.fromEntries(entries.filter(([key, entry]) => isUsable(key, entry)));
   return { ...stored, documents: documents as SyncState['documents'] };
 }

@@ -1,5 +1,5 @@
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
@@ -111,7 +111,7 @@ export class RelayTick {
   /** Key offers stay in the inbox, for the user to accept. */
   async #deliver(session: DeviceSession, message: RelayMessage, hasProjects: boolean): Promise<void> {
     const { roles, answer } = this.#parts;
-    const { kind, action } = isRecord(message.payload) ? message.payload : {};
+    const { kind, action } = fieldsOf(message.payload);
     const sender = () => approvedPeer(session, message.sender.deviceId, message.sender);
     if (kind === 'native_workflow_page' && roles) {
       await sender();

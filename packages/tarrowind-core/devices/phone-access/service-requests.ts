@@ -1,5 +1,5 @@
 /** Every request of phone access: a POST of JSON to the service's agent-control endpoints. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 
@@ -66,5 +66,5 @@ export async function post(
   const bytes = await readBodyUpTo(reply, MAX_REPLY_BYTES);
   if (bytes.length > MAX_REPLY_BYTES) throw new Error('The reply of the remote-control service is too long.');
   const value: unknown = JSON.parse(bytes.toString());
-  return isRecord(value) ? value : {};
+  return fieldsOf(value);
 }

@@ -1,5 +1,5 @@
 import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { summarizeHttpError } from '../api/errors.ts';
 import type { TokenRecord } from './token-file.ts';
@@ -37,7 +37,7 @@ export async function postToTenant(
   });
   const text = await response.text();
   const json = parseJson(text);
-  return { ok: response.ok, status: response.status, text, fields: isRecord(json) ? json : {} };
+  return { ok: response.ok, status: response.status, text, fields: fieldsOf(json) };
 }
 
 /** Spends a refresh token on a new record. The tenant may never accept that refresh token again. */

@@ -5,7 +5,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 
 /** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
 export interface PrivateSessionsFile {
@@ -35,7 +35,7 @@ export function normalisePrivateLevel(level: unknown): PrivateModeLevel {
 /** Never fails: what is missing or malformed reads as empty. */
 export async function readPrivateSessions(): Promise<PrivateSessionsFile> {
   const stored = await readJsonFile(privateSessionsPath());
-  const file: Record<string, unknown> = { sessions: {}, ...(isRecord(stored) ? stored : {}) };
+  const file: Record<string, unknown> = { sessions: {}, ...fieldsOf(stored) };
   for (const name of ['sessions', 'accounts', 'denied', 'floors']) {
     const entries = file[name];
     if (entries !== undefined) file[name] = isRecord(entries) ? filterEntries(entries, isRecord) : {};

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import {
   AUTH_REFUSAL_TEXTS,
@@ -82,7 +82,7 @@ export class ApiRequests {
     const prepared = await this.prepare(method, path, body, 'application/json', options);
     const { response, text } = await this.#exchange(prepared, options);
     const reply = parseJson(text) ?? null;
-    const fields = isRecord(reply) ? reply : {};
+    const fields = fieldsOf(reply);
     const refusal = await this.noteAuthOutcome(response.status, reply, prepared.accountId);
     await notePrivateMode(response, fields, prepared.accountId);
     if (response.ok) return reply as Reply;

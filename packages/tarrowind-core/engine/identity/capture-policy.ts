@@ -1,10 +1,10 @@
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { codedError } from '@tarrowind/shared/native/errors.ts';
 import type { CaptureMode } from './folder-identity.ts';
 
 /** The mode that an account's policy sets now. A reply that is not plainly one fails: privacy is never guessed. */
 export function captureModeOf(reply: unknown, now: number): CaptureMode {
-  const { active, until, level } = isRecord(reply) ? reply : {};
+  const { active, until, level } = fieldsOf(reply);
   const endsAt = until === 'infinity' ? Infinity : typeof until === 'string' ? Date.parse(until) : Number.NaN;
   const mode = level ?? 'private';
   const hasTimes = typeof active === 'boolean' && (until === null ? !active : !Number.isNaN(endsAt));

@@ -12,7 +12,7 @@ import {
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isComparableVersion } from '../../engine/release/plugin-versions.ts';
 import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
@@ -58,7 +58,7 @@ export function verifiedArtifactOf(version: unknown, artifactSha256: unknown, tr
 
 function readHost(hostId: IntegrationHostId, entry: unknown): AutoUpdateHostState {
   if (!isRecord(entry)) return SWITCHED_OFF;
-  const { version, artifactSha256, treeFingerprint } = isRecord(entry.verifiedArtifact) ? entry.verifiedArtifact : {};
+  const { version, artifactSha256, treeFingerprint } = fieldsOf(entry.verifiedArtifact);
   return {
     enabled: entry.enabled === true,
     lastCheckedAt: readTime(entry.lastCheckedAt),

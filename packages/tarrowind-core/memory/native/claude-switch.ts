@@ -8,7 +8,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { AutoMemoryMode, AutoMemorySwitchResult } from '../../engine/services/memory.ts';
 import { readMemoryFile } from './memory-files.ts';
 
@@ -55,7 +55,7 @@ async function realSettingsFile(): Promise<string> {
 async function readSettings(file: string): Promise<Record<string, unknown>> {
   try {
     const settings: unknown = JSON.parse((await readMemoryFile(file)).toString());
-    return isRecord(settings) ? settings : {};
+    return fieldsOf(settings);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return {};
     throw error instanceof SyntaxError ? new Error(`existing settings.json isn't valid JSON: ${error.message}`) : error;

@@ -3,7 +3,7 @@ import type { ClaudeMemoryScan, NativeMemoryDrift } from '@tarrowind/shared/app-
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 
@@ -17,7 +17,7 @@ export async function notifyOnce(drift: NativeMemoryDrift, notifier: Notifier): 
   const signature = `${drift.kind}:${sha256Hex(drift.dirs.join('\n')).slice(0, 16)}`;
   const path = userConfigPath('native-memory-watch.json');
   const stored = await readJsonFile(path);
-  const notified = isRecord(stored) && isRecord(stored.notified) ? stored.notified : {};
+  const notified = fieldsOf(fieldsOf(stored).notified);
   if (signature in notified) return;
   if (!(await notifier.notify({ kind: 'native_memory_drift', signature, ...noticeTexts(drift) }))) return;
   const file = { schemaVersion: 1, notified: { ...notified, [signature]: new Date().toISOString() } };

@@ -7,7 +7,7 @@ import type {
   PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord, textOrNull, textsOf } from '@tarrowind/shared/json.ts';
 
 /** The agents whose memory files are read. */
 export const memoryHosts: readonly PreviewHost[] = ['claude', 'codex', 'antigravity', 'windsurf'];
@@ -132,19 +132,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
   };
 }
 
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
 /** Without a prototype: a skill may well be called "constructor". */
 export function tableOf<Entry>(value?: unknown): Record<string, Entry> {
   return Object.setPrototypeOf(fieldsOf(value), null);
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' ? value : null;
-}
-
-function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 }

@@ -1,6 +1,6 @@
 /** What memory sync keeps in the free `custom` object of a document. */
 import type { MemoryHost } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { syncHostNames } from '../consolidation/suppressions.ts';
 
@@ -22,7 +22,7 @@ export interface Provenance {
 }
 
 export function customOf({ custom }: Described): Record<string, unknown> {
-  return isRecord(custom) ? custom : {};
+  return fieldsOf(custom);
 }
 
 export function customText(document: Described, name: string): string | undefined {

@@ -1,13 +1,13 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import type { LocalDocumentCandidate, LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ScanDocument, ScanResult } from '../../scan-worker/records.ts';
 import { isWorkspaceContract } from '../documents/eligible-document.ts';
 
 export async function readScanResult(file: string): Promise<ScanResult> {
   const result: unknown = JSON.parse(await readFile(file, 'utf8'));
-  const { components, functions, documents } = isRecord(result) ? result : {};
+  const { components, functions, documents } = fieldsOf(result);
   const isList =
     Array.isArray(documents) && documents.every((entry) => isRecord(entry) && typeof entry.path === 'string');
   if (!Number.isFinite(components) || !Number.isFinite(functions) || !isList) {

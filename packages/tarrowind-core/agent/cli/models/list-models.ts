@@ -2,13 +2,13 @@
 import { randomUUID } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import type { CliModel } from '@tarrowind/shared/native/views/agents.ts';
 import { isCliOverride } from '../../records/fields.ts';
 import { type CodexThreadReader, withCodexReader } from '../probes/codex-reader.ts';
 import { commandOutput, type ProgramOptions } from '../probes/command-output.ts';
 import { AgentProcess } from '../sessions/agent-process.ts';
-import { type Message, recordOf } from '../sessions/lines.ts';
+import type { Message } from '../sessions/lines.ts';
 import { cliModelError, isPrintable, validateCliModels } from './model-list.ts';
 
 const MAX_OUTPUT_BYTES = 1024 * 1024;
@@ -32,7 +32,7 @@ export async function listCliModels(
 /** Entries that are no objects stay in the list as empty ones, so that its validation fails. */
 function entriesOf(list: unknown): Message[] {
   if (!Array.isArray(list)) throw cliModelError();
-  return list.map(recordOf);
+  return list.map(fieldsOf);
 }
 
 async function codexModels(reader: CodexThreadReader): Promise<unknown[]> {
@@ -74,12 +74,12 @@ function initializeClaude({ timeoutMs, ...program }: ProgramOptions): Promise<Me
       room = -1;
       return fail();
     }
-    const { type, request_id, response } = recordOf(message);
+    const { type, request_id, response } = fieldsOf(message);
     if (type === 'control_request') {
       const error = 'Model catalog only; no permissions granted.';
       send({ type: 'control_response', response: { subtype: 'error', request_id, error } });
-    } else if (type === 'control_response' && recordOf(response).request_id === requestId) {
-      answer.resolve(recordOf(recordOf(response).response));
+    } else if (type === 'control_response' && fieldsOf(response).request_id === requestId) {
+      answer.resolve(fieldsOf(fieldsOf(response).response));
     }
   };
   const limits = { maxLineBytes: MAX_OUTPUT_BYTES, onLongLine: fail };

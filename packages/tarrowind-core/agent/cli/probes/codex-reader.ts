@@ -1,8 +1,10 @@
 /** A Codex app server that is only asked: for its account, its models or its threads. It is given no work. */
+
 import { homedir } from 'node:os';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess } from '../sessions/agent-process.ts';
 import type { SpawnProcess } from '../sessions/contract.ts';
-import { jsonObjects, type Message, recordOf } from '../sessions/lines.ts';
+import { jsonObjects, type Message } from '../sessions/lines.ts';
 import { PendingReplies } from '../sessions/pending-replies.ts';
 
 const ARGUMENTS = [
@@ -91,8 +93,8 @@ class Reader implements CodexThreadReader {
     const reply = this.#replies.expect(id);
     this.#send({ id, method, params });
     const { result, error } = await reply;
-    if (error) throw new CodexRequestError(recordOf(error).code);
-    return recordOf(result);
+    if (error) throw new CodexRequestError(fieldsOf(error).code);
+    return fieldsOf(result);
   }
 
   /** The first failure is that of every waiting and later request. */

@@ -54,7 +54,6 @@ export function jsonObjects(onMessage: (message: Message) => void): (line: strin
 }
 
 /** What an agent sends may have any shape. These read a member as what it should be, or as nothing. */
-export const recordOf = (value: unknown): Message => (isRecord(value) ? value : {});
 export const recordsOf = (value: unknown): Message[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 export const trimmedOf = (value: unknown) => textOf(value)?.trim() || undefined;

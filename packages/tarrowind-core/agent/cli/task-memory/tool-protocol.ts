@@ -1,5 +1,5 @@
 /** The tool methods of the Model Context Protocol, as JSON-RPC. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ModelTool } from '../../run-loop/tool.ts';
 import { TOOL_READS_ONLY } from './connection.ts';
 import type { ToolCalls } from './tool-calls.ts';
@@ -26,7 +26,7 @@ export async function answerMessage(server: ToolServer, message: unknown): Promi
   try {
     await server.checkPermission();
     if (id === undefined) return undefined;
-    const result = await resultOf(server, id, method, isRecord(params) ? params : {});
+    const result = await resultOf(server, id, method, fieldsOf(params));
     if (!result) return failure(id);
     await server.checkPermission();
     return { jsonrpc: '2.0', id, result };
@@ -77,7 +77,7 @@ function asPlainObjectSchema(schema: Record<string, unknown>): Record<string, un
 
   const forms = new Map<string, Map<string, unknown>>();
   for (const { properties } of [common, ...alternatives]) {
-    for (const [name, form] of Object.entries(isRecord(properties) ? properties : {})) {
+    for (const [name, form] of Object.entries(fieldsOf(properties))) {
       forms.set(name, (forms.get(name) ?? new Map()).set(JSON.stringify(form), form));
     }
   }

@@ -1,6 +1,6 @@
 /** What we ask of the service's edit broker, and which replies count as a yes. Any other reply is a no. */
 import { arch, hostname, platform } from 'node:os';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
@@ -110,6 +110,6 @@ export class EditBroker {
 
   async #send({ api, accountId }: CodingIdentity, action: string, fields: object): Promise<Record<string, unknown>> {
     const reply = await api.editBroker({ action, ...this.scope, ...fields }, { accountId });
-    return isRecord(reply) ? reply : {};
+    return fieldsOf(reply);
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { countOrNull, fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
@@ -11,7 +11,7 @@ import {
   systemText,
   type Turn,
 } from './protocol.ts';
-import { countOf, objectOf, requireIndex, requireObject, sumOf, textOf } from './reading.ts';
+import { requireIndex, requireObject, sumOf, textOf } from './reading.ts';
 
 const STOP_REASONS = new Map<unknown, StopReason>([
   ['end_turn', 'complete'],
@@ -100,11 +100,11 @@ class AnthropicAccumulator extends StreamAccumulator {
       case 'message_start':
         if (this.#started) throw new Error('The message starts twice.');
         this.#started = true;
-        this.#readUsage(objectOf(event.message).usage);
+        this.#readUsage(fieldsOf(event.message).usage);
         break;
       case 'message_delta':
         this.#readUsage(event.usage);
-        this.reason = STOP_REASONS.get(objectOf(event.delta).stop_reason) ?? this.reason;
+        this.reason = STOP_REASONS.get(fieldsOf(event.delta).stop_reason) ?? this.reason;
         break;
       case 'message_stop':
         this.ended = this.#started;
@@ -149,7 +149,8 @@ class AnthropicAccumulator extends StreamAccumulator {
   /** A count that is absent or null has not changed. */
   #readUsage(usage: unknown): void {
     if (!isRecord(usage)) return;
-    const next = <Kept>(count: unknown, kept: Kept) => (count === undefined || count === null ? kept : countOf(count));
+    const next = <Kept>(count: unknown, kept: Kept) =>
+      count === undefined || count === null ? kept : countOrNull(count);
     this.#input = next(usage.input_tokens, this.#input);
     this.#cacheRead = next(usage.cache_read_input_tokens, this.#cacheRead);
     this.#cacheWrite = next(usage.cache_creation_input_tokens, this.#cacheWrite);

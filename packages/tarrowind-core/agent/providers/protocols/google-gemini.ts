@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { countOrNull, fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { TokenUsage } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { providerFailure } from '../provider-error.ts';
@@ -12,7 +12,7 @@ import {
   systemText,
   type Turn,
 } from './protocol.ts';
-import { countOf, objectOf, objectsOf, requireFirstCandidate, sumOf, textOf } from './reading.ts';
+import { objectsOf, requireFirstCandidate, sumOf, textOf } from './reading.ts';
 
 const REFUSALS = ['SAFETY', 'RECITATION', 'BLOCKLIST', 'PROHIBITED_CONTENT', 'SPII', 'IMAGE_SAFETY'];
 const STOP_REASONS = new Map<unknown, StopReason>([
@@ -90,10 +90,10 @@ class GeminiAccumulator extends StreamAccumulator {
 
   protected read({ usageMetadata, promptFeedback, candidates }: JsonObject): void {
     if (isRecord(usageMetadata)) this.usage = usageOf(usageMetadata);
-    if (objectOf(promptFeedback).blockReason) this.reason = 'refused';
+    if (fieldsOf(promptFeedback).blockReason) this.reason = 'refused';
     for (const candidate of objectsOf(candidates)) {
       requireFirstCandidate(candidate);
-      for (const part of objectsOf(objectOf(candidate.content).parts)) this.#readPart(part);
+      for (const part of objectsOf(fieldsOf(candidate.content).parts)) this.#readPart(part);
       if (!candidate.finishReason) continue;
       this.reason = STOP_REASONS.get(candidate.finishReason);
       if (!this.reason) throw new Error('The reply ended for an unknown reason.');
@@ -116,15 +116,15 @@ class GeminiAccumulator extends StreamAccumulator {
 }
 
 function usageOf(counts: JsonObject): TokenUsage {
-  const inputTokens = countOf(counts.promptTokenCount);
-  const thoughts = counts.thoughtsTokenCount === undefined ? 0 : countOf(counts.thoughtsTokenCount);
+  const inputTokens = countOrNull(counts.promptTokenCount);
+  const thoughts = counts.thoughtsTokenCount === undefined ? 0 : countOrNull(counts.thoughtsTokenCount);
   // A count of zero is left out, as when all was thinking or blocked. The total tells that from a missing one.
-  const total = countOf(counts.totalTokenCount);
+  const total = countOrNull(counts.totalTokenCount);
   const isNone = counts.candidatesTokenCount === undefined && total !== null && sumOf(inputTokens, thoughts) === total;
   return {
     inputTokens,
-    outputTokens: sumOf(isNone ? 0 : countOf(counts.candidatesTokenCount), thoughts),
-    cachedInputTokens: countOf(counts.cachedContentTokenCount),
-    reasoningTokens: countOf(counts.thoughtsTokenCount),
+    outputTokens: sumOf(isNone ? 0 : countOrNull(counts.candidatesTokenCount), thoughts),
+    cachedInputTokens: countOrNull(counts.cachedContentTokenCount),
+    reasoningTokens: countOrNull(counts.thoughtsTokenCount),
   };
 }

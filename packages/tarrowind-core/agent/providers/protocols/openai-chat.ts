@@ -1,11 +1,11 @@
 /** Chat Completions, as OpenAI and the many who follow it speak it. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, checkedArguments, type Protocol } from './protocol.ts';
-import { objectOf, objectsOf, requireFirstCandidate, requireIndex, textOf } from './reading.ts';
+import { objectsOf, requireFirstCandidate, requireIndex, textOf } from './reading.ts';
 
 const STOP_REASONS = new Map<unknown, StopReason>([
   ['stop', 'complete'],
@@ -54,7 +54,7 @@ function toChatMessages(messages: readonly ConversationMessage[]): object[] {
     const { role, content, calls = [], continuation } = message;
     if (role === 'system') return { role, content };
     if (role === 'tool') return { role, content, tool_call_id: answeredCallId(message) };
-    const { reasoning_content } = objectOf(continuation?.protocol === 'openai-chat' && continuation.value);
+    const { reasoning_content } = fieldsOf(continuation?.protocol === 'openai-chat' && continuation.value);
     const tool_calls = calls.map((call) => ({
       id: call.id,
       type: 'function',
@@ -94,7 +94,7 @@ class ChatAccumulator extends StreamAccumulator {
     if (isRecord(usage)) this.usage = openaiUsage(usage, 'prompt_tokens', 'completion_tokens');
     for (const choice of objectsOf(choices)) {
       requireFirstCandidate(choice);
-      this.#readDelta(objectOf(choice.delta));
+      this.#readDelta(fieldsOf(choice.delta));
       const reason = STOP_REASONS.get(choice.finish_reason);
       if (reason) this.reason = reason === 'complete' && this.#refused ? 'refused' : reason;
     }
@@ -114,7 +114,7 @@ class ChatAccumulator extends StreamAccumulator {
     const index = requireIndex(piece.index ?? (textOf(piece.id) ? this.#nextCallIndex : undefined));
     this.#nextCallIndex = Math.max(this.#nextCallIndex, index + 1);
     const call = this.calls.get(index) ?? { id: '', name: '', arguments: '' };
-    const { name, arguments: json } = objectOf(piece.function);
+    const { name, arguments: json } = fieldsOf(piece.function);
     // Some servers repeat the whole id and name with every piece of the arguments.
     if (piece.id !== call.id) call.id += textOf(piece.id);
     if (name !== call.name) call.name += textOf(name);

@@ -1,8 +1,9 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { ConversationMessage } from '../contract.ts';
 import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, checkedArguments, type Protocol, savedReply } from './protocol.ts';
-import { objectOf, objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
+import { objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
 
 /** The member or its one value, but not the verb of "must include". */
 const NAMES_INCLUDE =
@@ -105,9 +106,9 @@ class ResponsesAccumulator extends StreamAccumulator {
       const json = item.arguments === null ? '{}' : textOf(item.arguments);
       this.calls.set(position, { id: textOf(item.call_id), name: textOf(item.name), arguments: json });
     }
-    this.usage = openaiUsage(objectOf(response.usage), 'input_tokens', 'output_tokens');
+    this.usage = openaiUsage(fieldsOf(response.usage), 'input_tokens', 'output_tokens');
     if (status === 'completed') this.reason = this.#refused ? 'refused' : 'complete';
-    else this.reason = objectOf(response.incomplete_details).reason === 'max_output_tokens' ? 'length' : 'refused';
+    else this.reason = fieldsOf(response.incomplete_details).reason === 'max_output_tokens' ? 'length' : 'refused';
     this.ended = true;
   }
 

@@ -1,19 +1,20 @@
+import { countOrNull, fieldsOf } from '@tarrowind/shared/json.ts';
 import type { TokenUsage } from '../../records/model-run.ts';
 import type { JsonObject } from '../stream-accumulator.ts';
-import { countOf, objectOf, sumOf } from './reading.ts';
+import { sumOf } from './reading.ts';
 
 /** Both of OpenAI's protocols report the same counts, under the names of their own input and output. */
 export function openaiUsage(usage: JsonObject, input: string, output: string): TokenUsage {
-  const inputTokens = countOf(usage[input]);
-  const reported = countOf(usage[output]);
-  const reasoningTokens = countOf(objectOf(usage[`${output}_details`]).reasoning_tokens);
+  const inputTokens = countOrNull(usage[input]);
+  const reported = countOrNull(usage[output]);
+  const reasoningTokens = countOrNull(fieldsOf(usage[`${output}_details`]).reasoning_tokens);
   // xAI counts reasoning beside the output, not in it, and bills it all the same. Only the total tells.
   const isApart =
     typeof usage.total_tokens === 'number' && sumOf(inputTokens, reported, reasoningTokens) === usage.total_tokens;
   return {
     inputTokens,
     outputTokens: isApart ? sumOf(reported, reasoningTokens) : reported,
-    cachedInputTokens: countOf(objectOf(usage[`${input}_details`]).cached_tokens),
+    cachedInputTokens: countOrNull(fieldsOf(usage[`${input}_details`]).cached_tokens),
     reasoningTokens,
   };
 }

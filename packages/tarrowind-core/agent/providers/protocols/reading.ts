@@ -1,32 +1,22 @@
 /** Takes members out of a provider's event. A schema for each of thousands of pieces would cost more than their JSON. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { countOrNull, fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { JsonObject } from '../stream-accumulator.ts';
 
-const NOTHING: JsonObject = Object.freeze({});
-
-export function objectOf(value: unknown): JsonObject {
-  return isRecord(value) ? value : NOTHING;
-}
-
 export function objectsOf(value: unknown): JsonObject[] {
-  return Array.isArray(value) ? value.map(objectOf) : [];
+  return Array.isArray(value) ? value.map(fieldsOf) : [];
 }
 
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-export function countOf(value: unknown): number | null {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0 ? value : null;
-}
-
 /** Null when any of them is. */
 export function sumOf(...counts: (number | null)[]): number | null {
-  return counts.reduce((sum, count) => (sum === null || count === null ? null : countOf(sum + count)), 0);
+  return counts.reduce((sum, count) => (sum === null || count === null ? null : countOrNull(sum + count)), 0);
 }
 
 export function requireIndex(value: unknown): number {
-  const index = countOf(value);
+  const index = countOrNull(value);
   if (index === null) throw new Error('An index is missing.');
   return index;
 }

@@ -1,6 +1,6 @@
 /** Whether each coding CLI can take a task now. */
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { CliStatus } from '@tarrowind/shared/native/views/agents.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { isCodingCli } from '../../cli/locator/cli-names.ts';
@@ -38,7 +38,7 @@ export class CliStatuses {
   }
 
   async cliRuntimes(request: unknown): Promise<{ runtimes: CliStatus[] }> {
-    const { cwd, recheck, ...others } = isRecord(request) ? request : {};
+    const { cwd, recheck, ...others } = fieldsOf(request);
     if (!isRecord(request) || Object.keys(others).length > 0 || (recheck !== undefined && !isCodingCli(recheck))) {
       throw new Error('Invalid CLI readiness request');
     }

@@ -1,5 +1,5 @@
 /** The model connections of an identity, of which only the approved ones can be had. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint, requireEndpointApproval } from '../../connections/approval.ts';
@@ -23,7 +23,7 @@ export class Endpoints {
 
   /** The folder that a request names, and the request's other members, still unchecked. */
   async open(request: unknown): Promise<[Folder, Record<string, unknown>]> {
-    const members = isRecord(request) ? request : {};
+    const members = fieldsOf(request);
     return [await this.#folders.open(members.cwd), members];
   }
 

@@ -1,5 +1,5 @@
 /** Opens a run's session at the service, and binds the chosen document versions to it. */
-import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import type { ContextProvenance } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid } from '../../records/digests.ts';
@@ -52,7 +52,7 @@ export async function bindContext(
     document_versions: documents.map(({ id, versionId }) => ({ document_id: id, version_id: versionId })),
   });
   reader.marker.stage = 'contextReceipt';
-  const receipt = isRecord(reply) ? reply : {};
+  const receipt = fieldsOf(reply);
   const { audit_id: auditId, context_bundle_id: bundleId, context_manifest_hash: manifestHash } = receipt;
   const agrees = Object.entries(digests ?? {}).every(([name, digest]) => receipt[name] === digest);
   const isWhole = isUuid(auditId) && isUuid(bundleId) && isFilled(manifestHash);

@@ -1,7 +1,9 @@
 /** The records of deliveries, and how they are read from a run file that may be damaged or another program's. */
+
 import type { PhaseName } from '@tarrowind/shared/control-socket/resolve-replies.ts';
+import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { countOf, fieldsOf, isFiniteNumber, isOneOf, textsOf } from '../requests/fields.ts';
+import { countOf, isFiniteNumber, isOneOf } from '../requests/fields.ts';
 
 export const PHASES = ['hot', 'full', 'failed'] as const;
 /** The prompt hook, or the agent's tool server. */

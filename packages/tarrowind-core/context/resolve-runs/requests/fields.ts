@@ -1,19 +1,9 @@
 /** Request bodies arrive as they were sent, and newer plugins send more than we know: nothing here ever fails. */
-import { isRecord } from '@tarrowind/shared/json.ts';
 
 export type Fields = Record<string, unknown>;
 
-/** The members of a record; anything else has none. */
-export function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
-}
-
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
-}
-
-export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 }
 
 export function isOptionalText(value: unknown): value is string | null | undefined {

@@ -1,8 +1,9 @@
 /** How a run is found by callers who do not know its turn. */
+
 import { resolve } from 'node:path';
 import { CODEX_HOOK_RESOLVE_PROFILE } from '@tarrowind/shared/control-socket/protocol.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { fieldsOf } from './fields.ts';
 import type { Boundary, ResolveStartRequest } from './start-request.ts';
 import type { WorkspaceSignals } from './workspace-signals.ts';
 

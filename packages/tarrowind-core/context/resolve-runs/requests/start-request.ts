@@ -1,7 +1,7 @@
 import type { ResolveError } from '@tarrowind/shared/control-socket/resolve-replies.ts';
-import { isFilled } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { fieldsOf, isOptionalText, textOf } from './fields.ts';
+import { isOptionalText, textOf } from './fields.ts';
 import { normaliseWorkspaceSignals } from './workspace-signals.ts';
 
 export interface ResolveStartRequest {

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { toResolveError } from '../failures.ts';
-import { fieldsOf, isFiniteNumber } from '../requests/fields.ts';
+import { isFiniteNumber } from '../requests/fields.ts';
 import { isInScope, isLookupKey, type LookupScope, type ResolveLookupKey, scopeHash } from '../requests/lookup-key.ts';
 import type { RunRecord } from '../run.ts';
 import { listPrivateFolder, protectFolders, RECORD_NAME, readUnexpired } from './private-files.ts';

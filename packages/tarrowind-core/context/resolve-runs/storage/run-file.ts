@@ -1,10 +1,10 @@
 /** A run as the bytes of its file, and back. */
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import type { ResolvePhaseResult } from '@tarrowind/shared/control-socket/resolve-replies.ts';
-import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isFilled, isRecord, textsOf } from '@tarrowind/shared/json.ts';
 import { hasBundle } from '../../bundle/read-payload.ts';
 import { parseDeliveryReports, parseDeliveryReservations } from '../deliveries/records.ts';
-import { fieldsOf, isFiniteNumber, isOptionalText, textOf, textsOf } from '../requests/fields.ts';
+import { isFiniteNumber, isOptionalText, textOf } from '../requests/fields.ts';
 import { isLookupKey } from '../requests/lookup-key.ts';
 import { type RunRecord, type StoredRun, stateOf } from '../run.ts';
 

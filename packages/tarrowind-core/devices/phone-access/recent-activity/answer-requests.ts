@@ -1,5 +1,6 @@
 /** Answers the service's requests for what lately happened in a conversation that it was shown. */
-import { recordOf, textOf } from '../../../agent/cli/sessions/lines.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { textOf } from '../../../agent/cli/sessions/lines.ts';
 import type { ExistingTaskTarget } from '../existing-tasks/existing-task.ts';
 import { type ExistingTasksHost, programIfSignedIn } from '../existing-tasks/host.ts';
 import type { TaskListing } from '../existing-tasks/listing.ts';
@@ -43,7 +44,7 @@ export class RecentActivity {
   answerDetailRequests(asked: unknown, listing: TaskListing): void {
     if (this.#pass || !Array.isArray(asked)) return;
     const requests = asked.slice(0, MAX_REQUESTS).flatMap((request): DetailRequest | [] => {
-      const reference = textOf(recordOf(request).local_ref) ?? '';
+      const reference = textOf(fieldsOf(request).local_ref) ?? '';
       const target = listing.target(reference);
       return target ? { reference, target, level: request.level === 'full' ? 'full' : 'compact' } : [];
     });

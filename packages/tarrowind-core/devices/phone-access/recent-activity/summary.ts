@@ -1,9 +1,8 @@
 /** A sentence or two on where a task stands, written by the owner's own Claude Code. */
 import { homedir } from 'node:os';
-import { parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { commandOutput } from '../../../agent/cli/probes/command-output.ts';
-import { recordOf } from '../../../agent/cli/sessions/lines.ts';
 import { oneLine } from '../existing-tasks/texts.ts';
 import type { DetailEntry } from './entries/entry.ts';
 
@@ -32,6 +31,6 @@ export async function summarizeTaskLog(
   const lines = entries.slice(-LOGGED_ENTRIES).map(({ kind, text }) => `${SPEAKERS[kind]}: ${oneLine(text)}`);
   const input = `${INSTRUCTION}\n\n${firstUnits(lines.join('\n'), MAX_LOG_LENGTH)}`;
   const output = await commandOutput(ARGUMENTS, { executable, cwd: homedir(), input, signal, ...LIMITS });
-  const { is_error, result } = recordOf(output && parseJson(output.lines.join('\n')));
+  const { is_error, result } = fieldsOf(output && parseJson(output.lines.join('\n')));
   return (is_error !== true && firstUnits(oneLine(result), MAX_SUMMARY_LENGTH)) || null;
 }

@@ -1,7 +1,7 @@
 /** Whether Antigravity has our plugin. Unlike a guard, this counts a copy that could not be proven to be ours. */
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { readTextWithIdentity } from '../../files/bounded-reads.ts';
 import { ARTIFACT_ALLOWLIST } from '../../releases/artifact-allowlist.ts';
 import { extractSemver } from '../../versions.ts';
@@ -34,5 +34,5 @@ async function readObject(path: string): Promise<Record<string, unknown>> {
   const real = await realpath(path).catch(() => undefined);
   const file = real && (await readTextWithIdentity(real, ARTIFACT_ALLOWLIST.antigravity.maxFileBytes));
   const value = file && parseJson(file.text);
-  return isRecord(value) ? value : {};
+  return fieldsOf(value);
 }

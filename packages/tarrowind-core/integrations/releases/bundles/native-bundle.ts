@@ -1,5 +1,5 @@
 /** A bundle for Claude Code or Codex is a whole local marketplace: its manifest, and the one plugin in `vextal/`. */
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type PluginFiles, validateManagedRuntimeContract } from '../../runtime/launcher-contract.ts';
 import type { NativeHostId } from '../release-folders.ts';
@@ -58,7 +58,7 @@ function decodeFiles(entries: unknown[], marketplace: string): PluginFiles {
   const taken = new Set<string>();
   let total = 0;
   for (const entry of entries) {
-    const { path, contentBase64 }: Members = isRecord(entry) ? entry : {};
+    const { path, contentBase64 }: Members = fieldsOf(entry);
     if (!isSafePath(path) || taken.has(path.toLowerCase()) || !(path === marketplace || path.startsWith(PLUGIN))) {
       throw new Error('Unsafe native plugin bundle path.');
     }
@@ -92,5 +92,5 @@ function manifestIn(files: PluginFiles, path: string): Members {
   if (!bytes) throw new Error(`Plugin bundle is missing ${path}.`);
   const manifest = parseUtf8Json(bytes);
   if (manifest === undefined) throw new Error(`${path} is not valid UTF-8 JSON`);
-  return isRecord(manifest) ? manifest : {};
+  return fieldsOf(manifest);
 }

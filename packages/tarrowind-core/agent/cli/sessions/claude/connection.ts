@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { McpConfigFile } from '../../task-memory/claude-config.ts';
 import { AgentProcess, afterGrace, type ProcessEnd } from '../agent-process.ts';
 import type { CliSessionOptions } from '../contract.ts';
-import { jsonObjects, type Message, recordOf } from '../lines.ts';
+import { jsonObjects, type Message } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { claudeArguments } from './arguments.ts';
 import { CLAUDE_TEXTS } from './texts.ts';
@@ -130,7 +131,7 @@ export class ClaudeConnection {
     } else {
       this.#isVerified ||= hasId;
       this.#hasHadTurn ||= subtype === 'init' || type === 'assistant';
-      if (type === 'control_response') this.#settle(recordOf(line.response));
+      if (type === 'control_response') this.#settle(fieldsOf(line.response));
       else this.#handlers.line(line);
       if (hasId) this.#replies.answer(SIGN_OF_LIFE, line);
     }

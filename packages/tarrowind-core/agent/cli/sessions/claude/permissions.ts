@@ -1,7 +1,8 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { actionText } from '../approval-queue.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
-import { type Message, recordOf, recordsOf, textOf, trimmedOf } from '../lines.ts';
+import { type Message, recordsOf, textOf, trimmedOf } from '../lines.ts';
 import { OwnerApprovals, type Verdict } from '../owner-approvals.ts';
 import { DECLINED, NO_FURTHER_PERMISSIONS, UNSUPPORTED_REQUEST } from '../wording.ts';
 import { claudeToolName, claudeToolSummary } from './tool-texts.ts';
@@ -31,7 +32,7 @@ export class ClaudePermissions {
 
   receive(line: Message, isReady: boolean): void {
     // When an answer cannot be written, the process is going, and its end is reported.
-    this.#receive(textOf(line.request_id), recordOf(line.request), isReady).catch(() => {});
+    this.#receive(textOf(line.request_id), fieldsOf(line.request), isReady).catch(() => {});
   }
 
   /** Reports what Claude Code was refused without the owner being asked. */
@@ -53,7 +54,7 @@ export class ClaudePermissions {
     if (request.subtype !== 'can_use_tool') {
       if (id !== undefined) await this.#respond({ subtype: 'error', request_id: id, error: UNSUPPORTED_REQUEST });
     } else if (id !== undefined && this.#options.approvals && isReady) {
-      const asked = { id, toolUseId: textOf(request.tool_use_id), input: recordOf(request.input) };
+      const asked = { id, toolUseId: textOf(request.tool_use_id), input: fieldsOf(request.input) };
       const refusal = this.#askOwner(claudeToolName(request.tool_name), asked);
       if (refusal) await this.#deny(asked, refusal);
     } else {

@@ -1,12 +1,13 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { type Message, recordOf, textOf, trimmedOf } from '../lines.ts';
+import { type Message, textOf, trimmedOf } from '../lines.ts';
 import { shownPath } from '../wording.ts';
 
 export const claudeToolName = (name: unknown) => firstUnits(textOf(name) || 'a tool', 120);
 
 /** The progress line for a tool that Claude Code uses. */
 export function claudeToolStatus({ name, input }: Message): string {
-  const { command } = recordOf(input);
+  const { command } = fieldsOf(input);
   if (name === 'Bash' && typeof command === 'string') return `Running: ${firstUnits(command, 1200)}`;
   return `Using ${claudeToolName(name)}`;
 }

@@ -1,6 +1,7 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { UsageReceipt } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
-import { type Message, recordOf, recordsOf, textOf } from '../lines.ts';
+import { type Message, recordsOf, textOf } from '../lines.ts';
 import { addReportedModel, claudeTurnUsage, emptyUsageReceipt } from '../usage.ts';
 import type { ClaudePermissions } from './permissions.ts';
 import { CLAUDE_TEXTS } from './texts.ts';
@@ -47,7 +48,7 @@ export class ClaudeTurns {
     // A sub-agent's words are for the main agent.
     if (line.parent_tool_use_id) return;
     if (type === 'assistant' || type === 'user' || (type === 'system' && subtype === 'init')) this.#noteActivity();
-    if (type === 'assistant') this.#said(recordOf(line.message));
+    if (type === 'assistant') this.#said(fieldsOf(line.message));
     if (type === 'system' && subtype === 'api_retry') this.#progress.reportStatus(retryText(line));
     if (type === 'result') this.#end(line);
   }

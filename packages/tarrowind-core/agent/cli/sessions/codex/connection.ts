@@ -1,6 +1,7 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess } from '../agent-process.ts';
 import type { CliSessionOptions } from '../contract.ts';
-import { jsonObjects, type Message, recordOf, textOf } from '../lines.ts';
+import { jsonObjects, type Message, textOf } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { CODEX_TEXTS } from './texts.ts';
 
@@ -64,12 +65,12 @@ export class CodexConnection {
   #receive({ id, method, params, result, error }: Message): void {
     if (!this.#isOpen) return;
     if (typeof method === 'string') {
-      if (id === undefined) this.#handlers.notification(method, recordOf(params));
-      else this.#handlers.request(id, method, recordOf(params));
+      if (id === undefined) this.#handlers.notification(method, fieldsOf(params));
+      else this.#handlers.request(id, method, fieldsOf(params));
     } else if (error) {
-      const isHeld = textOf(recordOf(error).message)?.includes('already has an active writer');
+      const isHeld = textOf(fieldsOf(error).message)?.includes('already has an active writer');
       this.#replies.fail(id, new Error(isHeld ? CODEX_TEXTS.openElsewhere : CODEX_TEXTS.rejected));
-    } else this.#replies.answer(id, recordOf(result));
+    } else this.#replies.answer(id, fieldsOf(result));
   }
 
   #fail(text: string): void {

@@ -1,14 +1,15 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { SessionProgress } from '../events.ts';
-import { type Message, recordOf, recordsOf, textOf } from '../lines.ts';
+import { type Message, recordsOf, textOf } from '../lines.ts';
 import { addReportedModel } from '../usage.ts';
 import type { CodexApprovals } from './approvals.ts';
 import { CODEX_TEXTS } from './texts.ts';
 import { type CodexThread, RecentIds } from './thread.ts';
 
 export function isCodexAuthError(error: unknown): boolean {
-  const info = recordOf(error).codexErrorInfo;
-  return info === 'unauthorized' || Object.values(recordOf(info)).some((one) => recordOf(one).httpStatusCode === 401);
+  const info = fieldsOf(error).codexErrorInfo;
+  return info === 'unauthorized' || Object.values(fieldsOf(info)).some((one) => fieldsOf(one).httpStatusCode === 401);
 }
 
 /** Turns what Codex tells of its work into the session's state and events. */
@@ -31,13 +32,13 @@ export class CodexNotifications {
       if (isOwn || this.#thread.subAgents.has(threadId)) this.#item(params, method === 'item/completed', isOwn);
     }
     if (!isOwn) return;
-    if (method === 'turn/started') this.#turnStarted(recordOf(params.turn));
-    if (method === 'turn/completed') this.#turnCompleted(recordOf(params.turn));
+    if (method === 'turn/started') this.#turnStarted(fieldsOf(params.turn));
+    if (method === 'turn/completed') this.#turnCompleted(fieldsOf(params.turn));
     if (method === 'error') this.#problem(params);
     if (!threadId || this.#progress.turn === null || turnId !== this.#progress.turn) return;
     if (method === 'model/rerouted') addReportedModel(this.#thread.models, params.toModel);
     if (method === 'thread/tokenUsage/updated') {
-      const { total, last } = recordOf(params.tokenUsage);
+      const { total, last } = fieldsOf(params.tokenUsage);
       this.#thread.usage.update(total, last);
     }
   }
@@ -76,7 +77,7 @@ export class CodexNotifications {
 
   /** Of a sub-agent's items only its edits are told, and none of its words: the answer is the main agent's. */
   #item(params: Message, isCompleted: boolean, isOwn: boolean): void {
-    const item = recordOf(params.item);
+    const item = fieldsOf(params.item);
     if (item.type === 'subAgentActivity') this.#thread.subAgents.add(item.agentThreadId);
     if (item.type === 'fileChange') this.#approvals.noteChanges(params, item, isCompleted);
     else if (!isOwn) return;

@@ -1,4 +1,5 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { checkTaskMemoryConnection } from '../../task-memory/connection.ts';
 import type {
   ApprovalDecision,
@@ -10,7 +11,7 @@ import type {
   UsageReceipt,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
-import { type Message, recordOf, textOf } from '../lines.ts';
+import { type Message, textOf } from '../lines.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { reportedModelName } from '../usage.ts';
 import { CLIENT_INFO } from '../wording.ts';
@@ -161,7 +162,7 @@ export class CodexSession implements CliSession {
     thread.configuredModel = reportedModelName(opened.model);
     thread.reportedEffort = selection?.effort ? null : reportedModelName(opened.reasoningEffort);
     thread.countAnew();
-    thread.id = textOf(recordOf(opened.thread).id);
+    thread.id = textOf(fieldsOf(opened.thread).id);
     if (!thread.id) throw new Error(CODEX_TEXTS.noThread);
     return thread.id;
   }
@@ -170,7 +171,7 @@ export class CodexSession implements CliSession {
     const { model, effort } = this.#options.selection ?? {};
     this.#thread.countAnew();
     this.#progress.clearOutcome();
-    return recordOf((await this.#request('turn/start', { ...message, model, effort })).turn).id;
+    return fieldsOf((await this.#request('turn/start', { ...message, model, effort })).turn).id;
   }
 
   async #steer(message: object): Promise<unknown> {

@@ -1,8 +1,9 @@
 /** Our side of the agent client protocol, which Cursor's agent speaks: JSON-RPC 2.0 in lines. */
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { AgentProcess, afterGrace } from '../agent-process.ts';
 import type { SpawnProcess } from '../contract.ts';
-import { jsonObjects, type Message, recordOf, recordsOf, textOf } from '../lines.ts';
+import { jsonObjects, type Message, recordsOf, textOf } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
 import { CLIENT_INFO } from '../wording.ts';
 
@@ -84,7 +85,7 @@ export class AcpConnection {
     try {
       const greeting = { protocolVersion: 1, clientCapabilities, clientInfo: CLIENT_INFO };
       const { agentCapabilities, authMethods } = await this.request('initialize', greeting, timeoutMs);
-      this.mcpHttpSupported = recordOf(recordOf(agentCapabilities).mcpCapabilities).http === true;
+      this.mcpHttpSupported = fieldsOf(fieldsOf(agentCapabilities).mcpCapabilities).http === true;
       if (recordsOf(authMethods).some(({ id }) => id === 'cursor_login')) {
         await this.request('authenticate', { methodId: 'cursor_login' }, timeoutMs);
       }
@@ -138,14 +139,14 @@ export class AcpConnection {
   #receive({ id, method, params, result, error }: Message): void {
     const handlers = this.#handlers;
     if (typeof method === 'string') {
-      if (id === undefined || id === null) handlers.notification?.(method, recordOf(params));
-      else if (handlers.request) handlers.request(method, recordOf(params), id, this);
+      if (id === undefined || id === null) handlers.notification?.(method, fieldsOf(params));
+      else if (handlers.request) handlers.request(method, fieldsOf(params), id, this);
       else void this.fail(id, METHOD_NOT_FOUND, 'Method not supported by this client.');
     } else if (error) {
-      const { message, code } = recordOf(error);
+      const { message, code } = fieldsOf(error);
       const text = firstUnits(textOf(message) ?? 'error', 500);
       this.#replies.fail(id, new AcpError(text, typeof code === 'number' ? code : undefined));
-    } else this.#replies.answer(id, recordOf(result));
+    } else this.#replies.answer(id, fieldsOf(result));
   }
 
   #end(): void {

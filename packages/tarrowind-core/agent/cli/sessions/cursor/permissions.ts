@@ -1,9 +1,10 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
 import { actionText } from '../approval-queue.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
-import { type Message, recordOf, recordsOf, textOf, trimmedOf } from '../lines.ts';
+import { type Message, recordsOf, textOf, trimmedOf } from '../lines.ts';
 import { OwnerApprovals, type Verdict } from '../owner-approvals.ts';
 import { DECLINED } from '../wording.ts';
 import type { AcpConnection } from './acp-connection.ts';
@@ -37,7 +38,7 @@ export class CursorPermissions {
     const allowing = ofKind('allow_once');
     const [allow, reject] = [allowing, ofKind('reject_once')].map(([first]) => textOf(first?.optionId));
     const request = { connection, id, allow, reject };
-    const verdict = isStopping ? 'stopped' : this.#judge(request, recordOf(params.toolCall), allowing);
+    const verdict = isStopping ? 'stopped' : this.#judge(request, fieldsOf(params.toolCall), allowing);
     if (verdict) answer(request, verdict).catch(() => {});
   }
 
@@ -85,7 +86,7 @@ function answer({ connection, id, allow, reject }: Request, verdict: Verdict): P
 function detailOf({ content }: Message, allowing: Message[]): string | null {
   const told = recordsOf(content)
     .filter(({ type }) => type === 'content')
-    .map((part) => trimmedOf(recordOf(part.content).text))
+    .map((part) => trimmedOf(fieldsOf(part.content).text))
     .find(Boolean);
   const choice = allowing.length > 1 && (trimmedOf(allowing[0]?.name) ?? textOf(allowing[0]?.optionId));
   return [choice && `Allowing answers “${choice}”.`, told].filter(Boolean).join(' ') || null;

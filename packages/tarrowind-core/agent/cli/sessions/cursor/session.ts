@@ -1,4 +1,5 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type {
   ApprovalDecision,
   ApprovalView,
@@ -9,7 +10,7 @@ import type {
   UsageReceipt,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
-import { type Message, recordOf } from '../lines.ts';
+import type { Message } from '../lines.ts';
 import { checkExpectedTurn, checkMessage, turnToStop } from '../turn-rules.ts';
 import { emptyUsageReceipt } from '../usage.ts';
 import { UNSUPPORTED_REQUEST } from '../wording.ts';
@@ -140,7 +141,7 @@ export class CursorSession implements CliSession {
   readonly #handlers: AcpHandlers = {
     notification: (method, { sessionId, update }) => {
       const isOfTurn = method === 'session/update' && sessionId === this.#chatId && this.#progress.turn !== null;
-      if (isOfTurn) this.#updates.receive(recordOf(update));
+      if (isOfTurn) this.#updates.receive(fieldsOf(update));
     },
     request: (method, params, id, connection) => {
       if (method === 'session/request_permission' && params.sessionId === this.#chatId) {

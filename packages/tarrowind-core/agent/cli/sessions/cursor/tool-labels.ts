@@ -1,5 +1,5 @@
-import { isRecord } from '@tarrowind/shared/json.ts';
-import { type Message, recordOf, recordsOf, trimmedOf } from '../lines.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import { type Message, recordsOf, trimmedOf } from '../lines.ts';
 import { shownPath } from '../wording.ts';
 
 export interface CursorToolCall {
@@ -25,7 +25,7 @@ export const cursorToolKinds: ReadonlyMap<string, string> = new Map([
 
 /** Cursor tells of a call bit by bit. An input that names no tool server takes back what an earlier one named. */
 export function cursorToolCallInfo(update: Message, known?: CursorToolCall): CursorToolCall {
-  const input = recordOf(update.rawInput);
+  const input = fieldsOf(update.rawInput);
   const hasInput = isRecord(update.rawInput);
   const paths = [recordsOf(update.locations)[0]?.path, input.path, input.file_path, input.target_file];
   return {

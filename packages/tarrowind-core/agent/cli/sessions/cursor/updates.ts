@@ -1,6 +1,7 @@
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { SessionProgress } from '../events.ts';
-import { type Message, recordOf } from '../lines.ts';
+import type { Message } from '../lines.ts';
 import { type CursorToolCall, cursorToolCallInfo, cursorToolLabel } from './tool-labels.ts';
 
 const MOST_REPLY_CHARS = 200_000;
@@ -25,7 +26,7 @@ export class CursorUpdates {
   receive(update: Message): void {
     const { sessionUpdate, toolCallId } = update;
     const known = this.#calls.get(toolCallId);
-    if (sessionUpdate === 'agent_message_chunk') this.#addToReply(recordOf(update.content));
+    if (sessionUpdate === 'agent_message_chunk') this.#addToReply(fieldsOf(update.content));
     if (sessionUpdate !== 'tool_call' && !(sessionUpdate === 'tool_call_update' && known)) return;
     const call = cursorToolCallInfo(update, known);
     if (typeof toolCallId === 'string') this.#calls.set(toolCallId, call);

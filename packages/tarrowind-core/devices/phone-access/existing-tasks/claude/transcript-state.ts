@@ -1,6 +1,8 @@
 /** What the records of a transcript say about their session. */
+
 import { basename, dirname, isAbsolute } from 'node:path';
-import { type Message, recordOf, recordsOf, textOf } from '../../../../agent/cli/sessions/lines.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { type Message, recordsOf, textOf } from '../../../../agent/cli/sessions/lines.ts';
 import { firstLine, latestMessage } from '../texts.ts';
 import { sessionIdOf, type TranscriptFile } from './transcript-files.ts';
 
@@ -25,7 +27,7 @@ export function transcriptState(file: TranscriptFile, records: Message[], now: n
   const main = records.filter(({ isSidechain }) => isSidechain !== true);
   const turns = main.filter(({ type }) => type === 'user' || type === 'assistant');
   const last = turns.at(-1);
-  const stopReason = last?.type === 'assistant' && recordOf(last.message).stop_reason;
+  const stopReason = last?.type === 'assistant' && fieldsOf(last.message).stop_reason;
   const reply = turns.findLast((turn) => turn.type === 'assistant' && replyText(turn));
   const times = main.map(({ timestamp }) => Date.parse(textOf(timestamp) ?? ''));
   return {
@@ -59,7 +61,7 @@ function replyText(record: Message): string {
 }
 
 function textsOf({ message }: Message): string[] {
-  const { content } = recordOf(message);
+  const { content } = fieldsOf(message);
   if (typeof content === 'string') return [content];
   return recordsOf(content).flatMap(({ type, text }) => (type === 'text' && typeof text === 'string' ? text : []));
 }

@@ -1,4 +1,5 @@
-import { type Message, recordOf, recordsOf, textOf, trimmedOf } from '../../../../agent/cli/sessions/lines.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { type Message, recordsOf, textOf, trimmedOf } from '../../../../agent/cli/sessions/lines.ts';
 import { promptText } from '../../existing-tasks/claude/transcript-state.ts';
 import { oneLine } from '../../existing-tasks/texts.ts';
 import { commandStep, type DetailEntry, displayPath, editStep, isoTime, type Step, toolStep } from './entry.ts';
@@ -15,11 +16,11 @@ function stepsOf(record: Message, root: string): Step[] {
     return text ? [{ kind: 'you', text }] : [];
   }
   if (record.type !== 'assistant') return [];
-  return recordsOf(recordOf(record.message).content).flatMap((part): Step | [] => {
+  return recordsOf(fieldsOf(record.message).content).flatMap((part): Step | [] => {
     const text = part.type === 'text' && trimmedOf(part.text);
     if (text) return { kind: 'agent', text };
     const name = part.type === 'tool_use' && oneLine(part.name);
-    return name ? claudeToolEntry(name, recordOf(part.input), root) : [];
+    return name ? claudeToolEntry(name, fieldsOf(part.input), root) : [];
   });
 }
 

@@ -1,4 +1,5 @@
-import { type Message, recordOf, recordsOf, textOf } from '../../../../agent/cli/sessions/lines.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { type Message, recordsOf, textOf } from '../../../../agent/cli/sessions/lines.ts';
 import { oneLine } from '../../existing-tasks/texts.ts';
 import { commandStep, type DetailEntry, editStep, type Step, toolStep } from './entry.ts';
 
@@ -15,14 +16,14 @@ export function cursorEntries(updates: Message[], root: string): DetailEntry[] {
 }
 
 function pieceOf({ sessionUpdate, content }: Message): Step | undefined {
-  const { type, text } = recordOf(content);
+  const { type, text } = fieldsOf(content);
   if (type !== 'text' || typeof text !== 'string') return undefined;
   if (sessionUpdate === 'user_message_chunk') return { kind: 'you', text };
   return sessionUpdate === 'agent_message_chunk' ? { kind: 'agent', text } : undefined;
 }
 
 function callStep(call: Message, root: string): Step | undefined {
-  const input = recordOf(call.rawInput);
+  const input = fieldsOf(call.rawInput);
   const title = oneLine(textOf(call.title)?.replace(/^`(.*)`$/s, '$1'));
   const path = oneLine(recordsOf(call.locations)[0]?.path) || oneLine(input.path);
   if (call.kind === 'execute') return commandStep(oneLine(input.command) || title);

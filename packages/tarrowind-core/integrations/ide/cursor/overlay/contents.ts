@@ -1,7 +1,7 @@
 /** The few files that make Cursor's copy of a retired import run the managed plugin, and no hooks of its own. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { bytesMatchDescriptor } from '../../../files/file-contents.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
 import { RUNTIME_CONTRACT_PATH, validateManagedRuntimeContract } from '../../../runtime/launcher-contract.ts';
@@ -54,7 +54,7 @@ async function serversOf(artifact: PreparedArtifact, pluginPath: string) {
     if (server.command !== 'node') throw new Error(INVALID_SERVER);
     server.args = [join(pluginPath, 'dist', 'mcp-server.js')];
   }
-  const env = isRecord(server.env) ? server.env : {};
+  const env = fieldsOf(server.env);
   server.env = { ...env, VEXTAL_HOST: 'cursor', VEXTAL_AGENT_VERSION: artifact.version };
   return manifest;
 }

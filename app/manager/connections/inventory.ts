@@ -2,7 +2,7 @@
  * Keeps the page's list of agents. It shows what this computer knows first and asks for the published versions
  * afterwards, so that a slow network holds back only "Update available" and "Up to date".
  */
-import { batch, effect, signal } from '@preact/signals';
+import { batch, signal } from '@preact/signals';
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { PluginAutoUpdateState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
@@ -10,12 +10,13 @@ import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
 import { visit } from '../frame/navigation.ts';
 import { integrationInventoryState, latestIntegrationStatuses } from '../frame/page-state.ts';
+import { pollInSight } from '../frame/poll-in-sight.ts';
 import { loadSettings } from '../settings/settings-state.ts';
 import { renderActivity } from './activity/banner-state.ts';
 import type { ManualEvidence } from './card/manual-evidence.ts';
 
 const RUNTIME_REFRESH_MS = 2000;
-/** Shorter than the pause between two requests, so they never overlap. */
+/** How long a card may go on claiming what nobody has confirmed again. */
 const RUNTIME_PATIENCE_MS = 1000;
 
 export const autoUpdateSnapshot = signal<PluginAutoUpdateState | null>(null);
@@ -72,11 +73,7 @@ export function keepEvidence(hostId: IntegrationHostId, evidence: ManualEvidence
 
 /** Follows the running plugins for as long as the screen is the one shown. */
 export function watchRuntime(): void {
-  effect(() => {
-    if (visit.value.view?.key !== 'integrations') return undefined;
-    const timer = setInterval(refreshIntegrationRuntime, RUNTIME_REFRESH_MS);
-    return () => clearInterval(timer);
-  });
+  pollInSight(RUNTIME_REFRESH_MS, () => visit.value.view?.key === 'integrations', refreshIntegrationRuntime);
 }
 
 async function enrich(isCurrent: () => boolean): Promise<void> {
@@ -91,7 +88,7 @@ function show(agents: IntegrationInspection[]): void {
 
 /** Without an answer no card claims any activity. */
 async function refreshIntegrationRuntime(): Promise<void> {
-  if (document.hidden || integrationInventoryState.value !== 'ready') return;
+  if (integrationInventoryState.value !== 'ready') return;
   const isCurrent = isLatestLoad;
   const tooLate = new Promise<[]>((resolve) => setTimeout(resolve, RUNTIME_PATIENCE_MS, []));
   const evidence = await Promise.race([bridge.getIntegrationRuntime().catch(() => []), tooLate]);

@@ -2,26 +2,22 @@
 import type { WorkflowStatusView } from '@tarrowind/shared/native/views/devices.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { visit } from '../../../manager/frame/navigation.ts';
+import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';
 import { busy, cwd, opening, ownDevice, shownProject } from '../panel/panel-state.ts';
 import { activity, selectedRole, showStatus } from './roles-state.ts';
 
 const MONITOR_MS = 10_000;
 
 export function startMonitor(): void {
-  let monitoring = false;
-  setInterval(async () => {
-    if (monitoring || busy.value || !isInSight()) return;
-    monitoring = true;
-    await readAgain();
-    monitoring = false;
-  }, MONITOR_MS);
+  pollInSight(MONITOR_MS, isShown, readAgain);
 }
 
-function isInSight(): boolean {
-  return Boolean(!document.hidden && visit.value.view?.key === 'settings' && opening.value && ownDevice.value?.paired);
+function isShown(): boolean {
+  return Boolean(visit.value.view?.key === 'settings' && opening.value && ownDevice.value?.paired);
 }
 
 async function readAgain(): Promise<void> {
+  if (busy.value) return;
   const isCurrent = shownProject.ask();
   // What an action reads is newer, even if the action is over by the time this answer comes.
   let overtaken = false;

@@ -1,4 +1,5 @@
 import { visit } from '../../../manager/frame/navigation.ts';
+import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';
 import { ready } from '../../native-agent-panel/folder/folder-state.ts';
 import { pollRoster } from '../workspace/refresh-roster.ts';
 import { isLive } from '../workspace/run-states.ts';
@@ -9,18 +10,12 @@ const POLL_MS = 1_800;
 
 /** Follows the unfinished tasks and the roster, for as long as someone can see them. */
 export function startPolling(): void {
-  let ticking = false;
-  setInterval(async () => {
-    if (ticking || !ready.value || !isWatched()) return;
-    ticking = true;
-    await tick();
-    ticking = false;
-  }, POLL_MS);
+  pollInSight(POLL_MS, isWatched, tick);
 }
 
 function isWatched(): boolean {
   const shown = visit.value.view?.key;
-  return !document.hidden && (shown === 'nativeAgents' || shown === 'nativeAgent');
+  return ready.value && (shown === 'nativeAgents' || shown === 'nativeAgent');
 }
 
 async function tick(): Promise<void> {

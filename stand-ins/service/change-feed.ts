@@ -8,6 +8,7 @@ import {
   type ServerMessage,
 } from '@tarrowind/platform/realtime/protocol.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
@@ -88,10 +89,8 @@ export class ChangeFeed {
 
   #serve(socket: WebSocket): void {
     // One message after the other: checking a token takes a moment, and a leave must not overtake its join.
-    let queue = Promise.resolve();
-    const enqueue = (work: () => void | Promise<void>) => {
-      queue = queue.then(work).catch(() => socket.close(1008));
-    };
+    const queue = new SerialQueue();
+    const enqueue = (work: () => void | Promise<void>) => queue.run(work).catch(() => socket.close(1008));
     socket.on('message', (data) => enqueue(() => this.#receive(socket, clientMessage.parse(parseJson(`${data}`)))));
     socket.on('error', () => socket.terminate());
     socket.on('close', () =>

@@ -1,4 +1,5 @@
 /** The only writer of drafts. Writes go one after another, and each names the revision that it replaces. */
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import type { LocalViewState } from '@tarrowind/shared/native/views/drafts.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
@@ -21,7 +22,7 @@ export const CONFLICT_TEXT = 'Another window changed this draft · your text is 
 const TYPING_PAUSE_MS = 350;
 
 let delayedSave: ReturnType<typeof setTimeout> | undefined;
-let queue: Promise<unknown> = Promise.resolve();
+const writes = new SerialQueue();
 
 /** For after every change of the selection or the composer. */
 export function viewChanged(when: 'now' | 'after-a-pause' = 'now'): void {
@@ -75,12 +76,12 @@ export function rememberOpenedAgent(): void {
 }
 
 /** Ends when every write that is queued so far has, well or not. */
-export async function writesSettled(): Promise<void> {
-  await queue;
+export function writesSettled(): Promise<void> {
+  return writes.settled();
 }
 
 function enqueue(work: () => Promise<void>): void {
-  queue = queue.then(work).catch(() => {});
+  writes.run(work).catch(() => {});
 }
 
 /** Notes where and for whom the view was captured, and gives the way to queue its write. */

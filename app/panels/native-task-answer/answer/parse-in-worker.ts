@@ -1,3 +1,4 @@
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import type { AnswerNode } from './answer-nodes.ts';
 
 /** Some texts take a parser minutes. They stay plain, and do not hold up the answers behind them. */
@@ -6,13 +7,11 @@ const IDLE_MS = 60_000;
 
 let worker: Worker | undefined;
 let deadline: ReturnType<typeof setTimeout> | undefined;
-let last: Promise<unknown> = Promise.resolve();
+const answers = new SerialQueue();
 
 /** Parses one answer after another. Null when it has to stay plain text, or is no longer wanted at its turn. */
 export function parseInWorker(text: string, unwanted: AbortSignal): Promise<AnswerNode[] | null> {
-  const parsed = last.then(() => (unwanted.aborted ? null : parse(text)));
-  last = parsed;
-  return parsed;
+  return answers.run(() => (unwanted.aborted ? null : parse(text)));
 }
 
 function parse(text: string): Promise<AnswerNode[] | null> {

@@ -1,10 +1,9 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { useKeptFocus } from '../../manager/frame/kept-focus.ts';
 import { Button } from '../../windows/look/controls/Button.tsx';
-import { Field } from '../../windows/look/controls/Field.tsx';
-import { Select } from '../../windows/look/controls/Select.tsx';
+import { Chooser } from '../../windows/look/controls/Chooser.tsx';
 import { Group } from '../../windows/look/layout/Group.tsx';
-import { projectNameOf } from '../native-agent-panel/folder/project-context.ts';
+import { projectEntry } from '../native-agent-panel/folder/project-context.ts';
 import { StatusLine } from '../native-agent-panel/folder/StatusLine.tsx';
 import { KeySharing } from './keys/KeySharing.tsx';
 import { DeviceList } from './pairing/DeviceList.tsx';
@@ -42,7 +41,13 @@ export function PairedDevicesPanel() {
           Approve each device by checking its fingerprint on that device. Shared model keys stay encrypted between
           approved devices.
         </p>
-        <ProjectField />
+        <Chooser
+          label="Project"
+          title={cwd.value}
+          entries={folders.value.map(projectEntry)}
+          value={cwd.value}
+          onChange={chooseProject}
+        />
         <StatusLine place={panelStatus} />
         <ThisComputer />
         {paired && <ProjectAccess />}
@@ -51,20 +56,6 @@ export function PairedDevicesPanel() {
         {paired && canShare.value && <KeySharing />}
       </Group>
     </fieldset>
-  );
-}
-
-function ProjectField() {
-  return (
-    <Field label="Project">
-      <Select value={cwd.value} title={cwd.value} onChange={chooseProject}>
-        {folders.value.map((folder) => (
-          <option key={folder.root} value={folder.root}>
-            {`${projectNameOf(folder)} · ${folder.root}`}
-          </option>
-        ))}
-      </Select>
-    </Field>
   );
 }
 

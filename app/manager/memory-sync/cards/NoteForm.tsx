@@ -1,5 +1,5 @@
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, TextArea, TextInput } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
 import { Group } from '../../../windows/look/layout/Group.tsx';
 import { LONGEST_TITLE } from '../models/note-form.ts';
 import { FERYL_HOST_ORDER, ferylHostLabel } from '../models/words.ts';
@@ -30,19 +30,13 @@ export function NoteForm() {
           <TextArea value={body} rows={2} spellcheck onChange={(body) => changeDraft({ body })} />
         </Field>
         <div class="note-form-end">
-          <Field label="From which agent? (optional)">
-            <Select
-              value={host ?? ''}
-              onChange={(chosen) => changeDraft({ host: FERYL_HOST_ORDER.find((id) => id === chosen) ?? null })}
-            >
-              <option value="">Not from a specific agent</option>
-              {FERYL_HOST_ORDER.map((id) => (
-                <option key={id} value={id}>
-                  {ferylHostLabel(id)}
-                </option>
-              ))}
-            </Select>
-          </Field>
+          <Chooser
+            label="From which agent? (optional)"
+            placeholder="Not from a specific agent"
+            entries={FERYL_HOST_ORDER.map((id) => ({ value: id, label: ferylHostLabel(id) }))}
+            value={host ?? ''}
+            onChange={(chosen) => changeDraft({ host: FERYL_HOST_ORDER.find((id) => id === chosen) ?? null })}
+          />
           <span class="note-meter" data-tone={over ? 'danger' : 'muted'}>
             {bytesLine}
           </span>

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, TextInput } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { ErrorLine } from '../../../windows/look/feedback/ErrorLine.tsx';
 import { Spinner } from '../../../windows/look/feedback/Progress.tsx';
@@ -67,15 +67,12 @@ function Form({ choices, change, busy }: PartProps & { busy: boolean }) {
   const anew = { selected: undefined, leading: undefined, creating: false, limit: PAGE_SIZE, search: '', newName: '' };
   return (
     <fieldset ref={form} class="picker stack" disabled={busy}>
-      <Field label="Account">
-        <Select value={accountId} onChange={(chosen) => change({ ...anew, accountId: chosen })}>
-          {accounts.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-        </Select>
-      </Field>
+      <Chooser
+        label="Account"
+        entries={accounts.map(({ id, name }) => ({ value: id, label: name }))}
+        value={accountId}
+        onChange={(chosen) => change({ ...anew, accountId: chosen })}
+      />
       {currentLink && (
         <Banner icon="link">
           Current link: {currentLink.accountName} · {currentLink.name}. Keep it to continue without changing this

@@ -3,12 +3,11 @@ import { bridge } from '../../../manager/frame/bridge.ts';
 import { send } from '../../../manager/frame/page-events.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
-import { Field } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { changeFolder } from './change-folder.ts';
 import { folders, projectAction, readiness, root } from './folder-state.ts';
 import { listFolders } from './list-folders.ts';
-import { projectContext, projectNameOf } from './project-context.ts';
+import { projectContext, projectEntry } from './project-context.ts';
 import { rosterStatus } from './status-lines.ts';
 import './folder.css';
 
@@ -20,15 +19,13 @@ export function ProjectChooser({ children }: { children?: ComponentChildren }) {
     <div class="project-chooser">
       <div class="cluster">
         {folder && (
-          <Field label="Project">
-            <Select value={root.value} title={root.value} onChange={changeFolder}>
-              {folders.value.map((row) => (
-                <option key={row.root} value={row.root}>
-                  {`${projectNameOf(row)} · ${row.root}`}
-                </option>
-              ))}
-            </Select>
-          </Field>
+          <Chooser
+            label="Project"
+            title={root.value}
+            entries={folders.value.map(projectEntry)}
+            value={root.value}
+            onChange={changeFolder}
+          />
         )}
         {children}
       </div>

@@ -1,5 +1,6 @@
 import type { AgentWorkspace, ReadinessContext, ReadinessState } from '@tarrowind/shared/native/views/readiness.ts';
 import { workspaceName } from '../../../manager/projects/model/names.ts';
+import type { Entry } from '../../../windows/look/controls/Chooser.tsx';
 
 const LINK_TROUBLES: ReadinessState[] = [
   'project-required',
@@ -15,6 +16,11 @@ export function projectActionFor(state: ReadinessState): 'review-link' | 'sign-i
 
 export function projectNameOf(folder: AgentWorkspace): string {
   return folder.project_name || workspaceName(folder.root);
+}
+
+/** How a project folder stands in a list. */
+export function projectEntry(folder: AgentWorkspace): Entry {
+  return { value: folder.root, label: `${projectNameOf(folder)} · ${folder.root}` };
 }
 
 /** Whose project this is and under which mode it stands, in one line. */

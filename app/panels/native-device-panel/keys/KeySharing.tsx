@@ -1,7 +1,6 @@
 import type { IncomingKeyOffer } from '@tarrowind/shared/native/views/devices.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
-import { Field } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Card } from '../../../windows/look/layout/Card.tsx';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
 import { List, Row } from '../../../windows/look/layout/List.tsx';
@@ -47,26 +46,22 @@ export function KeySharing() {
 function SendForm() {
   return (
     <form class="cluster device-fields" onSubmit={submitTo(sendKey)}>
-      <Field label="Model connection">
-        <Select required value={chosenConnection.value} onChange={(id) => (chosenConnection.value = id)}>
-          <option value="">Choose a model connection</option>
-          {connections.value.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-        </Select>
-      </Field>
-      <Field label="Approved device">
-        <Select required value={chosenRecipient.value} onChange={(id) => (chosenRecipient.value = id)}>
-          <option value="">Choose an approved device</option>
-          {trustedDevices.value.map(({ deviceId, label }) => (
-            <option key={deviceId} value={deviceId}>
-              {label}
-            </option>
-          ))}
-        </Select>
-      </Field>
+      <Chooser
+        label="Model connection"
+        placeholder="Choose a model connection"
+        required
+        entries={connections.value.map(({ id, name }) => ({ value: id, label: name }))}
+        value={chosenConnection.value}
+        onChange={(id) => (chosenConnection.value = id)}
+      />
+      <Chooser
+        label="Approved device"
+        placeholder="Choose an approved device"
+        required
+        entries={trustedDevices.value.map(({ deviceId, label }) => ({ value: deviceId, label }))}
+        value={chosenRecipient.value}
+        onChange={(id) => (chosenRecipient.value = id)}
+      />
       <Button type="submit">Send encrypted model key</Button>
     </form>
   );

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, NumberInput, TextArea } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
 import { localTime } from '../panel/local-time.ts';
 import { submitTo } from '../panel/PanelForm.tsx';
 import { approvePermission, reviewPermission } from './actions.ts';
@@ -54,18 +54,13 @@ export function PermissionForm() {
   );
 }
 
-function RoleField({ label, ...choice }: { label: string; value: string; onChange(id: string): void }) {
-  return (
-    <Field label={label}>
-      <Select required {...choice}>
-        {receiverView.value?.roles.map(({ peer, agentName, personaName }) => (
-          <option key={peer.approval_id} value={peer.approval_id}>
-            {`${agentName} · ${personaName}`}
-          </option>
-        ))}
-      </Select>
-    </Field>
-  );
+function RoleField(field: { label: string; value: string; onChange(id: string): void }) {
+  const roles = receiverView.value?.roles ?? [];
+  const entries = roles.map(({ peer, agentName, personaName }) => ({
+    value: peer.approval_id,
+    label: `${agentName} · ${personaName}`,
+  }));
+  return <Chooser required entries={entries} {...field} />;
 }
 
 export function PermissionReview() {

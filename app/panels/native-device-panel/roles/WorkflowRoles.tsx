@@ -1,8 +1,7 @@
 import type { RoleReviewView } from '@tarrowind/shared/native/views/devices.ts';
 import { useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
-import { Field } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import type { Status } from '../../native-agent-panel/folder/status-lines.ts';
 import { Conversation } from '../conversation/Conversation.tsx';
 import { PartStatus } from '../panel/PartStatus.tsx';
@@ -61,15 +60,12 @@ function RoleChooser() {
   const adding = addingRole.value;
   return (
     <div class="cluster role-chooser">
-      <Field label="Approved role">
-        <Select value={selectedRole.value ?? ''} onChange={chooseRole}>
-          {roles.map((role) => (
-            <option key={role.id} value={role.id}>
-              {roleOption(role, Date.now())}
-            </option>
-          ))}
-        </Select>
-      </Field>
+      <Chooser
+        label="Approved role"
+        entries={roles.map((role) => ({ value: role.id, label: roleOption(role, Date.now()) }))}
+        value={selectedRole.value ?? ''}
+        onChange={chooseRole}
+      />
       {/* One button for both, so that cancelling keeps the focus. */}
       {(adding || roles.length < MAX_ROLES) && (
         <Button onClick={adding ? cancelAddingRole : beginAddingRole}>

@@ -2,10 +2,11 @@ import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts'
 import { showView } from '../../../manager/frame/navigation.ts';
 import type { Action } from '../../../windows/kit/action.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, NumberInput } from '../../../windows/look/controls/Field.tsx';
 import { StatusDot } from '../../../windows/look/feedback/Badge.tsx';
 import { ready } from '../../native-agent-panel/folder/folder-state.ts';
-import { Chooser, CliChoosers } from '../workspace/choosers.tsx';
+import { CliChoosers } from '../workspace/choosers.tsx';
 import { cliRuntimes } from '../workspace/workspace-state.ts';
 import { checkCliAgain, chooseCliLocation, cliSetupNotices, installCli, signInToCli } from './cli-setup.ts';
 import { type AgentDraft, cliEntryLabel, cliOffers, PROVIDERS } from './editor-rules.ts';

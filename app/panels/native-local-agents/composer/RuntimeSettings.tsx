@@ -3,6 +3,7 @@ import { useLayoutEffect } from 'preact/hooks';
 import { showView } from '../../../manager/frame/navigation.ts';
 import { Icon } from '../../../windows/look/art/Icon.tsx';
 import { Button } from '../../../windows/look/controls/Button.tsx';
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
 import {
@@ -15,7 +16,7 @@ import {
 import { ProjectChooser } from '../../native-agent-panel/folder/ProjectChooser.tsx';
 import { editModel } from '../../native-agent-panel/form/form-state.ts';
 import { routeNote, savedModelKey, savedModelLabel } from '../../native-agent-panel/saved-models/texts.ts';
-import { Chooser, CliChoosers } from '../workspace/choosers.tsx';
+import { CliChoosers } from '../workspace/choosers.tsx';
 import { modelEntries } from '../workspace/cli-models.ts';
 import { cliLabel, cliName, dotted, runtimeLabel } from '../workspace/runtime-labels.ts';
 import { compact } from '../workspace/task-screen.ts';

@@ -1,32 +1,6 @@
 import type { CliSelection } from '@tarrowind/shared/native/views/agents.ts';
-import { Field } from '../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../windows/look/controls/Select.tsx';
-import { type CliCatalog, cliSelection, type Entry, effortEntries, modelEntries } from './cli-models.ts';
-
-interface ChooserProps {
-  label: string;
-  /** For a screen reader, where the label says too little. */
-  name?: string;
-  entries: readonly Entry[];
-  value: string;
-  onChange(value: string): void;
-  disabled?: boolean;
-  busy?: boolean;
-}
-
-export function Chooser({ label, name, entries, ...select }: ChooserProps) {
-  return (
-    <Field label={label}>
-      <Select {...select} aria-label={name}>
-        {entries.map((entry) => (
-          <option key={entry.value} value={entry.value}>
-            {entry.label}
-          </option>
-        ))}
-      </Select>
-    </Field>
-  );
-}
+import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
+import { type CliCatalog, cliSelection, effortEntries, modelEntries } from './cli-models.ts';
 
 interface CliChoosersProps {
   labels: { model: string; effort: string };

@@ -1,16 +1,12 @@
 /** The models and efforts that a coding CLI offers, and the entries of the two choosers for them. */
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { CliModel, CliSelection } from '@tarrowind/shared/native/views/agents.ts';
+import type { Entry } from '../../../windows/look/controls/Chooser.tsx';
 
 export interface CliCatalog {
   /** Null while they load, and when they could not be. */
   models: readonly CliModel[] | null;
   note: string;
-}
-
-export interface Entry {
-  value: string;
-  label: string;
 }
 
 const PROVIDER_DEFAULT: Entry = { value: '', label: 'Provider default' };

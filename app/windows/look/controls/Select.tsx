@@ -3,7 +3,7 @@ import { Icon } from '../art/Icon.tsx';
 import { classes } from '../classes.ts';
 import './select.css';
 
-interface SelectProps extends Omit<ComponentProps<'select'>, 'class' | 'value' | 'onChange' | 'role'> {
+export interface SelectProps extends Omit<ComponentProps<'select'>, 'class' | 'value' | 'onChange' | 'role'> {
   value: string;
   onChange(value: string): void;
   /** Inactive for the moment, without losing the focus. */

@@ -1,6 +1,6 @@
 import { Icon } from '../../look/art/Icon.tsx';
+import { Chooser } from '../../look/controls/Chooser.tsx';
 import { Field, TextInput } from '../../look/controls/Field.tsx';
-import { Select } from '../../look/controls/Select.tsx';
 import { Card } from '../../look/layout/Card.tsx';
 import { ActionButton } from '../frame/ActionButton.tsx';
 import { useSetup } from '../frame/use-setup.ts';
@@ -12,14 +12,13 @@ export function ProjectForm() {
   const { projectLink } = useSetup();
   return (
     <Card class="project-form">
-      <Field label="Account">
-        <ChoiceList
-          placeholder="Choose an account"
-          choices={projectLink.accounts.value}
-          chosen={projectLink.account}
-          onChange={(accountId) => projectLink.edit({ accountId, projectId: '' })}
-        />
-      </Field>
+      <ChoiceField
+        label="Account"
+        placeholder="Choose an account"
+        choices={projectLink.accounts.value}
+        chosen={projectLink.account}
+        onChange={(accountId) => projectLink.edit({ accountId, projectId: '' })}
+      />
       {projectLink.mode.value === 'existing' || projectLink.project ? <ProjectField /> : <NameField />}
       <FolderField />
     </Card>
@@ -31,14 +30,13 @@ function ProjectField() {
   const projects = projectLink.account?.projects;
   return (
     <div class="field">
-      <Field label="Project">
-        <ChoiceList
-          placeholder="Choose a project"
-          choices={projects}
-          chosen={projectLink.project}
-          onChange={(projectId) => projectLink.edit({ projectId })}
-        />
-      </Field>
+      <ChoiceField
+        label="Project"
+        placeholder="Choose a project"
+        choices={projects}
+        chosen={projectLink.project}
+        onChange={(projectId) => projectLink.edit({ projectId })}
+      />
       {projects?.length === 0 && <p class="caption">This account has no projects yet. Go back to create one.</p>}
     </div>
   );
@@ -84,7 +82,8 @@ function FolderField() {
   );
 }
 
-interface ChoiceListProps {
+interface ChoiceFieldProps {
+  label: string;
   placeholder: string;
   /** The list is inactive without them. */
   choices: { id: string; name: string }[] | undefined;
@@ -92,16 +91,8 @@ interface ChoiceListProps {
   onChange(id: string): void;
 }
 
-function ChoiceList({ placeholder, choices, chosen, onChange }: ChoiceListProps) {
+function ChoiceField({ choices, chosen, ...field }: ChoiceFieldProps) {
   const { busy } = useSetup();
-  return (
-    <Select value={chosen?.id ?? ''} disabled={!choices} busy={busy.value} onChange={onChange}>
-      <option value="">{placeholder}</option>
-      {choices?.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
-    </Select>
-  );
+  const entries = choices?.map(({ id, name }) => ({ value: id, label: name })) ?? [];
+  return <Chooser {...field} entries={entries} value={chosen?.id ?? ''} disabled={!choices} busy={busy.value} />;
 }

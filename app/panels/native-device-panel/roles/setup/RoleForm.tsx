@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../../windows/look/controls/Choice.tsx';
+import { Chooser } from '../../../../windows/look/controls/Chooser.tsx';
 import { Field, TextInput } from '../../../../windows/look/controls/Field.tsx';
-import { Select } from '../../../../windows/look/controls/Select.tsx';
 import { submitTo } from '../../panel/PanelForm.tsx';
 import { trustedDevices } from '../../panel/panel-state.ts';
 import { addingRole } from '../roles-state.ts';
@@ -72,36 +72,33 @@ function Choosers() {
   const { agentId, persona, peerDeviceId } = roleForm.value;
   return (
     <div class="cluster device-fields">
-      <Field label="Agent">
-        <Select required value={agentId} onChange={(id) => editRoleForm({ agentId: id })}>
-          <option value="">Choose a ready agent</option>
-          {readyAgents.value.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-        </Select>
-      </Field>
-      <Field label="Workflow role">
-        <Select required value={persona ? personaKey(persona) : ''} onChange={choosePersona}>
-          <option value="">Choose a workflow role</option>
-          {personas.value.map((offered) => (
-            <option key={personaKey(offered)} value={personaKey(offered)}>
-              {`${offered.name} · revision ${offered.revision}`}
-            </option>
-          ))}
-        </Select>
-      </Field>
-      <Field label="Trusted controller">
-        <Select required value={peerDeviceId} onChange={(id) => editRoleForm({ peerDeviceId: id })}>
-          <option value="">Choose a trusted controller</option>
-          {trustedDevices.value.map(({ deviceId, label }) => (
-            <option key={deviceId} value={deviceId}>
-              {label}
-            </option>
-          ))}
-        </Select>
-      </Field>
+      <Chooser
+        label="Agent"
+        placeholder="Choose a ready agent"
+        required
+        entries={readyAgents.value.map(({ id, name }) => ({ value: id, label: name }))}
+        value={agentId}
+        onChange={(id) => editRoleForm({ agentId: id })}
+      />
+      <Chooser
+        label="Workflow role"
+        placeholder="Choose a workflow role"
+        required
+        entries={personas.value.map((offered) => ({
+          value: personaKey(offered),
+          label: `${offered.name} · revision ${offered.revision}`,
+        }))}
+        value={persona ? personaKey(persona) : ''}
+        onChange={choosePersona}
+      />
+      <Chooser
+        label="Trusted controller"
+        placeholder="Choose a trusted controller"
+        required
+        entries={trustedDevices.value.map(({ deviceId, label }) => ({ value: deviceId, label }))}
+        value={peerDeviceId}
+        onChange={(id) => editRoleForm({ peerDeviceId: id })}
+      />
     </div>
   );
 }

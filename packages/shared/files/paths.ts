@@ -9,6 +9,11 @@ function comparable(path: string): string {
   return process.platform === 'win32' ? normalize(path).toLowerCase() : normalize(path);
 }
 
+/** The way from a folder to a path, with "/" between its names on every system. */
+export function posixRelative(folder: string, path: string): string {
+  return relative(folder, path).replaceAll(sep, '/');
+}
+
 /**
  * Whether `inner` is the folder `outer` or lies inside it, by the text of the paths alone.
  *

@@ -1,11 +1,11 @@
 /** Paths built from stored data stay below the user's real home: they are walked name by name, and no link is followed. */
 import type { BigIntStats } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, join, posix, relative, sep } from 'node:path';
+import { isAbsolute, join, posix, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { syncDirectory } from './durable-writes.ts';
 import { assertSameIdentity, type FileIdentity, identityOf } from './entry-identity.ts';
 
@@ -18,11 +18,6 @@ const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '.
 export function isSafeRelativePath(path: unknown): path is string {
   if (typeof path !== 'string' || path.length > 512 || path.includes('\\') || isAbsolute(path)) return false;
   return path.split('/').every(isPlainName);
-}
-
-/** The way from one folder to a path, with "/" between its names on every system. */
-export function posixRelative(from: string, path: string): string {
-  return relative(from, path).split(sep).join('/');
 }
 
 /** A path as journals keep it. `owner` is the agent's name, with which a refusal begins. */

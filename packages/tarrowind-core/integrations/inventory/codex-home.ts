@@ -1,8 +1,8 @@
 /** Codex's folder and its cache of our plugin. We touch them only where they are real folders inside the user's home. */
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { isSafeRelativePath, posixRelative, realHomeOrNull, resolveStoredPath } from '../files/home-paths.ts';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
+import { isSafeRelativePath, realHomeOrNull, resolveStoredPath } from '../files/home-paths.ts';
 
 export interface CodexHomePaths {
   realHome: string;

@@ -1,7 +1,7 @@
 /** What the agents' plan readers have in common. */
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { parsePlanFile } from '../../context/plans/plan-file.ts';
-import { relativePath } from '../host-files/display-paths.ts';
 import type { DirEntry } from '../host-files/file-access.ts';
 import type { HostReadResult } from '../host-files/host-items.ts';
 import { type HostReader, hostReadLimits } from '../host-files/host-reader.ts';
@@ -59,7 +59,7 @@ export async function readPlanFolders(
         const scope = rateItemScope({ ...parsed, inWorkspace }, { root });
         reader.addItem({
           ...parsed,
-          item_key: keyPrefix + relativePath(folder, abs),
+          item_key: keyPrefix + posixRelative(folder, abs),
           abs,
           scope,
           updated_at: file.mtime,

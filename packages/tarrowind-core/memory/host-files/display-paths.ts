@@ -1,20 +1,15 @@
 /** Paths as the agents' files write them, and as we show and send them: never with the user's home folder. */
-import { basename, isAbsolute, join, normalize, relative, sep } from 'node:path';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { basename, isAbsolute, join, normalize } from 'node:path';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
 
 export function toDisplayPath(abs: string, home: string, root?: string | null): string {
-  if (isSameOrInside(abs, home)) return below('~', relativePath(home, abs));
-  if (root && isSameOrInside(abs, root)) return below('<feryl-root>', relativePath(root, abs));
+  if (isSameOrInside(abs, home)) return below('~', posixRelative(home, abs));
+  if (root && isSameOrInside(abs, root)) return below('<feryl-root>', posixRelative(root, abs));
   return `<outside-home>/${basename(abs)}`;
 }
 
 function below(folder: string, path: string): string {
   return path ? `${folder}/${path}` : folder;
-}
-
-/** The way from a folder to a path, with "/" on every system. */
-export function relativePath(folder: string, abs: string): string {
-  return relative(folder, abs).replaceAll(sep, '/');
 }
 
 /** What follows the last "/" or "\", whichever system wrote the path. */

@@ -1,5 +1,5 @@
 import type { SkillResource } from '@tarrowind/shared/app-records/agent-files.ts';
-import { relativePath } from '../host-files/display-paths.ts';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import type { SkillInfo } from '../host-files/host-items.ts';
 import { type HostReader, hostReadLimits } from '../host-files/host-reader.ts';
 
@@ -18,7 +18,7 @@ export async function readSkillResources(
   const resources: SkillResource[] = [];
   for (const file of files.slice(0, resourcesPerSkill)) {
     const sha256 = await reader.sha256File(file, resourceHashBytes);
-    resources.push({ name: relativePath(folder, file.abs), size: file.size, sha256 });
+    resources.push({ name: posixRelative(folder, file.abs), size: file.size, sha256 });
   }
   return { resources, resourcesTruncated: files.length > resourcesPerSkill };
 }

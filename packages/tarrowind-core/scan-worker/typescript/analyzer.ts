@@ -1,4 +1,4 @@
-import { relative, sep } from 'node:path';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { liesIn } from '../discovery/component-folders.ts';
 import { extensionOf, type FolderTree, pathIn } from '../folders/folder-tree.ts';
 import { isExcludedPath } from '../folders/ignored-names.ts';
@@ -64,7 +64,7 @@ function findTsconfig(tree: FolderTree, folder: string): string | undefined {
 }
 
 function relativePath(tree: FolderTree, file: string): string {
-  return relative(tree.root, file).replaceAll(sep, '/');
+  return posixRelative(tree.root, file);
 }
 
 /** The compiler follows imports and links out of the scanned folder. Nothing that it finds there is told. */

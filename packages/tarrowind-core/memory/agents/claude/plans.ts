@@ -1,6 +1,5 @@
 import { join, posix, resolve } from 'node:path';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { relativePath } from '../../host-files/display-paths.ts';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader } from '../../host-files/host-reader.ts';
 import { firstFilled, isMarkdownName } from '../../host-files/markdown-text.ts';
@@ -18,7 +17,7 @@ export function readClaudePlans(
   const folders = claudePlanFolders(home, root, settings).map((folder, index) => {
     const inWorkspace = isSameOrInside(folder, root);
     // The same in every checkout, or a plan that was left out in one would be uploaded from the next.
-    const place = inWorkspace ? posix.join('workspace', relativePath(root, folder)) : reader.display(folder);
+    const place = inWorkspace ? posix.join('workspace', posixRelative(root, folder)) : reader.display(folder);
     return { folder, keyPrefix: index === 0 ? 'claude:plan:' : `claude:plan:${place}/`, inWorkspace };
   });
   return readPlanFolders(reader, root, folders, { accept: isMarkdownName, parse: parseMarkdownPlan });

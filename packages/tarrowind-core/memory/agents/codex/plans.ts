@@ -1,5 +1,5 @@
 import { basename, dirname, join, resolve } from 'node:path';
-import { relativePath } from '../../host-files/display-paths.ts';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
@@ -28,7 +28,7 @@ export async function readCodexPlans(home: string, workspaceRoot: string): Promi
     if (!file) continue;
     const parsed = parseMarkdownPlan(file.text, name, `Codex plan ${basename(dirname(abs)).slice(0, 8)}`);
     if (parsed) {
-      const item_key = `codex:plan:${relativePath(folder, dirname(abs))}`;
+      const item_key = `codex:plan:${posixRelative(folder, dirname(abs))}`;
       const scope = rateItemScope({ ...parsed, inWorkspace: false }, { root, ceiling: 'suggested' });
       reader.addItem({ ...parsed, item_key, abs, scope, updated_at: file.mtime, experimental });
     } else {

@@ -3,8 +3,8 @@
  * hold the user's own changes, so it stops the migration.
  */
 import { isAbsolute, join } from 'node:path';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { hasExactKeys, isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import { posixRelative } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
 import { isStrictVersion } from '../../../versions.ts';
 import type { LegacyFile } from '../owners/legacy-entries.ts';

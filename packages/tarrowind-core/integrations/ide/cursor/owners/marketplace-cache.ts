@@ -1,6 +1,6 @@
 /** What Cursor's own marketplace holds under our name. None of it is ever passed over: it is known, or it is refused. */
 import { join } from 'node:path';
-import { posixRelative } from '../../../files/home-paths.ts';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { compareVersions } from '../../../versions.ts';
 import { namePath } from '../../name-path.ts';
 import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';

@@ -1,3 +1,4 @@
+import { within } from '@tarrowind/shared/async/within.ts';
 import { AppWindow, type WindowPlan } from './app-window.ts';
 import { type BrowserMode, BrowserProcess } from './browser-process.ts';
 import { pageAddress } from './page-files.ts';
@@ -29,7 +30,7 @@ export class RunningBrowser {
   static async start(mode: BrowserMode): Promise<RunningBrowser> {
     const browser = new RunningBrowser(await BrowserProcess.start(mode), mode.headless);
     try {
-      await inTime(browser.#takeControl());
+      await within(ANSWER_TIMEOUT_MS, browser.#takeControl());
       return browser;
     } catch (cause) {
       await browser.process.end();
@@ -67,8 +68,8 @@ export class RunningBrowser {
     request.catch(reject);
     let window: AppWindow | undefined;
     try {
-      window = await inTime(promise);
-      await inTime(window.prepared);
+      window = await within(ANSWER_TIMEOUT_MS, promise);
+      await within(ANSWER_TIMEOUT_MS, window.prepared);
       return window;
     } catch (error) {
       failed.abort();
@@ -135,11 +136,4 @@ export class RunningBrowser {
     const body = file.body.toString('base64');
     this.session.post('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: file.headers, body });
   }
-}
-
-function inTime<T>(work: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('The browser did not answer in time.')), ANSWER_TIMEOUT_MS);
-    work.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
 }

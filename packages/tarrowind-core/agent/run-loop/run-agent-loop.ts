@@ -1,3 +1,4 @@
+import { within } from '@tarrowind/shared/async/within.ts';
 import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
 import type { ContextProvenance } from '../records/model-run.ts';
 import { ENDINGS, type Ending, RunEnded } from './endings.ts';
@@ -9,7 +10,6 @@ import { openRun } from './steps/opening.ts';
 import { BudgetLedger } from './steps/reservation.ts';
 import type { Running } from './steps/running.ts';
 import { ToolRounds } from './steps/tool-round.ts';
-import { within } from './steps/waits.ts';
 
 const GUARD_TIMEOUT_MS = 5_000;
 
@@ -41,7 +41,7 @@ export async function runAgentLoop<Context extends ContextProvenance>(
     return resultOf(run, { status: 'completed' });
   } catch (error) {
     const { guard, ...ending } = endingOf(error, signal);
-    if (guard) await within(GUARD_TIMEOUT_MS, () => options.guard({ ...guard, runId: settings.runId })).catch(() => {});
+    if (guard) await within(GUARD_TIMEOUT_MS, options.guard({ ...guard, runId: settings.runId })).catch(() => {});
     return resultOf(run, ending);
   } finally {
     ended.abort();

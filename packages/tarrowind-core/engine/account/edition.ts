@@ -1,4 +1,5 @@
 /** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
+import { within } from '@tarrowind/shared/async/within.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
 
@@ -70,16 +71,12 @@ export async function isSyncTierAccount(
 }
 
 async function awaitAnswer(key: string, status: Promise<{ active: boolean } | null>): Promise<boolean> {
-  const patience = Promise.withResolvers<never>();
-  const timer = setTimeout(patience.reject, PATIENCE_MS).unref();
   try {
-    const active = (await Promise.race([status, patience.promise]))?.active === true;
+    const active = (await within(PATIENCE_MS, status))?.active === true;
     answers.set(key, { active, at: Date.now() });
     return active;
   } catch {
     return false;
-  } finally {
-    clearTimeout(timer);
   }
 }
 

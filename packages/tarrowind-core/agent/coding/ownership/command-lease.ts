@@ -3,6 +3,7 @@
  * a receipt, and any receipt keeps the operation from being tried again.
  */
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { within } from '@tarrowind/shared/async/within.ts';
 import type { CodingCommandView } from '@tarrowind/shared/native/views/run-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
@@ -152,15 +153,11 @@ class CommandLease implements CodingClaim {
   /** A check that hangs must stop the command just as one that fails. */
   async #bounded<Value>(work: () => Promise<Value>): Promise<Value> {
     this.processSignal.throwIfAborted();
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), REPLY_WITHIN_MS);
-    const stop = AbortSignal.any([this.processSignal, late.signal]);
+    const stopped = 'Command ownership check stopped.';
     try {
-      return await unlessAborted(work(), stop);
+      return await within(REPLY_WITHIN_MS, unlessAborted(work(), this.processSignal), stopped);
     } catch (error) {
-      throw stop.aborted ? new Error('Command ownership check stopped.') : error;
-    } finally {
-      clearTimeout(timer);
+      throw this.processSignal.aborted ? new Error(stopped) : error;
     }
   }
 

@@ -1,10 +1,11 @@
 /** A final answer counts only when no tool has work left that the run started. */
+import { within } from '@tarrowind/shared/async/within.ts';
 import { operationDigest } from '../../records/digests.ts';
 import { CompletionRecord, PendingList } from '../../records/journal-records.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
 import { ENDINGS, orEnd } from '../endings.ts';
 import type { Running, Turn } from './running.ts';
-import { untilCancelled, within } from './waits.ts';
+import { untilCancelled } from './until-cancelled.ts';
 
 const PENDING_WORK_TIMEOUT_MS = 125_000;
 const STAGE = 'stage:';
@@ -25,7 +26,7 @@ async function pendingWork({ options, settings, signal }: Running, { sequence, r
   if (tools.length === 0) return [];
   const digest = operationDigest({ invocation: reply.digest, completion: tools.map(({ name }) => name) });
   const operation: JournalOperation = { id: `${settings.runId}:completion:${sequence}`, kind: 'tool', digest };
-  const wait = <T>(limitMs: number, step: () => Promise<T>) => within(limitMs, () => untilCancelled(signal, step));
+  const wait = <T>(limitMs: number, step: () => Promise<T>) => within(limitMs, untilCancelled(signal, step));
 
   const known = await wait(settings.journalTimeoutMs, () => options.journal.prepare(operation));
   if (known.state === 'completed') {
@@ -40,7 +41,7 @@ async function pendingWork({ options, settings, signal }: Running, { sequence, r
   );
   const pending = PendingList.parse([...new Set(answers.flat())].sort());
   const record: CompletionRecord = { version: 1, kind: 'tool', check: 'completion', digest, pending };
-  await within(settings.journalTimeoutMs, () => options.journal.complete(operation, record));
+  await within(settings.journalTimeoutMs, options.journal.complete(operation, record));
   return pending;
 }
 

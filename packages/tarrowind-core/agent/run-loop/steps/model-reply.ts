@@ -6,7 +6,7 @@ import { TokenUsage, ToolCall } from '../../records/model-run.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
 import type { TurnFailure } from '../outcomes.ts';
 import type { Running } from './running.ts';
-import { untilCancelled } from './waits.ts';
+import { untilCancelled } from './until-cancelled.ts';
 
 const MOST_REPLY_BYTES = 8_388_608;
 const MOST_CALLS = 64;

@@ -1,5 +1,6 @@
 /** One model turn: reserved, journalled, asked or replayed, booked and reported. */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { within } from '@tarrowind/shared/async/within.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { InvocationRecord } from '../../records/journal-records.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
@@ -7,7 +8,7 @@ import { ENDINGS, orEnd, RunEnded, turnFailed } from '../endings.ts';
 import type { TurnReport } from '../outcomes.ts';
 import { type Answer, askModel } from './model-reply.ts';
 import type { Running, Turn } from './running.ts';
-import { untilCancelled, within } from './waits.ts';
+import { untilCancelled } from './until-cancelled.ts';
 
 export async function takeTurn(run: Running): Promise<Turn> {
   const { options, settings, signal, context, conversation, ledger, progress } = run;
@@ -46,7 +47,7 @@ export async function takeTurn(run: Running): Promise<Turn> {
     status: turnStatus(answer, overrun !== undefined, signal.aborted),
   });
   // Not cut short by a cancellation: what a stopped call used has to be reported too.
-  await orEnd(signal, ENDINGS.reportUnconfirmed, () => within(settings.reportTimeoutMs, () => options.report(report)));
+  await orEnd(signal, ENDINGS.reportUnconfirmed, () => within(settings.reportTimeoutMs, options.report(report)));
 
   if (answer.reply) progress.text = answer.reply.text;
   signal.throwIfAborted();
@@ -73,7 +74,7 @@ async function askAndRecord(run: Running, operation: JournalOperation, outputLim
   const { usage, reply } = answer;
   if (!reply) return answer;
   try {
-    await within(run.settings.journalTimeoutMs, () => run.options.journal.complete(operation, reply));
+    await within(run.settings.journalTimeoutMs, run.options.journal.complete(operation, reply));
     return answer;
   } catch {
     return { usage, reply, failure: 'receipt' };

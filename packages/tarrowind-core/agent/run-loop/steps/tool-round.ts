@@ -1,3 +1,4 @@
+import { within } from '@tarrowind/shared/async/within.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { operationDigest } from '../../records/digests.ts';
 import { notExecutedNotice, ToolRecord, toolOutputText } from '../../records/journal-records.ts';
@@ -6,7 +7,7 @@ import { ENDINGS, keptCallingWrongly, keptRepeating, notPermitted, orEnd, RunEnd
 import { ToolDeclined, ToolRefusal } from '../tool.ts';
 import type { Running, Turn } from './running.ts';
 import { type CheckedCall, checkCalls, problemText } from './tool-calls.ts';
-import { untilCancelled, within } from './waits.ts';
+import { untilCancelled } from './until-cancelled.ts';
 
 /** How often in a row a model may call one tool wrongly, or go through the very same round. */
 const PATIENCE = 4;
@@ -128,7 +129,7 @@ export class ToolRounds {
 
   #record(operation: JournalOperation, content: string): Promise<void> {
     const record: ToolRecord = { version: 1, kind: 'tool', digest: operation.digest, content };
-    return within(this.#run.settings.journalTimeoutMs, () => this.#run.options.journal.complete(operation, record));
+    return within(this.#run.settings.journalTimeoutMs, this.#run.options.journal.complete(operation, record));
   }
 
   #noteRound(digest: string): void {

@@ -1,6 +1,10 @@
 /** Cursor's chats, as its agent lists them. */
 import { neutralCursorFolder } from '../../../agent/cli/probes/sign-in-probes.ts';
-import { AcpConnection, type CursorAcpOptions } from '../../../agent/cli/sessions/cursor/acp-connection.ts';
+import {
+  type AcpConnection,
+  type CursorAcpOptions,
+  connectCursorAcp,
+} from '../../../agent/cli/sessions/cursor/acp-connection.ts';
 import { recordsOf, textOf } from '../../../agent/cli/sessions/lines.ts';
 import { type ListingScope, TaskQuota } from './choose.ts';
 import type { FoundTask, OpenElsewhere, Verification } from './existing-task.ts';
@@ -68,16 +72,11 @@ export async function withCursorAgent<Result>(
   step: (connection: AcpConnection) => Promise<Result>,
 ): Promise<Result> {
   if (signal?.aborted) throw new Error(CANCELLED);
-  const connection = new AcpConnection(options);
-  const close = (graceMs: number) => connection.close(graceMs).catch(() => {});
-  const cancel = () => void close(200);
-  signal?.addEventListener('abort', cancel);
+  const connection = await connectCursorAcp({ timeoutMs: CURSOR_TIMEOUT_MS, ...options }, signal);
   try {
-    await connection.handshake(CURSOR_TIMEOUT_MS);
     return await step(connection);
   } finally {
-    signal?.removeEventListener('abort', cancel);
-    await close(500);
+    await connection.close(500).catch(() => {});
   }
 }
 

@@ -43,9 +43,10 @@ export interface CursorAcpOptions {
   handlers?: AcpHandlers;
 }
 
-/** Starts Cursor's agent, and gives a connection that has completed the handshake. */
-export async function connectCursorAcp(options: CursorAcpOptions): Promise<AcpConnection> {
+/** Starts Cursor's agent, and gives a connection that has completed the handshake. The signal closes it at any time. */
+export async function connectCursorAcp(options: CursorAcpOptions, signal?: AbortSignal): Promise<AcpConnection> {
   const connection = new AcpConnection(options);
+  signal?.addEventListener('abort', () => connection.close(200).catch(() => {}), { once: true });
   await connection.handshake(options.timeoutMs);
   return connection;
 }

@@ -77,16 +77,21 @@ export interface MemoryActivity {
   state: 'reading' | 'queued' | 'saved' | 'not-saved';
 }
 
-export interface CliUsageView {
+/** The tokens of a CLI's turn. */
+export interface UsageReceipt {
   scope: 'unknown' | 'main-agent-turn';
   source: 'unavailable' | 'codex-thread-delta' | 'claude-turn-result';
   reportedModels: string[];
+  /** The effort that the command line chose itself. */
   reportedEffort: string | null;
   inputTokens: number | null;
   outputTokens: number | null;
   cachedInputTokens: number | null;
   cacheWriteInputTokens: number | null;
   reasoningTokens: number | null;
+}
+
+export interface CliUsageView extends UsageReceipt {
   requestedModel: string | null;
   requestedEffort: string | null;
   durationMs: number;

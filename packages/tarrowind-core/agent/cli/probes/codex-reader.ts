@@ -1,5 +1,4 @@
 /** A Codex app server that is only asked: for its account, its models or its threads. It is given no work. */
-
 import { homedir } from 'node:os';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess } from '../sessions/agent-process.ts';

@@ -1,5 +1,6 @@
 /** What a session with a coding agent's command line promises, whichever agent it is, and the records that it reports. */
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import type { TaskMemoryConnection } from '../task-memory/connection.ts';
 
 /** The code of a failure that says: the provider refused the sign-in that the command line had saved. */
@@ -66,20 +67,6 @@ export interface ApprovalView {
 export type ApprovalDecision = 'allow' | 'deny';
 
 export type CompletionOutcome = 'completed' | 'limited' | 'unknown';
-
-/** The tokens of one turn. */
-export interface UsageReceipt {
-  scope: 'unknown' | 'main-agent-turn';
-  source: 'unavailable' | 'codex-thread-delta' | 'claude-turn-result';
-  reportedModels: string[];
-  /** The effort that the command line chose itself. */
-  reportedEffort: string | null;
-  inputTokens: number | null;
-  outputTokens: number | null;
-  cachedInputTokens: number | null;
-  cacheWriteInputTokens: number | null;
-  reasoningTokens: number | null;
-}
 
 /**
  * One conversation in one child process. A session never starts a second one: when it has failed, the caller closes it

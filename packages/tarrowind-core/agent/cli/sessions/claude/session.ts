@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { writeMcpConfig } from '../../task-memory/claude-config.ts';
 import type {
@@ -9,7 +10,6 @@ import type {
   CliSessionOptions,
   CompletionOutcome,
   SessionSnapshot,
-  UsageReceipt,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
 import type { Message } from '../lines.ts';

@@ -1,5 +1,6 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
+import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import { checkTaskMemoryConnection } from '../../task-memory/connection.ts';
 import type {
   ApprovalDecision,
@@ -8,7 +9,6 @@ import type {
   CliSessionOptions,
   CompletionOutcome,
   SessionSnapshot,
-  UsageReceipt,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
 import { type Message, textOf } from '../lines.ts';

@@ -3,7 +3,8 @@ import { isRetryableError, type RetryOptions, withRetry } from '../agent/retry.t
 
 /** It says nothing of the role or its stage, and may pass by itself. */
 export function isOutage(failure: unknown): boolean {
-  return isRetryableError(failure) || failureFacts(failure).status === 429;
+  const { status } = failureFacts(failure);
+  return isRetryableError(failure) || status === 408 || status === 429;
 }
 
 /** For a call that is harmless to repeat. */

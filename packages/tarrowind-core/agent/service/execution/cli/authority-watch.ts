@@ -58,6 +58,7 @@ export class AuthorityWatch {
   }
 }
 
+/** Wider than what is worth a retry: whatever code stands beside a 5xx, a service in trouble has refused nothing. */
 function isOutage(failure: unknown): boolean {
   const { status } = failureFacts(failure);
   return typeof status === 'number' ? status >= 500 || status === 408 || status === 429 : isRetryableError(failure);

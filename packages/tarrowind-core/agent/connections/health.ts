@@ -1,5 +1,4 @@
 /** Whether a destination can be reached with this key, and which models it lists. */
-
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { EndpointHealth, EndpointModel, ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';

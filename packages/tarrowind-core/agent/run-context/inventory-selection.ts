@@ -1,5 +1,4 @@
 /** The context of a model's task, or the answer to a lookup in its course, chosen here from the service's inventory. */
-
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { readResearchSources } from '@tarrowind/shared/documents/research-sources.ts';
 import { describeTaskOrigin } from '@tarrowind/shared/documents/task-origin.ts';

@@ -1,5 +1,4 @@
 /** How a run fails, and how a hook is told. */
-
 import { randomUUID } from 'node:crypto';
 import type {
   ResolveError,

@@ -1,5 +1,4 @@
 /** Lists, reads and proves whole folders. Paths are relative, joined by "/" and sorted by code unit. */
-
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';

@@ -1,4 +1,7 @@
-/** Runs one program without a shell, for a bounded time and with bounded output. */
+/**
+ * Runs one program without a shell, for a bounded time and with bounded output. Unlike the agent's `runBoundedProcess`
+ * it can hold the program back until it is noted, and a failure to start is a result as well.
+ */
 import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { delimiter, isAbsolute, resolve } from 'node:path';

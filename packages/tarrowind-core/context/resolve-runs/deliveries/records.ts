@@ -1,5 +1,4 @@
 /** The records of deliveries, and how they are read from a run file that may be damaged or another program's. */
-
 import type { PhaseName } from '@tarrowind/shared/control-socket/resolve-replies.ts';
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';

@@ -1,5 +1,4 @@
 /** How a run is found by callers who do not know its turn. */
-
 import { resolve } from 'node:path';
 import { CODEX_HOOK_RESOLVE_PROFILE } from '@tarrowind/shared/control-socket/protocol.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';

@@ -1,5 +1,4 @@
 /** Puts the versions that Codex removed from its cache back, byte for byte, for the tasks that still run on them. */
-
 import { basename, dirname, join } from 'node:path';
 import { makeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';

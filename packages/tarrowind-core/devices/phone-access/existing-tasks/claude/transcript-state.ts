@@ -1,5 +1,4 @@
 /** What the records of a transcript say about their session. */
-
 import { basename, dirname, isAbsolute } from 'node:path';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { type Message, recordsOf, textOf } from '../../../../agent/cli/sessions/lines.ts';

@@ -1,5 +1,4 @@
 /** Reads and writes the migration's journal. There is one at a time, and it is always replaced whole. */
-
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';

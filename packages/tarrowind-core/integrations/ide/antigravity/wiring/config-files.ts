@@ -1,5 +1,4 @@
 /** Antigravity's files of servers and hooks, as they are and as they will be without our legacy entries. */
-
 import { join } from 'node:path';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';

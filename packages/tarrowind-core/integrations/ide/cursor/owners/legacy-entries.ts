@@ -1,5 +1,4 @@
 /** Files and folders that earlier releases left in Cursor's home, pinned and read whole. */
-
 import type { Dirent } from 'node:fs';
 import { opendir } from 'node:fs/promises';
 import { join } from 'node:path';

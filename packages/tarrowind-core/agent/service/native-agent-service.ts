@@ -64,7 +64,7 @@ export function createNativeAgentService(options: NativeAgentOptions) {
   const connections = new ModelConnections(ground, approvals, options);
   const cliStatuses = new CliStatuses(options.cli, ground.folders);
 
-  const summaries = new TaskSummaries(ground.runs);
+  const summaries = new TaskSummaries(ground);
   const records = new RunRecords(ground, authority, summaries);
   const receipts = new UsageReceipts(records, authority, summaries, connections);
   const taskApprovals = new TaskApprovals(records, authority);

@@ -40,8 +40,11 @@ export class AgentStore {
       const text = await readValueFile(this.#pathOf(key));
       if (text === undefined) return null;
       return openValue(await storeKey(this.#vault, this.#scope), `${this.#scope}:${key}`, text) as Value;
-    } catch {
-      throw new Error('Agent storage could not be authenticated');
+    } catch (error) {
+      const refusal = new Error('Agent storage could not be authenticated');
+      const code = errorCode(error);
+      // The user can unlock a keyring, if that is what they are told.
+      throw code === 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE' ? Object.assign(refusal, { code }) : refusal;
     }
   }
 

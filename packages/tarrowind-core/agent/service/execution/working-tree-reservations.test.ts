@@ -3,7 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { memoryVault } from '../../testing/memory-vault.ts';
 import { WorkingTreeReservations } from './working-tree-reservations.ts';
 
@@ -42,6 +43,19 @@ test('after a crash a tree is held as long as its CLI lives, and not at all if n
   cli.kill();
   await once(cli, 'exit');
   await reservations.take(randomUUID(), '/a');
+});
+
+test('a lost key costs the list, not every task from then on; a locked keyring costs nothing', async () => {
+  const { startApp, run } = device();
+  await startApp().take(run, '/a');
+  const locked = codedError('TARROWIND_PROTECTED_STORAGE_UNAVAILABLE', 'locked');
+  const [vault, other] = [memoryVault(), randomUUID()];
+  vi.spyOn(vault, 'get').mockRejectedValueOnce(locked);
+  const reservations = new WorkingTreeReservations(homedir(), vault);
+  await expect(reservations.take(other, '/b')).rejects.toHaveProperty('code', locked.code);
+  await startApp().noteProcess(run, process.pid);
+  await expect(startApp().take(other, '/a')).rejects.toMatchObject(BUSY);
+  await reservations.take(other, '/a');
 });
 
 test('a release that could not be written does not lock the tree', async () => {

@@ -3,6 +3,7 @@
  * outlive the app that started it.
  */
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
@@ -87,13 +88,19 @@ export class WorkingTreeReservations {
     const store = this.#store;
     if (!store) throw new Error('CLI reservation unavailable');
     await store.exclusive(KEY, async () => {
-      const saved = (await store.read(KEY)) ?? [];
+      const saved = (await store.read(KEY).catch(unlessLocked)) ?? [];
       if (!Array.isArray(saved) || saved.length > MAX_RESERVATIONS || !saved.every(isReservation)) {
         throw new Error('CLI working-tree reservations require review');
       }
       await store.write(KEY, await change(saved));
     });
   }
+}
+
+/** A list whose key is lost never opens again, and must not refuse every task from then on. A locked keyring will open. */
+function unlessLocked(failure: unknown): null {
+  if (errorCode(failure)) throw failure;
+  return null;
 }
 
 function isReservation(entry: unknown): entry is Reservation {

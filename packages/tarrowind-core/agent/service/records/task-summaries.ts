@@ -2,7 +2,7 @@ import type { LocalTaskSummary } from '@tarrowind/shared/native/views/agents.ts'
 import { taskLabel } from '../../records/run-display.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';
-import type { LiveRuns } from '../run/live-runs.ts';
+import type { Ground } from '../access/ground.ts';
 import {
   isParked,
   isSameOwner,
@@ -32,11 +32,13 @@ export interface ListedRun extends Owner {
 
 /** Keeps the summaries of ended runs in memory: lists are asked for every other second, and a saved run can be large. */
 export class TaskSummaries {
-  readonly #runs: LiveRuns;
+  readonly #ground: Pick<Ground, 'runs' | 'log'>;
   readonly #kept = new WeakMap<AgentStore, Map<string, Promise<ListedRun | null>>>();
+  /** Those whose log has its line. */
+  readonly #unreadable = new Set<string>();
 
-  constructor(runs: LiveRuns) {
-    this.#runs = runs;
+  constructor(ground: Pick<Ground, 'runs' | 'log'>) {
+    this.#ground = ground;
   }
 
   /** The tasks of a folder's agents, newest first. */
@@ -51,16 +53,20 @@ export class TaskSummaries {
     return tasks;
   }
 
-  /** Null when no such run is saved. */
+  /** Null when no such run is saved, and when its record is damaged: one bad file must not cost the user every task. */
   of(store: AgentStore, runId: string): Promise<ListedRun | null> {
-    if (this.#runs.isExecuting(runId)) return this.#read(store, runId);
+    if (this.#ground.runs.isExecuting(runId)) return this.#read(store, runId);
     const kept = this.#kept.get(store) ?? new Map<string, Promise<ListedRun | null>>();
     this.#kept.set(store, kept);
     const known = kept.get(runId);
     if (known) return known;
-    const read = this.#read(store, runId);
+    const read = this.#read(store, runId).catch(() => {
+      kept.delete(runId);
+      if (!this.#unreadable.has(runId)) this.#ground.log.warn(`agent: the record of task ${runId} cannot be read`);
+      this.#unreadable.add(runId);
+      return null;
+    });
     kept.set(runId, read);
-    read.catch(() => kept.delete(runId));
     return read;
   }
 
@@ -70,7 +76,7 @@ export class TaskSummaries {
   }
 
   async #read(store: AgentStore, runId: string): Promise<ListedRun | null> {
-    const known = this.#runs.get(runId);
+    const known = this.#ground.runs.get(runId);
     const live = known?.store === store ? known : undefined;
     const run = live ?? (await store.read<SavedRun>(runKey(runId)));
     if (!run) return null;
@@ -85,7 +91,7 @@ export class TaskSummaries {
       ...(localAgent && {
         createdAt: localAgent.createdAt,
         ...conversationFacts(localAgent, runId),
-        canContinue: !executing && (await canContinue(run, store)),
+        canContinue: !executing && (await canContinue(run, store).catch(() => false)),
       }),
     };
     return {

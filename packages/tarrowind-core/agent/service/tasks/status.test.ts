@@ -83,6 +83,24 @@ test.each<[string, Parameters<typeof interrupted>[0]]>([
   expect([state, error]).toEqual(['aborted', undefined]);
 });
 
+test('a damaged record costs the lists that one task', async () => {
+  const models = await startModels();
+  const before = await startAgent();
+  const agent = await before.saveModelAgent(models, 'follows-the-task');
+  const { id: damaged } = await before.ended(await before.startTask(agent, 'say: one'));
+  const { id: sound } = await before.ended(await before.startTask(agent, 'say: two'));
+  await before.damage(runKey(damaged));
+  const { handlers, cwd, log } = await before.restart();
+
+  for (let poll = 0; poll < 2; poll++) {
+    expect((await handlers['agent.local.list']({ cwd })).agents).toMatchObject([{ recentTasks: [{ runId: sound }] }]);
+  }
+  expect((await handlers['agent.local.history']({ cwd, agentId: agent.id })).tasks).toMatchObject([{ runId: sound }]);
+  expect(log.lines.filter((line) => line.includes(damaged))).toEqual([
+    expect.stringMatching(/^warn .* cannot be read/),
+  ]);
+});
+
 test('a usage report whose reply was lost is confirmed by a later look, and counted once', async () => {
   standInAgents();
   const { standIn, saveCliAgent, startTask, statusWhen, answer, ended, status, handlers, cwd } = await startAgent();

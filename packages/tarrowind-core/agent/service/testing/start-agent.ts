@@ -3,6 +3,7 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
@@ -89,6 +90,10 @@ async function agentOnEngine(
     const agent = { id: randomUUID(), name: 'Helper', paused: false, maxConcurrentRuns: 1, ...members };
     return (await handlers['agent.local.save']({ cwd, agent, intentId: await intent() })).agent;
   };
+  const storeUnder = async (keys: SecretVault) => {
+    const { accountId, subject } = await engine.nativeAgent.nativeIdentity(cwd);
+    return new AgentStore(join(homedir(), '.config', 'vextal', 'native-agent'), keys, `${accountId}:${subject}`);
+  };
   /** Approves the server and saves one of its plays as a model. */
   const saveModel = async (models: Models, play: string, changes: Partial<ModelPreference> = {}) => {
     const model = changes.model ?? models.model(play);
@@ -140,10 +145,9 @@ async function agentOnEngine(
       return approval;
     },
     /** A second view of the signed-in user's records. */
-    async store() {
-      const { accountId, subject } = await engine.nativeAgent.nativeIdentity(cwd);
-      return new AgentStore(join(homedir(), '.config', 'vextal', 'native-agent'), vault, `${accountId}:${subject}`);
-    },
+    store: () => storeUnder(vault),
+    /** Leaves a record that no longer opens. */
+    damage: async (key: string) => (await storeUnder(memoryVault())).write(key, null),
     /** Quits, does `meanwhile`, and starts again in the same home. */
     async restart(meanwhile?: () => Promise<unknown>) {
       await engine.stop();

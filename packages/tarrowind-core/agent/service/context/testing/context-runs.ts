@@ -42,7 +42,7 @@ export async function contextRuns() {
     identity: async () => identity,
   });
   const authority = new LiveAuthority(ground, 0);
-  const context = createRunContext(log, new RunRecords(ground, authority, new TaskSummaries(ground.runs)), authority);
+  const context = createRunContext(log, new RunRecords(ground, authority, new TaskSummaries(ground)), authority);
   const folder = await ground.folders.open(temporaryFolder());
   const { cwd, store } = folder;
 

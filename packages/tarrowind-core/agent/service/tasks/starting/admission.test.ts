@@ -109,7 +109,7 @@ test('an agent, a working tree and the device each hold only so much', async () 
 });
 
 test('the hundred-and-first run retires the oldest completed one, or else the oldest that was stopped', async () => {
-  const { start, ended, store: openStore } = await withModel();
+  const { start, ended, damage, store: openStore } = await withModel();
   const { runId: completed } = await start();
   await ended(completed);
   const store = await openStore();
@@ -129,6 +129,7 @@ test('the hundred-and-first run retires the oldest completed one, or else the ol
   expect(await store.read('runs')).toEqual([...stopped, failed]);
   for (const key of [runKey(completed), ...saved.artifacts]) expect(await store.has(key), key).toBe(false);
 
+  await damage(runKey(stopped[0]!));
   await ended((await start()).runId);
   expect(await store.read('retired-run-ids')).toEqual([...longAgo.slice(2), completed, stopped[0]]);
   await expect(start({ clientRequestId: completed })).rejects.toThrow('This task identifier was retired');

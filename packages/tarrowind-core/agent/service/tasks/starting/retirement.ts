@@ -47,7 +47,8 @@ export class Retirement {
   async #retire(store: AgentStore, id: string): Promise<void> {
     const retired = await readRetiredIds(store);
     if (!retired.includes(id)) await store.write(RETIRED_IDS, [...retired, id].slice(-MAX_RETIRED_IDS));
-    const run = await store.read<SavedRun>(runKey(id));
+    // The other records of a damaged run are not known, and stay.
+    const run = await store.read<SavedRun>(runKey(id)).catch(() => null);
     for (const key of [...(run?.artifacts ?? []), followUpKey(id), runKey(id)]) await store.remove(key);
     this.#runs.forget(id);
     this.#summaries.forget(store, id);

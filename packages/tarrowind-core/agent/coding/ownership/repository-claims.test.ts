@@ -2,10 +2,13 @@ import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, test } from 'vitest';
-import { repositoryWith } from '../testing/repository.ts';
+import { expect, test, vi } from 'vitest';
+import { readGitOutput } from '../git.ts';
+import { git, repositoryWith } from '../testing/repository.ts';
 import { patternCovers } from './claim-pattern.ts';
 import { checkRepositoryClaims } from './repository-claims.ts';
+
+vi.mock(import('../git.ts'), { spy: true });
 
 test.each([
   ['src', 'src/a/b.ts', true],
@@ -56,4 +59,16 @@ test('a folder of claims that is a link needs review', async () => {
   const repository = repositoryWith(temporaryFolder(), {});
   symlinkSync(temporaryFolder(), join(repository, '.claude-agents'));
   await expect(checkRepositoryClaims(repository, 'a')).rejects.toThrow('Repository ownership needs review.');
+});
+
+test('claims in other worktrees are found by a git that is too old for `-z`', async () => {
+  const repository = repositoryWith(temporaryFolder(), {});
+  const other = join(temporaryFolder(), 'other');
+  git(repository, 'worktree', 'add', other);
+  const claim = { agent: 'other', started_at: new Date().toISOString(), paths: ['docs'] };
+  writeFiles(other, { '.claude-agents/a.json': JSON.stringify(claim) });
+  vi.mocked(readGitOutput).mockRejectedValueOnce(new Error('error: unknown switch `z'));
+  await expect(checkRepositoryClaims(repository, 'docs/a.md')).rejects.toThrow('Another agent owns this file.');
+  vi.mocked(readGitOutput).mockRejectedValue(new Error('no git'));
+  await expect(checkRepositoryClaims(repository, 'a')).rejects.toThrow('Repository ownership could not be checked.');
 });

@@ -32,8 +32,11 @@ export async function checkRepositoryClaims(repository: string, path: string): P
 }
 
 async function worktreesOf(repository: string): Promise<string[]> {
-  const listing = await readGitOutput(repository, ['worktree', 'list', '--porcelain', '-z']).catch(() => '');
-  const records = listing.split('\0').filter((record) => record.startsWith(WORKTREE_RECORD));
+  const list = async (end: string, ...more: string[]) =>
+    (await readGitOutput(repository, ['worktree', 'list', '--porcelain', ...more])).split(end);
+  // Git knows `-z` since 2.36, and Ubuntu 22.04 has an older one.
+  const lines = await list('\0', '-z').catch(() => list('\n').catch(() => []));
+  const records = lines.filter((line) => line.startsWith(WORKTREE_RECORD));
   if (records.length === 0 || records.length > MAX_WORKTREES) {
     throw new FileRefusal('Repository ownership could not be checked.');
   }

@@ -7,6 +7,7 @@ import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid, sameRecord } from '../../records/digests.ts';
 import { displayText, isClipped } from '../../records/run-display.ts';
 import { didNotCompleteText } from '../../records/stop-texts.ts';
+import { ENDINGS } from '../../run-loop/endings.ts';
 import type { TurnReport } from '../../run-loop/outcomes.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import { type JournalEntry, journalKey } from '../../store/operation-journal.ts';
@@ -17,7 +18,6 @@ import { isReceiptOf, modelReceiptKey, type UsageReceiptRecord } from './usage-r
 
 const MAX_TURNS = 19;
 const MAX_HISTORY_BYTES = 120_000;
-const OUTPUT_LIMIT_REASON = 'The model reached its output limit before completing the turn.';
 const PARTIAL_NOTE =
   '[This previous answer stopped at its output limit. It is partial and is not accepted as completed work.]';
 
@@ -109,7 +109,7 @@ function cutAnswerOf(run: SavedRun): RunResult | undefined {
     !run.usageStopRequested;
   if (!isPlain || state !== 'limited' || error !== didNotCompleteText || !result || results.length > 1)
     return undefined;
-  const isCut = result.status === 'limited' && result.reason === OUTPUT_LIMIT_REASON && result.turns >= 1;
+  const isCut = result.status === 'limited' && result.reason === ENDINGS.outputLimit.reason && result.turns >= 1;
   return isCut && result.text !== '' && !isClipped(result.text) && run.childIds.includes(result.runId)
     ? result
     : undefined;

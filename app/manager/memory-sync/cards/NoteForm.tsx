@@ -1,3 +1,4 @@
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, TextArea, TextInput } from '../../../windows/look/controls/Field.tsx';
 import { Group } from '../../../windows/look/layout/Group.tsx';
@@ -11,14 +12,9 @@ export function NoteForm() {
   const { title, body, host } = draft.value;
   const { bytesLine, over, canSubmit } = noteForm.value;
 
-  function submit(event: Event) {
-    event.preventDefault();
-    submitNote();
-  }
-
   return (
     <Group title="Add a note">
-      <form class="card stack note-form" onSubmit={submit}>
+      <form class="card stack note-form" onSubmit={submitTo(submitNote)}>
         <p class="row-detail">
           Save something every agent should know. It is versioned in Vextal and reaches Claude, Codex and Cursor on
           their next session.

@@ -1,5 +1,6 @@
 import { gatedFeatureMessage } from '@tarrowind/core/engine/account/edition.ts';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { TextInput } from '../../../windows/look/controls/Field.tsx';
 import { Badge } from '../../../windows/look/feedback/Badge.tsx';
@@ -88,10 +89,7 @@ function RememberRow({ remember, accountId, onLeave }: RememberRowProps) {
       ref={form}
       class="remember-row"
       onKeyDown={({ key }) => key === 'Escape' && remember.toggle()}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void remember.save(accountId);
-      }}
+      onSubmit={submitTo(() => remember.save(accountId))}
     >
       <TextInput
         aria-label="Memory"

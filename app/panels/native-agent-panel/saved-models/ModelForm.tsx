@@ -1,5 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { focusHeading } from '../../../manager/frame/navigation.ts';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { ErrorLine } from '../../../windows/look/feedback/ErrorLine.tsx';
 import { ConnectionFields } from '../connections/ConnectionFields.tsx';
@@ -14,15 +15,7 @@ export function ModelForm() {
   const form = useFormFocus(formOpening.value);
   if (!formOpening.value) return null;
   return (
-    <form
-      ref={form}
-      class="card model-form"
-      aria-labelledby={titleId}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void saveModel.run();
-      }}
-    >
+    <form ref={form} class="card model-form" aria-labelledby={titleId} onSubmit={submitTo(saveModel.run)}>
       <h2 id={titleId} tabIndex={-1}>
         Model connection
       </h2>

@@ -1,6 +1,6 @@
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Field, TextArea } from '../../../windows/look/controls/Field.tsx';
-import { submitTo } from '../panel/PanelForm.tsx';
 import { PanelPart } from '../panel/PanelPart.tsx';
 import { PartStatus } from '../panel/PartStatus.tsx';
 import { peerChat, roleOf, workflowStatus } from '../roles/roles-state.ts';

@@ -1,11 +1,11 @@
 import type { IncomingKeyOffer } from '@tarrowind/shared/native/views/devices.ts';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Card } from '../../../windows/look/layout/Card.tsx';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
 import { List, Row } from '../../../windows/look/layout/List.tsx';
 import { localDateTime } from '../panel/local-time.ts';
-import { submitTo } from '../panel/PanelForm.tsx';
 import { devices, trustedDevices } from '../panel/panel-state.ts';
 import {
   acceptOffer,

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { busy } from './panel-state.ts';
 
 interface PanelFormProps {
@@ -32,11 +33,4 @@ export function PanelForm({ title, help, focusKey, onSubmit, children }: PanelFo
       {children}
     </form>
   );
-}
-
-export function submitTo(work: () => unknown): (event: Event) => void {
-  return (event) => {
-    event.preventDefault();
-    work();
-  };
 }

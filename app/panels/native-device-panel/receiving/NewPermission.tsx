@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, NumberInput, TextArea } from '../../../windows/look/controls/Field.tsx';
 import { localTime } from '../panel/local-time.ts';
-import { submitTo } from '../panel/PanelForm.tsx';
 import { approvePermission, reviewPermission } from './actions.ts';
 import {
   editReceiverForm,

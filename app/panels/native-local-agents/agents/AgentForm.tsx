@@ -2,6 +2,7 @@ import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { focusHeading } from '../../../manager/frame/navigation.ts';
 import { send } from '../../../manager/frame/page-events.ts';
+import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
@@ -47,13 +48,8 @@ function OpenForm({ draft }: { draft: AgentDraft }) {
   const titleId = useId();
   const { runtime } = draft;
 
-  function submit(event: Event) {
-    event.preventDefault();
-    void saveAgent();
-  }
-
   return (
-    <form ref={form} class="card agent-form" aria-labelledby={titleId} onSubmit={submit}>
+    <form ref={form} class="card agent-form" aria-labelledby={titleId} onSubmit={submitTo(saveAgent)}>
       <h2 id={titleId}>{draft.savedName === null ? 'Add an agent' : `Edit ${draft.savedName}`}</h2>
       <Field label="Agent name">
         <TextInput

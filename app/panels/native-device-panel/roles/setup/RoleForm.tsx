@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { submitTo } from '../../../../windows/kit/submit-to.ts';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../../windows/look/controls/Choice.tsx';
 import { Chooser } from '../../../../windows/look/controls/Chooser.tsx';
 import { Field, TextInput } from '../../../../windows/look/controls/Field.tsx';
-import { submitTo } from '../../panel/PanelForm.tsx';
 import { trustedDevices } from '../../panel/panel-state.ts';
 import { addingRole } from '../roles-state.ts';
 import {

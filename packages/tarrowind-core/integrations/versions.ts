@@ -1,13 +1,8 @@
 /** The versions of plugins: finding one in a text, and the order that plans go by. */
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
 import { releaseOf } from '../engine/release/plugin-versions.ts';
-import { semverPattern } from '../engine/release/versions.ts';
 
-export { semverPattern };
-
-export function isStrictVersion(value: unknown): value is string {
-  return typeof value === 'string' && semverPattern.test(value);
-}
+export { isAppVersion as isStrictVersion, semverPattern } from '../engine/release/versions.ts';
 
 /**
  * The first version in a text, or null.

@@ -1,7 +1,7 @@
 /** Each check returns the value in its type, or throws the one sentence that a window gets for it. */
 
-import { isAbsolute } from 'node:path';
 import type { RememberRequest } from '@tarrowind/shared/app-records/remember.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { hostIds } from '../../windows/bridge/records/hosts.ts';
@@ -36,7 +36,7 @@ export const requireMemoryText = trimmedText(4000, 'Memory text must be 1-4000 c
 export const requireProjectName = trimmedText(64, 'Project name must be 1-64 characters.');
 
 export function requireWorkspaceRoot(value: unknown): string {
-  return isText(value, 1, 4096) && isAbsolute(value) ? value : refuse('Invalid workspace root.');
+  return isAbsolutePath(value) ? value : refuse('Invalid workspace root.');
 }
 
 export function requireLocalSourceId(value: unknown): string {

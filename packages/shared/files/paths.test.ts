@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isSameOrInside, samePath } from './paths.ts';
+import { isAbsoluteAnywhere, isAbsolutePath, isSameOrInside, samePath } from './paths.ts';
 
 test.each([
   ['/a/b', true],
@@ -15,4 +15,16 @@ test.each([
 test('paths are compared once normalised, and case counts', () => {
   expect(samePath('/a//c/../b', '/a/b')).toBe(true);
   expect(samePath('/a/B', '/a/b')).toBe(false);
+});
+
+test.each([
+  ['/work/app', true, true],
+  ['C:\\work\\app', false, true],
+  ['work/app', false, false],
+  ['', false, false],
+  ['/work\0/app', false, false],
+  [`/${'a'.repeat(4096)}`, false, false],
+  [['/work'], false, false],
+])('%j can be a path here: %s, on some system: %s', (value, here, anywhere) => {
+  expect([isAbsolutePath(value), isAbsoluteAnywhere(value)]).toEqual([here, anywhere]);
 });

@@ -1,4 +1,20 @@
-import { isAbsolute, normalize, relative, sep } from 'node:path';
+import { isAbsolute, normalize, relative, sep, win32 } from 'node:path';
+
+const MAX_LENGTH = 4096;
+
+/** Whether a value from outside can be the path of something on this computer. */
+export function isAbsolutePath(value: unknown): value is string {
+  return isPathText(value) && isAbsolute(value);
+}
+
+/** The same for a path of any system: the rules of Windows take a leading slash too. */
+export function isAbsoluteAnywhere(value: unknown): value is string {
+  return isPathText(value) && win32.isAbsolute(value);
+}
+
+function isPathText(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= MAX_LENGTH && !value.includes('\0');
+}
 
 /** Whether two paths are equal once normalised; on Windows without regard to case. Links are not followed. */
 export function samePath(a: string, b: string): boolean {

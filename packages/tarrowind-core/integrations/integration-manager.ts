@@ -7,12 +7,13 @@ import type {
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
 import { HostSession, type HostSessionOptions } from './hosts/host-session.ts';
 import { INTEGRATION_HOST_IDS, isIntegrationHostId } from './hosts/host-table.ts';
-import { isSafeAbsolutePath, samePath } from './hosts/program-paths.ts';
+import { samePath } from './hosts/program-paths.ts';
 import {
   defaultIntegrationLocationsPath,
   readIntegrationLocations,
@@ -129,7 +130,7 @@ export class IntegrationManager implements IntegrationManagerService {
     return this.#enqueue(() => {
       if (!isIntegrationHostId(hostId)) throw new Error('Unknown integration host');
       if (path === null) this.#session.executableOverrides.delete(hostId);
-      else if (isSafeAbsolutePath(path)) this.#session.executableOverrides.set(hostId, path);
+      else if (isAbsoluteAnywhere(path)) this.#session.executableOverrides.set(hostId, path);
       else throw new Error('Agent location must be an absolute local path');
       this.#session.forgetProgram(hostId);
     });

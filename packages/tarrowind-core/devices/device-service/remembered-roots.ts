@@ -1,7 +1,8 @@
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 
@@ -37,9 +38,7 @@ export class RememberedRoots {
   async #read(): Promise<string[]> {
     const file = await readBoundedFileNoFollow(this.#path, MAX_FILE_BYTES);
     const listed = file.kind === 'ok' && parseJson(file.text);
-    const isPath = (root: unknown) =>
-      typeof root === 'string' && isAbsolute(root) && root.length <= 4096 && !root.includes('\0');
-    return Array.isArray(listed) ? listed.filter(isPath).slice(0, MAX_ROOTS) : [];
+    return Array.isArray(listed) ? listed.filter(isAbsolutePath).slice(0, MAX_ROOTS) : [];
   }
 }
 

@@ -1,8 +1,8 @@
 /** The folders in which the web and phone clients may work. This is all of phone access that every start loads. */
 import { realpath } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import type { RemoteControlSettings } from '@tarrowind/shared/app-records/remote-control.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
@@ -12,15 +12,12 @@ const MAX_FILE_BYTES = 8192;
 
 const settingsPath = () => userConfigPath('remote-control.json');
 
-const isRoot = (value: unknown): value is string =>
-  typeof value === 'string' && isAbsolute(value) && !value.includes('\0');
-
 /** Never fails: a file that is anything but plainly on reads as off. */
 export async function readRemoteControlSettings(): Promise<RemoteControlSettings> {
   const file = await readBoundedFileNoFollow(settingsPath(), MAX_FILE_BYTES);
   const stored = file.kind === 'ok' ? parseJson(file.text) : undefined;
   const listed = isRecord(stored) && stored.enabled === true ? stored.workspace_roots : undefined;
-  const roots = Array.isArray(listed) ? listed.filter(isRoot).slice(0, MAX_FOLDERS) : [];
+  const roots = Array.isArray(listed) ? listed.filter(isAbsolutePath).slice(0, MAX_FOLDERS) : [];
   return { enabled: roots.length > 0, workspace_roots: roots };
 }
 
@@ -28,7 +25,7 @@ export async function writeRemoteControlSettings({ enabled, workspace_roots }: R
   const roots = [...new Set(workspace_roots)];
   const text = `${JSON.stringify({ enabled: enabled && roots.length > 0, workspace_roots: roots }, null, 2)}\n`;
   // A file too long to be read would end phone access in every folder.
-  if (roots.length > MAX_FOLDERS || !roots.every(isRoot) || Buffer.byteLength(text) > MAX_FILE_BYTES) {
+  if (roots.length > MAX_FOLDERS || !roots.every(isAbsolutePath) || Buffer.byteLength(text) > MAX_FILE_BYTES) {
     throw new Error('Invalid remote project folders.');
   }
   await replaceFile(settingsPath(), text, { flush: true });

@@ -1,15 +1,15 @@
-import { isAbsolute } from 'node:path';
-import { closed, int, list, passing, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { closed, int, list, passing, Sha256Hex, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { RecipientPolicyAction } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { WorkflowChatRequest } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { z } from 'zod';
 import { plainText } from '../../agent/records/fields.ts';
 import type { DeviceOperation } from '../device-service/request-names.ts';
 import { ConfirmationCode, checked, Key, Label } from './fields.ts';
 
-const InFolder = passing({ cwd: text(1, 4096).refine((path) => isAbsolute(path) && !path.includes('\0')) });
+const InFolder = passing({ cwd: z.string().refine(isAbsolutePath) });
 const Nothing = closed({});
 const AboutRole = closed({ approvalId: Uuid.optional() });
 

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { isDeepStrictEqual } from 'node:util';
 import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
@@ -15,7 +16,6 @@ import {
 import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
 import { type HostTable, INTEGRATION_HOST_IDS, integrationHostDefinitions } from './host-table.ts';
 import { KnownAnswers, type ListingHostId, pluginRegistryOf } from './known-answers.ts';
-import { isSafeAbsolutePath } from './program-paths.ts';
 
 const COMMAND_TIMEOUT_MS = 15_000;
 const CODEX_LIST_TIMEOUT_MS = 30_000;
@@ -82,7 +82,7 @@ export class HostSession {
 
   constructor(options: HostSessionOptions = {}) {
     const { platform = process.platform, home = homedir(), discoveryHome = home, env = process.env } = options;
-    if (!isSafeAbsolutePath(discoveryHome)) throw new Error('Software discovery home must be an absolute local path');
+    if (!isAbsoluteAnywhere(discoveryHome)) throw new Error('Software discovery home must be an absolute local path');
     this.log = options.log;
     this.platform = platform;
     this.home = home;
@@ -105,7 +105,7 @@ export class HostSession {
     for (const hostId of INTEGRATION_HOST_IDS) {
       const path = locations[hostId];
       if (path === undefined) continue;
-      if (!isSafeAbsolutePath(path)) {
+      if (!isAbsoluteAnywhere(path)) {
         throw new Error(`Invalid saved executable location for ${this.hosts[hostId].displayName}`);
       }
       this.executableOverrides.set(hostId, path);

@@ -16,8 +16,3 @@ export function samePath(a: string, b: string, platform: NodeJS.Platform): boole
   const { normalize } = platform === 'win32' ? win32 : posix;
   return foldCase(normalize(a), platform) === foldCase(normalize(b), platform);
 }
-
-export function isSafeAbsolutePath(path: unknown): path is string {
-  // The rules of Windows take a leading slash too.
-  return typeof path === 'string' && path.length <= 4096 && !path.includes('\0') && win32.isAbsolute(path);
-}

@@ -1,5 +1,5 @@
 /** Early installers wired Codex straight to files in its plugin cache. These tests recognise such paths. */
-import { win32 } from 'node:path';
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { isStrictVersion } from '../versions.ts';
 import { CODEX_CACHE_SEGMENTS } from './codex-home.ts';
@@ -8,9 +8,6 @@ import { searchJson } from './lenient-json.ts';
 export function normalizeSlashes(path: string): string {
   return path.replace(/[\\/]+/g, '/');
 }
-
-/** Absolute on any system: the rules of Windows take a leading slash too. */
-export const isAbsoluteAnywhere = (path: string) => win32.isAbsolute(path);
 
 const cachePrefix = (codexHome: string) => normalizeSlashes([codexHome, ...CODEX_CACHE_SEGMENTS, ''].join('/'));
 

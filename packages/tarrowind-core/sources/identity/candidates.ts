@@ -1,8 +1,9 @@
 /** From the folder that the person chose to the sources that linking it would make. */
 import { randomUUID } from 'node:crypto';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { LocalSourceCandidate } from '@tarrowind/shared/app-records/local-sources.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
@@ -12,7 +13,7 @@ import { normalizeGitRemote } from './git-remote.ts';
 const DISCOVERY_ENTRY_LIMIT = 500;
 
 export async function resolveLocalSourceRoot(chosen: string): Promise<string> {
-  if (!isAbsolute(chosen) || chosen.length > 4096) throw new Error('Local source must be an absolute directory path.');
+  if (!isAbsolutePath(chosen)) throw new Error('Local source must be an absolute directory path.');
   const root = await realpath(chosen);
   if (!(await stat(root)).isDirectory()) throw new Error('Local source must be a directory.');
   return root;

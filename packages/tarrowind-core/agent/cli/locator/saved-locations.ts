@@ -1,8 +1,8 @@
 /** The file in which the programs chosen on the Agents screen are kept. */
-import { win32 } from 'node:path';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
@@ -22,7 +22,7 @@ export async function readCliLocations(file = usualFile()): Promise<CliLocations
   const saved = read.kind === 'ok' ? parseJson(read.text) : undefined;
   if (!isRecord(saved) || saved.schemaVersion !== 1 || !isRecord(saved.locations)) return {};
   return Object.fromEntries(
-    Object.entries(saved.locations).filter(([id, path]) => isCodingCli(id) && isLocation(path)),
+    Object.entries(saved.locations).filter(([id, path]) => isCodingCli(id) && isAbsoluteAnywhere(path)),
   );
 }
 
@@ -33,7 +33,7 @@ export async function saveCliLocation(
   file = usualFile(),
 ): Promise<CliLocations> {
   if (!isCodingCli(provider)) throw new Error('Unknown coding CLI.');
-  if (location !== null && !isLocation(location)) throw new Error('The CLI location must be a full path.');
+  if (location !== null && !isAbsoluteAnywhere(location)) throw new Error('The CLI location must be a full path.');
   return writes.run(file, async () => {
     const locations = await readCliLocations(file);
     if (location === null) delete locations[provider];
@@ -41,9 +41,4 @@ export async function saveCliLocation(
     await writeJsonFileAtomically(file, { schemaVersion: 1, locations });
     return locations;
   });
-}
-
-function isLocation(path: unknown): path is string {
-  // The rules of Windows take a leading slash too.
-  return typeof path === 'string' && path.length <= 4096 && !path.includes('\0') && win32.isAbsolute(path);
 }

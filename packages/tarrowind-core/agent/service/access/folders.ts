@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { FolderIdentity, NativeIdentity } from '../../../engine/identity/folder-identity.ts';
@@ -92,7 +92,6 @@ export async function isItsOwnRealPath(cwd: string): Promise<boolean> {
 
 /** Before the path is resolved, which would make a relative one absolute. */
 export function checkedPath(cwd: unknown): string {
-  if (typeof cwd !== 'string' || !isAbsolute(cwd) || cwd.length > 4096 || cwd.includes('\0'))
-    throw new Error('Invalid workspace');
+  if (!isAbsolutePath(cwd)) throw new Error('Invalid workspace');
   return cwd;
 }

@@ -1,16 +1,12 @@
 /** The checks on a folder that the user chose, made before anything is written. */
 import { realpath, stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import type { WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import type { Topology } from '../../services/workspaces.ts';
-
-const MAX_PATH_LENGTH = 4096;
 
 /** The real path of a folder. A missing one fails with the file system's error. */
 export async function resolveWorkspaceDirectory(path: string): Promise<string> {
-  if (path.length > MAX_PATH_LENGTH || !isAbsolute(path)) {
-    throw new Error('Workspace root must be an absolute directory path.');
-  }
+  if (!isAbsolutePath(path)) throw new Error('Workspace root must be an absolute directory path.');
   const folder = await realpath(path);
   if (!(await stat(folder)).isDirectory()) throw new Error('Workspace root must be a directory.');
   return folder;

@@ -1,11 +1,7 @@
 /** Recognises the server that the early installer put into Codex's `config.toml`, and Codex's trust in its hooks. */
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
-import {
-  isAbsoluteAnywhere,
-  legacyCacheVersion,
-  mentionsLegacyCodexCache,
-  normalizeSlashes,
-} from '../../inventory/legacy-cache-paths.ts';
+import { legacyCacheVersion, mentionsLegacyCodexCache, normalizeSlashes } from '../../inventory/legacy-cache-paths.ts';
 import {
   isBlankOrComment,
   readTomlBasicString,

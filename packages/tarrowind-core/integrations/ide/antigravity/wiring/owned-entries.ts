@@ -1,7 +1,8 @@
 /** The servers and hooks that earlier releases wrote into Antigravity's files, each in its exact form. */
-import { posix, win32 } from 'node:path';
+import { posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 
 export const legacyMcpLoaderScript =
@@ -63,7 +64,7 @@ export function mentionsOwnedWiring(value: unknown): boolean {
 
 /** Goes by the text alone, in the form of either system. */
 export function isOwnedPathUnder(path: string | undefined, home: string, suffixes: readonly string[]): boolean {
-  if (!path || path.includes('\0') || !win32.isAbsolute(path)) return false;
+  if (!isAbsoluteAnywhere(path)) return false;
   const [inner, outer] = [path, home].map((text) => {
     const plain = text.replaceAll('\\', '/').replace(/\/+$/, '');
     return posix.isAbsolute(path) ? plain : plain.toLowerCase();

@@ -26,8 +26,11 @@ type Host = 'claude-code' | 'codex';
 
 const CACHES = { 'claude-code': '.claude/plugins/cache/vextal-ai/vextal', codex: '.codex/plugins/cache/vextal/vextal' };
 let standIn: StandIn;
+/** Inspects as the tray does, and has to notice whatever the real programs change. */
+let follower: ReturnType<typeof manager> | undefined;
 
 beforeEach(async () => {
+  follower = undefined;
   standIn = await startStandIn();
   layOutRuntime();
 });
@@ -39,7 +42,10 @@ const inHome = (...names: string[]) => join(homedir(), ...names);
 async function succeed(action: IntegrationAction, host: Host) {
   const { status, error } = await carryOut(manager(), action, host);
   expect({ status, error }).toEqual({ status: 'succeeded' });
-  return inspect(manager(), host);
+  const found = await inspect(manager(), host);
+  follower ??= manager();
+  expect(await follower.inspectAll({ quietly: true })).toContainEqual(found);
+  return found;
 }
 
 async function expectCached(host: Host, version: string): Promise<void> {
@@ -65,6 +71,7 @@ test("Claude Code: install, update, repeat and remove, beside the user's own set
   await succeed('update', 'claude-code');
 
   await runAgent('claude', ['plugin', 'disable', 'vextal@vextal-ai']);
+  expect(await follower!.inspectAll({ quietly: true })).toMatchObject([{ vextalEnabled: false }, {}, {}, {}]);
   expect(await inspect(manager(), 'claude-code')).toMatchObject({ vextalEnabled: false });
   expect(await succeed('update', 'claude-code')).toMatchObject({ vextalEnabled: true });
 

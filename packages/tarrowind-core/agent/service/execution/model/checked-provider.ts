@@ -15,9 +15,11 @@ export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefin
     credit?.adapter ?? createProviderAdapter({ protocol, endpoint: baseUrl, apiKey: () => providerKey(model) });
   return {
     async *stream(messages, tools, options) {
-      // A call paid with credits is admitted once the gateway has accepted it.
-      if (!credit) await model.admit(options.invocationId);
-      await model.recheck();
+      await model.beforehand(options.invocationId, async () => {
+        // A call paid with credits is admitted once the gateway has accepted it.
+        if (!credit) await model.admit(options.invocationId);
+        await model.recheck();
+      });
       model.startedAt.set(options.invocationId, performance.now());
       try {
         yield* adapter.stream(messages, tools, options);

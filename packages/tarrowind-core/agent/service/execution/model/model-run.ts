@@ -5,7 +5,9 @@ import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts'
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { CreditStop } from '../../../credit/notices.ts';
 import { invocationUuid } from '../../../records/digests.ts';
+import { journalKey } from '../../../store/operation-journal.ts';
 import type { FrozenContext } from '../../context/frozen-context.ts';
+import { isRetryableNetworkError } from '../../context/offline-context.ts';
 import type { NativeRun } from '../../run/run.ts';
 import { accessChange } from '../../run/stop-causes.ts';
 import { checkRoute, type Route } from './route.ts';
@@ -25,6 +27,7 @@ export class ModelRun {
   /** When each call of this execution was sent, by the loop's id of it. */
   readonly startedAt = new Map<string, number>();
   readonly #admitted = new Set<string>();
+  readonly #neverBegun = new Set<string>();
   #firstStop: Explanation | undefined;
 
   constructor(
@@ -89,6 +92,29 @@ export class ModelRun {
 
   beforeEffect(operationId: string): Promise<void> {
     return this.admit(callOf(operationId));
+  }
+
+  /**
+   * Takes the steps of a call or a tool that come before any effect. If an outage ends them, the operation is struck
+   * from the journal: it is certain that nothing was done, so the resumed task may do it. A workflow has its own ways.
+   */
+  async beforehand<T>(operationId: string, steps: () => Promise<T>): Promise<T> {
+    const { run, route } = this;
+    try {
+      return await steps();
+    } catch (failure) {
+      if (run.workflowBinding || run.workflowControlled || !isRetryableNetworkError(failure)) throw failure;
+      this.explainServiceFailure('admission', failure);
+      const key = journalKey(route.modelRunId, operationId);
+      await run.store.remove(key);
+      run.artifacts = run.artifacts.filter((artifact) => artifact !== key);
+      this.#neverBegun.add(operationId);
+      throw failure;
+    }
+  }
+
+  wasNeverBegun(operationId: string): boolean {
+    return this.#neverBegun.has(operationId);
   }
 
   /** An admission whose failure does not explain a stop, since it may be tried again. */

@@ -1,6 +1,7 @@
 /** The loop's journal, with what the task needs of it: its entries listed, and none completed without authority. */
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { invocationUuid, sameRecord } from '../../../records/digests.ts';
+import { withRetry } from '../../../retry.ts';
 import { verifyDelegatedCheckpoint } from '../../../run-loop/delegated-checkpoint.ts';
 import type { AgentLoopOptions } from '../../../run-loop/options.ts';
 import { type JournalOperation, journalKey, OperationJournal } from '../../../store/operation-journal.ts';
@@ -22,7 +23,8 @@ export function runJournal(model: ModelRun, credit: CreditAdapter | undefined): 
       return (await takeUpObservation(model, operation)) ? { state: 'new' } : known;
     },
     async complete(operation, result) {
-      await model.current();
+      // The reply is paid for, or the change made: a short outage must not lose its record.
+      await withRetry(() => model.current(), { signal: run.attempt.controller.signal });
       await journal.complete(operation, result);
       if (!sameRecord(run.workflowWait?.operation, operation)) return;
       delete run.workflowWait;

@@ -13,13 +13,26 @@ const KEPT_COMMANDS = 10;
 
 export function toolsOf(model: ModelRun): ModelTool[] {
   const { run, frozen, services } = model;
+  const memoryTools = services.context.tools(run, frozen, (operationId) => begin(model, operationId));
   return [
-    ...services.context.tools(run, frozen, (operationId) => model.beforeEffect(operationId)),
+    ...memoryTools.map((tool) => (tool.name === 'write_memory' ? tool : readingTool(model, tool))),
     ...(run.attempt.workflowTools ?? []).map((tool) =>
       workflowTool(model, tool.name === DELEGATION_TOOL ? parkingObservations(model, tool) : tool),
     ),
     ...(run.localAgent && process.platform !== 'win32' ? [codingTool(model)] : []),
   ];
+}
+
+function begin(model: ModelRun, operationId: string): Promise<void> {
+  return model.beforehand(operationId, () => model.beforeEffect(operationId));
+}
+
+/** It has no effect at all. */
+function readingTool(model: ModelRun, tool: ModelTool): ModelTool {
+  return {
+    ...tool,
+    execute: (data, call) => model.beforehand(call.operationId, async () => tool.execute(data, call)),
+  };
 }
 
 function workflowTool(model: ModelRun, tool: ModelTool): ModelTool {
@@ -33,7 +46,7 @@ function workflowTool(model: ModelRun, tool: ModelTool): ModelTool {
     ...tool,
     ...(tool.pendingWork && { pendingWork }),
     async execute(data, call) {
-      await model.beforeEffect(call.operationId);
+      await begin(model, call.operationId);
       await model.current();
       return tool.execute(data, call);
     },
@@ -68,7 +81,7 @@ function codingTool(model: ModelRun): CodingActionTool['tool'] {
   return {
     ...tool,
     async execute(data, call) {
-      await model.beforeEffect(call.operationId);
+      await begin(model, call.operationId);
       const root = data.action === 'command' ? snapshot.codingWorkspace?.root : undefined;
       const changedFiles = root ? await snapshotWorktree(root) : undefined;
       const result = await tool.execute(data, call);

@@ -43,6 +43,7 @@ export class BudgetWarnings {
 }
 
 export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefined, turn: TurnReport): Promise<void> {
+  if (model.wasNeverBegun(turn.id)) return;
   const { run, services } = model;
   const began = performance.now();
   try {

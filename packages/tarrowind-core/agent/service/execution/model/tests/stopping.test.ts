@@ -94,6 +94,37 @@ test('a call that the service does not admit is not sent', async () => {
   expect(agent.models.requests).toEqual([]);
 });
 
+test.each([
+  ['a call', '/agent/native/sessions/*', 1, 'say: Hi'],
+  ['a search', '/agent/native/context-inventory', 1, SEARCH],
+  ['a note', '/agent/native/sessions/*', 3, 'tool: write_memory {"title":"Port","content":"It is 8080."}'],
+])('an outage just before %s leaves a task that can be resumed', async (_, path, earlier, task) => {
+  const agent = await startModelAgent();
+  const { standIn, models } = agent;
+  const helper = await agent.agentPlaying('follows-the-task', { agent: { memoryMode: 'read-write' } });
+  await standIn.fault({ path, delayMs: 0, times: earlier });
+  await standIn.fault({ path, status: 503, times: 1 });
+  const runId = await agent.startTask(helper, task);
+  expect(await agent.ended(runId)).toMatchObject({ state: 'needs_attention', recovery: { state: 'available' } });
+
+  await agent.request('agent.local.resume', { agentId: helper.id, runId });
+  const { state, results } = await agent.ended(runId);
+  expect([state, models.requests.length]).toEqual(['completed', results[0]!.turns]);
+  expect(await standIn.read('usage')).toHaveLength(models.requests.length);
+});
+
+test('a reply that came in is kept through an outage', async () => {
+  const agent = await startModelAgent({ settings: { checkFreshMs: 0 } });
+  const { standIn, models } = agent;
+  const runId = await agent.startTask(await agent.agentPlaying(), 'say: Begun\nwait: 1');
+  await expect.poll(() => models.requests, WAIT).toHaveLength(1);
+  await standIn.clearRequests();
+  await standIn.fault({ path: '/me', status: 503 });
+  await expect.poll(async () => (await standIn.requests({ path: '/me' })).length, WAIT).toBeGreaterThan(3);
+  await standIn.clearFaults();
+  expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 1 }] });
+});
+
 test('a lost usage reply stops the task; resumed, it goes on where it was and is counted once', async () => {
   const agent = await startModelAgent();
   const { standIn, models } = agent;

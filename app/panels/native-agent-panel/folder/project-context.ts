@@ -14,7 +14,7 @@ export function projectActionFor(state: ReadinessState): 'review-link' | 'sign-i
   return LINK_TROUBLES.includes(state) ? 'review-link' : null;
 }
 
-export function projectNameOf(folder: AgentWorkspace): string {
+function projectNameOf(folder: AgentWorkspace): string {
   return folder.project_name || workspaceName(folder.root);
 }
 

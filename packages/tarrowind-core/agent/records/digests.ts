@@ -11,7 +11,7 @@ export function sameRecord(a: unknown, b: unknown): boolean {
   return canonicalJson(a) === canonicalJson(b);
 }
 
-/** Members in code-unit order, absent ones left out. */
+/** Members in code-unit order, absent ones left out. Unlike in `toCanonicalJson`, names like list indexes are no exception. */
 export function canonicalJson(value: unknown): string {
   return write(value, () => 'null');
 }

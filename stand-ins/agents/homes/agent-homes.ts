@@ -18,7 +18,7 @@ const RELEASE_NOTES = skillFile(
 );
 
 export function claudeMemoryFolder(home: string, root: string): string {
-  return join(home, '.claude', 'projects', root.replace(/[:\\/.]/g, '-'), 'memory');
+  return join(home, '.claude', 'projects', root.replace(/[^a-zA-Z0-9]/g, '-'), 'memory');
 }
 
 /** Files that are there already stay as they are. */

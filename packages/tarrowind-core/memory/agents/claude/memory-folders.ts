@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { expandHomePath } from '../../host-files/display-paths.ts';
 import { type ClaudeSettings, SETTINGS_ORDER, type SettingsSource } from './settings.ts';
 
-/** What Claude Code's versions turn into "-" when they name a project's folder after its path. */
-const REPLACED_IN_NAMES = [/[:\\/.]/g, /[/.]/g, /\//g];
+/** What Claude Code's versions turn into "-" when they name a project's folder after its path, the latest first. */
+const REPLACED_IN_NAMES = [/[^a-zA-Z0-9]/g, /[:\\/.]/g, /[/.]/g, /\//g];
 
 export interface MemoryCandidates {
   /** To be tried in this order. */

@@ -63,13 +63,21 @@ test('no piece of a secret survives in a key or in a title that is cut', async (
   expect(JSON.stringify(result)).not.toContain('x7x7');
 });
 
+test.each(['Web-shop-v2-0', 'Web_shop v2-0'])('a project of an odd name is found as %s', async (name) => {
+  const { home } = thisComputer();
+  const root = join(home, 'Web_shop v2.0');
+  const project = `${home.replace(/[^a-zA-Z0-9]/g, '-')}-${name}`;
+  writeFiles(join(home, '.claude', 'projects', project, 'memory'), { 'a.md': 'Something to know.' });
+  expect(await readHostMemory('claude', { home, root })).toMatchObject({ items: [{ title: 'a' }] });
+});
+
 test("a worktree shares the main checkout's memory", async () => {
   const { home } = thisComputer();
   const { main, worktree } = checkoutWithWorktree(home);
   writeFiles(claudeMemoryFolder(home, main), { 'main.md': 'Known in the main checkout.' });
   writeFiles(claudeMemoryFolder(home, worktree), { 'tree.md': 'Known in the worktree.' });
   const { items } = await readHostMemory('claude', { home, root: worktree });
-  expect(items.map(({ item_key }) => item_key)).toEqual([`claude:memory:${main.replace(/[/.]/g, '-')}/main.md`]);
+  expect(items).toMatchObject([{ title: 'main' }]);
 });
 
 test.each([

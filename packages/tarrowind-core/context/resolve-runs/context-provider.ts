@@ -3,6 +3,7 @@ import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { apiBaseUrl, readAccountConfig } from '../../engine/account/account-config.ts';
 import type { TokenKeeper } from '../../engine/account/token-keeper.ts';
 import { ApiClient } from '../../engine/api/client.ts';
+import { sessionModeOf } from '../../engine/api/private-sessions.ts';
 import { collectGitRemotes } from '../workspaces/git-origin.ts';
 import { ExpiringCache } from './expiring-cache.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
@@ -46,8 +47,11 @@ export function createResolveContextProvider(
     return config;
   }
 
-  function clientOf(baseUrl: string, accountId: string): ApiClient {
-    return clients.get(`${baseUrl}\0${accountId}`, () => new ApiClient({ baseUrl, accountId, getAccessToken }));
+  /** In private mode it asks once for what the service then forgets, and reports nothing. */
+  async function clientOf(baseUrl: string, accountId: string): Promise<ApiClient> {
+    const mode = await sessionModeOf(accountId);
+    const key = JSON.stringify([baseUrl, accountId, mode]);
+    return clients.get(key, () => new ApiClient({ baseUrl, accountId, getAccessToken, ...mode }));
   }
 
   async function signalsOf({ cwd, workspace_signals }: ContextRequest): Promise<WorkspaceSignals> {
@@ -60,12 +64,12 @@ export function createResolveContextProvider(
   async function matchProject(baseUrl: string, askedAs: string, cwd: string, signals: WorkspaceSignals) {
     const key = [askedAs, cwd, JSON.stringify(signals.git_remotes)].join('\0');
     const match = await projectMatches
-      .get(key, () => clientOf(baseUrl, askedAs).resolveProject(signals))
+      .get(key, async () => (await clientOf(baseUrl, askedAs)).resolveProject(signals))
       .catch(() => Promise.reject(new ProjectResolutionUnavailableError()));
     const projectId = textOf(fieldsOf(match).project_id);
     if (!projectId) throw new InactiveWorkspaceError();
     const accountId = textOf(match.account_id) || askedAs;
-    return { accountId, projectId, api: clientOf(baseUrl, accountId) };
+    return { accountId, projectId, api: await clientOf(baseUrl, accountId) };
   }
 
   return async (request) => {
@@ -82,7 +86,7 @@ export function createResolveContextProvider(
     const baseUrl = apiBaseUrl(config);
     const accountId = found?.binding.account_id ?? status.accountId;
     const projectId = project_id === undefined ? textOf(found?.binding.project_id) || null : project_id;
-    const context = { accountId, projectId, api: clientOf(baseUrl, accountId), workspaceSignals };
+    const context = { accountId, projectId, api: await clientOf(baseUrl, accountId), workspaceSignals };
     if (found || project_id !== undefined) return context;
     return { ...context, resolveLegacyContext: () => matchProject(baseUrl, accountId, cwd, workspaceSignals) };
   };

@@ -35,8 +35,7 @@ async function linkedFolder() {
 
 async function runningApp() {
   const folder = await linkedFolder();
-  await startEngine(modules);
-  return folder;
+  return { ...folder, ...(await startEngine(modules)) };
 }
 
 async function startTurn(cwd: string) {
@@ -50,6 +49,19 @@ function titlesIn(text = ''): string[] {
 }
 
 describe('a prompt', () => {
+  test('is asked once in private mode, for an answer that the service forgets, and nothing is reported', async () => {
+    const { standIn, engine, hook } = await runningApp();
+    await hook();
+    await engine.privateMode.setPrivateMode('forever');
+    await standIn.clearRequests();
+    const { phases } = await hook({ session_id: 's2' });
+    expect(titlesIn(phases.join())).toEqual([REQUIRED, PINNED, MATCHING]);
+    await engine.stop();
+    expect(await standIn.requests({ path: '/resolve*' })).toMatchObject([
+      { path: expect.stringMatching(/\/resolve$/), headers: { 'vextal-private': '1' } },
+    ]);
+  });
+
   test('gets the fast phase, then what is new in the full one, and the service hears of both in order', async () => {
     const { standIn, hook, outcomes } = await runningApp();
     await standIn.switches({ hotDelayMs: 50, fullDelayMs: 400 });

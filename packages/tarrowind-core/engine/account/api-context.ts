@@ -1,6 +1,6 @@
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { ApiClient } from '../api/client.ts';
-import { currentSessionId, sessionPrivateMode } from '../api/private-sessions.ts';
+import { sessionModeOf } from '../api/private-sessions.ts';
 import { type AccountConfig, apiBaseUrl, readAccountConfig } from './account-config.ts';
 import { accessTokenForConfig } from './token-store.ts';
 
@@ -26,8 +26,7 @@ export async function openApiContext({ cwd = process.cwd() }: { cwd?: string } =
   const workspaceRoot = found?.workspaceRoot ?? null;
   const workspaceAccountName = account_name ?? null;
 
-  const mode = await sessionPrivateMode(currentSessionId(), Date.now(), account_id);
-  const session = { privateSession: mode === 'private', readOnlySession: mode === 'read_only' };
+  const session = await sessionModeOf(account_id);
   const api = new ApiClient({
     baseUrl: apiBaseUrl(config),
     getAccessToken: () => accessTokenForConfig(config),

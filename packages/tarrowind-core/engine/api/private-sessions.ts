@@ -6,6 +6,7 @@ import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import type { SessionMode } from './write-gates.ts';
 
 /** Times are epoch milliseconds. Keys that are not named here survive a rewrite. */
 export interface PrivateSessionsFile {
@@ -123,9 +124,15 @@ export async function sessionPrivateMode(
   return levels.includes('read_only') ? 'read_only' : null;
 }
 
-/** For what sends the user's work unasked. It costs no request: every reply about an account tells its mode. */
+/** What a client for the account may send now. It costs no request: every reply about an account tells its mode. */
+export async function sessionModeOf(accountId: string): Promise<Record<keyof SessionMode, boolean>> {
+  const mode = await sessionPrivateMode(currentSessionId(), Date.now(), accountId);
+  return { privateSession: mode === 'private', readOnlySession: mode === 'read_only' };
+}
+
+/** For what sends the user's work unasked. */
 export async function isPrivateAccount(accountId: string): Promise<boolean> {
-  return (await sessionPrivateMode(currentSessionId(), Date.now(), accountId)) === 'private';
+  return (await sessionModeOf(accountId)).privateSession;
 }
 
 export function envPrivateMode(): PrivateModeLevel | null {

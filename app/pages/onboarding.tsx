@@ -8,3 +8,4 @@ declare const tarrowind: OnboardingBridge;
 const state = new SignIn(tarrowind);
 mount(<SignInWindow state={state} />);
 void state.start();
+window.addEventListener('focus', () => state.refreshOnFocus());

@@ -110,6 +110,14 @@ test('leaves a saved sign-in to the user, and stays usable when continuing fails
   expect(await window.buttons()).toEqual([SIGN_IN]);
 });
 
+test('a sign-in that was made elsewhere is found when the window comes forward', async () => {
+  const window = await openSignIn();
+  await expect.poll(window.buttons).toEqual([SIGN_IN]);
+  window.answers.getStatus = () => ready;
+  await window.page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect.poll(window.buttons).toEqual(['Continue setup', 'Sign in again']);
+});
+
 test('shows a failure beside a saved sign-in, with nothing out of reach in the smallest window', async () => {
   const window = await openSignIn({ getStatus: () => ({ auth: { ...ready.auth, error: 'boom' } }) });
   await expect.poll(window.buttons).toEqual(['Continue setup', 'Sign in again', ...WAYS_OUT]);

@@ -33,6 +33,16 @@ export class SignIn {
     await Promise.all([this.#tellFailureOf(this.#showSavedState()), this.#tellFailureOf(this.#bridge.ready())]);
   }
 
+  /** The user may have signed in elsewhere meanwhile, as from a coding agent. */
+  async refreshOnFocus(): Promise<void> {
+    const canBeNews = () => this.saved.value === 'not-ready' && this.canSignIn.value;
+    if (!canBeNews()) return;
+    const status = await this.#bridge.getStatus().catch(() => undefined);
+    if (!status || !isAccountReady(status) || !canBeNews()) return;
+    this.errors.clear();
+    this.#showSaved('ready');
+  }
+
   /** While a code is awaited, this opens its page again. */
   async signIn(): Promise<void> {
     const isCurrent = this.#flows.next();

@@ -25,6 +25,32 @@ export async function addCliAgent(desktop: DesktopDriver, name: string, cli: 'Cl
   await press(manager, `Open ${name} tasks`);
 }
 
+/**
+ * The same for a new agent on a model of a provider, at one and two dollars a million tokens. The key comes from the
+ * system's own dialog.
+ */
+export async function addModelAgent(desktop: DesktopDriver, name: string, model: string): Promise<void> {
+  const manager = await desktop.page('manager.html');
+  await press(manager, 'Add agent');
+  await manager.getByLabel('Agent name').fill(name);
+  await manager.getByLabel('Run this agent with').selectOption('api');
+  await press(manager, 'Set up direct API');
+  await press(manager, 'Review connection');
+  await desktop.answer('Connect model');
+  await press(manager, 'Set API key securely');
+  await manager.getByText('API key saved securely on this computer.').waitFor();
+  await press(manager, 'Check connection');
+  await manager.getByText(/^Connected\./).waitFor();
+  await manager.getByRole('combobox', { name: 'Model', exact: true }).fill(model);
+  await manager.getByLabel('Input price').fill('1');
+  await manager.getByLabel('Output price').fill('2');
+  await press(manager, 'Save model');
+  await manager.getByText(/^Model saved\./).waitFor();
+  await press(manager, 'Back to Vextal Agent');
+  await press(manager, 'Save agent');
+  await press(manager, `Open ${name} tasks`);
+}
+
 export function taskBox(manager: Page): Locator {
   return manager.getByRole('textbox', { name: /^(New task|Continue conversation)$/ });
 }

@@ -7,7 +7,7 @@ import { FILES_TO_FIX } from '@tarrowind/stand-ins/models/plays/fixes-a-file.ts'
 import { leadToModels, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
-import { addCliAgent, sendTask, taskBox, taskIs } from '../../app/testing/agent-steps.ts';
+import { addCliAgent, addModelAgent, sendTask, taskBox, taskIs } from '../../app/testing/agent-steps.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
 import { JOURNEY_MS, launchWithRuntime, strayFailures } from './testing/journey.ts';
@@ -141,24 +141,7 @@ test.runIf(process.platform === 'linux')(
     git(cwd, 'commit', '-m', 'Begin');
     const heard = await overhear(manager);
 
-    await press(manager, 'Add agent');
-    await manager.getByLabel('Agent name').fill('Mender');
-    await manager.getByLabel('Run this agent with').selectOption('api');
-    await press(manager, 'Set up direct API');
-    await press(manager, 'Review connection');
-    await app.desktop.answer('Connect model');
-    await press(manager, 'Set API key securely');
-    await manager.getByText('API key saved securely on this computer.').waitFor();
-    await press(manager, 'Check connection');
-    await manager.getByText(/^Connected\./).waitFor();
-    await manager.getByRole('combobox', { name: 'Model', exact: true }).fill('fixes-a-file');
-    await manager.getByLabel('Input price').fill('1');
-    await manager.getByLabel('Output price').fill('2');
-    await press(manager, 'Save model');
-    await manager.getByText(/^Model saved\./).waitFor();
-    await press(manager, 'Back to Vextal Agent');
-    await press(manager, 'Save agent');
-    await press(manager, 'Open Mender tasks');
+    await addModelAgent(app.desktop, 'Mender', 'fixes-a-file');
 
     await sendTask(manager, 'Make the test pass.');
     const approval = manager.getByRole('region', { name: 'Action needs approval' });

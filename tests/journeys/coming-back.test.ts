@@ -1,27 +1,25 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
 import { runClaudeCodeHook } from '@tarrowind/stand-ins/agents/testing/run-hook.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import type { Browser, Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
-import type { LaunchedApp } from '../../app/testing/launch-app.ts';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import { goTo, linkFolder, press } from '../../app/testing/user-steps.ts';
-import { launchBrowser } from '../../app/windows/testing/show-page.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
 import { JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { onlyWindow, signIn, usersBrowser } from './testing/sign-in-steps.ts';
 
 const SHOP_RULE = 'Money is whole cents';
 
-test('a newcomer signs in, links a folder, gets its context, and finds it all again later', {
+test('who signs out ends the context too, and finds it all again after signing in and after a restart', {
   timeout: JOURNEY_MS,
 }, async () => {
-  await startStandIn();
+  await (await startStandIn()).signIn();
   const [app, browser, [checkout = '']] = await Promise.all([launch(), usersBrowser(), ensureDemoCheckouts(homedir())]);
 
   // Setup replaces the sign-in window.
-  await signIn(app, browser);
+  await press(await app.desktop.page('onboarding.html'), 'Continue setup');
   const setup = await onlyWindow(app, 'setup.html');
   expect(savedSteps()).toEqual(['agents']);
   await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
@@ -66,33 +64,6 @@ test('a newcomer signs in, links a folder, gets its context, and finds it all ag
   expect(await restarted.status()).toMatchObject({ pid: restarted.process.pid });
   expect([app.output, restarted.output, strayFailures(restarted)]).toEqual(['', '', []]);
 });
-
-async function usersBrowser(): Promise<Browser> {
-  const browser = await launchBrowser();
-  onTestFinished(() => browser.close());
-  return browser;
-}
-
-/** Follows the address that the app opens, and confirms there the code that the app shows. */
-async function signIn({ desktop }: LaunchedApp, browser: Browser): Promise<void> {
-  const window = await desktop.page('onboarding.html');
-  await press(window, 'Sign in with your browser');
-  const code = await window.getByRole('code').first().innerText();
-  const opened = () => desktop.asked().flatMap((asked) => (asked.kind === 'openAddress' ? [asked.target] : []));
-  await expect.poll(() => opened().at(-1)).toContain(code);
-
-  const tab = await browser.newPage();
-  await tab.goto(browserAddress(opened().at(-1)!));
-  await tab.getByText(code).waitFor();
-  await press(tab, 'Confirm');
-  await tab.getByRole('heading', { name: 'You’re signed in' }).waitFor();
-}
-
-async function onlyWindow({ desktop }: LaunchedApp, file: string): Promise<Page> {
-  const page = await desktop.page(file);
-  await expect.poll(() => desktop.openFiles()).toEqual([file]);
-  return page;
-}
 
 function listedProject(manager: Page) {
   return manager.getByRole('region', { name: 'Linked projects' }).getByText('Harbor Shop');

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { standInProgram } from '@tarrowind/platform/desktop/testing/stand-in-program.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -14,6 +14,7 @@ import { press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
 import { approve, pair } from './testing/device-steps.ts';
 import { AT_LOGIN, JOURNEY_MS, strayFailures, trayLines } from './testing/journey.ts';
+import { filesWith } from './testing/left-behind.ts';
 
 const KEY = 'heron-tide-4417-lantern';
 
@@ -55,13 +56,6 @@ async function startComputer(standIn: StandIn, name: string) {
 }
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
-
-function filesWithKey(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => readFileSync(file).includes(KEY));
-}
 
 test(
   'two computers pair, approve each other and hand over a key that no window ever sees',
@@ -107,7 +101,7 @@ test(
     expect(heard).not.toContain(KEY);
     for (const { app, home } of both) {
       await app.stop();
-      expect([filesWithKey(home), strayFailures(app)]).toEqual([[], []]);
+      expect([filesWith(home, KEY), strayFailures(app)]).toEqual([[], []]);
     }
   },
   2 * JOURNEY_MS,

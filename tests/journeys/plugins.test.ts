@@ -16,38 +16,13 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
-import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/testing/user-steps.ts';
-import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
-import { AT_LOGIN, JOURNEY_MS, launchWithRuntime, strayFailures, trayLines } from './testing/journey.ts';
+import { agentRow, press } from '../../app/testing/user-steps.ts';
+import { AT_LOGIN, JOURNEY_MS, launchWithRuntime, trayLines } from './testing/journey.ts';
 
 const JOURNEY = { timeout: 2 * JOURNEY_MS };
 /** One step may run an agent's program dozens of times. */
 const STEP = { timeout: 90_000 };
 const PROMPT = 'How do we handle refunds?';
-
-test('a newcomer installs the plugin in setup, and the next prompt gets its context', JOURNEY, async () => {
-  const { claude } = standInAgents();
-  await (await startStandIn()).signIn();
-  const [app, [checkout = '']] = await Promise.all([launchWithRuntime(), ensureDemoCheckouts(homedir())]);
-  await press(await app.desktop.page('onboarding.html'), 'Continue setup');
-  const setup = await patientPage(app, 'setup.html');
-  await installInSetup(setup, 'Claude Code');
-  await press(setup, 'Set up remaining later');
-  await linkFolder(app.desktop, 'Harbor Shop', checkout);
-  await press(setup, 'Open Tarrowind');
-
-  const manager = await patientPage(app, 'manager.html');
-  await manager.getByRole('button', { name: /^App connections 1 with Vextal/ }).click();
-  const card = agentRow(manager, 'Claude Code');
-  await card.getByText('Installed · waiting for first task').waitFor();
-  expect((await claude.session(PROMPT, checkout)).context).toContain('Money is whole cents');
-  await card.getByText('Active', { exact: true }).waitFor();
-
-  await goTo(manager, 'Settings');
-  await app.desktop.clickTray(await agentsLine(app, 1));
-  await card.waitFor();
-  expect([app.output, strayFailures(app)]).toEqual(['', []]);
-});
 
 test('once switched on, an update comes without a preview; a removal switches that off', JOURNEY, async () => {
   const { codex } = standInAgents();

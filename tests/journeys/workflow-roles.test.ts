@@ -2,33 +2,17 @@ import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
-import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
-import { PhoneAccessClient } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
-import { PhoneTerminal } from '@tarrowind/stand-ins/phone/terminal/terminal.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { addCliAgent } from '../../app/testing/agent-steps.ts';
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
-import { approve, pair } from './testing/device-steps.ts';
+import { approveRole, choose, fillInRole, pairPhone, shopBuilder } from './testing/device-steps.ts';
 import { JOURNEY_MS, launch, launchWithRuntime, strayFailures } from './testing/journey.ts';
 
 const JOURNEY = { timeout: 2 * JOURNEY_MS };
 /** The panel looks again every ten seconds. */
 const SOON = { timeout: 60_000 };
-
-const builder = {
-  id: 'shop_builder',
-  revision: 1,
-  name: 'Shop builder',
-  instructions: 'Do as the task says.',
-  skills: [],
-  skill_bindings: [],
-  checks: [],
-  evidence: '',
-  capabilities: ['reasoning' as const, 'agent_chat' as const],
-  cadence: { debounce_seconds: 0, followup_seconds: 0, max_attempts: 1 },
-};
 
 const TASK = [
   'tool: send_message {"recipientId":"human","body":"Which animal is on the sign?"}',
@@ -41,49 +25,24 @@ async function startPaired(start = launch) {
   const day = await launchWithAgents(start);
   const { app, standIn, manager } = day;
   const shows = (text: string | RegExp) => manager.getByText(text, { exact: true }).waitFor(SOON);
-  const choose = (name: string, label: string) => manager.getByRole('combobox', { name }).selectOption({ label });
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   await press(manager, 'Open navigation');
-
-  const phone = await startPhone(standIn, 'Phone');
-  const printed: string[] = [];
-  const terminal = new PhoneTerminal(phone, new PhoneAccessClient(standIn), (text) => printed.push(text));
-  onTestFinished(() => terminal.close());
-  const type = (line: string) => terminal.type(line).then(() => printed.splice(0).join('\n'));
-  await type(`trust ${await pair(manager, 'Desk')}`);
-  await approve(manager, phone.fingerprint);
-  await shows('Device approved on this computer.');
-
-  return {
-    ...day,
-    shows,
-    choose,
-    /** Gives what the phone has printed since the line before. */
-    type,
-    async fillInRole(agent: string) {
-      await choose('Agent', agent);
-      await choose('Workflow role', 'Shop builder · revision 1');
-      await choose('Trusted controller', 'Phone');
-    },
-    async approveRole() {
-      await press(manager, 'Approve workflow access');
-      await shows('Workflow access approved for this exact agent, role, folder and controller.');
-    },
-  };
+  manager.setDefaultTimeout(SOON.timeout);
+  return { ...day, shows, ...(await pairPhone(manager, standIn)) };
 }
 
 test(
   'a role is approved in the window, takes a stage from the phone, and is answered while it works',
   JOURNEY,
   async () => {
-    const { app, standIn, manager, cwd, shows, type, fillInRole, approveRole } = await startPaired(launchWithRuntime);
-    await standIn.seed('personas', { project_id: null, definition: { ...builder, checks: ['The shop opens'] } });
+    const { app, standIn, manager, cwd, shows, type } = await startPaired(launchWithRuntime);
+    await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
     writeFileSync(join(cwd, 'shop.test.mjs'), "import test from 'node:test';\ntest('opens', () => {});\n");
     await press(manager, 'Refresh devices');
-    await fillInRole('Ann');
+    await fillInRole(manager, 'Ann');
     await manager.getByLabel('The shop opens').fill('shop.test.mjs');
     await press(manager, 'Review workflow access');
-    await approveRole();
+    await approveRole(manager);
     expect(await type('roles')).toContain('Shop builder by Ann: ready');
 
     await type(`stage 1 ${TASK}`);
@@ -120,8 +79,8 @@ test(
 );
 
 test('a second role runs on a model, and is allowed to take tasks from the first', JOURNEY, async () => {
-  const { app, standIn, manager, cwd, shows, choose, fillInRole, approveRole } = await startPaired();
-  await standIn.seed('personas', { project_id: null, definition: builder });
+  const { app, standIn, manager, cwd, shows } = await startPaired();
+  await standIn.seed('personas', { project_id: null, definition: shopBuilder });
   const models = await startModels();
   const { models: _, ...endpoint } = models.endpoint();
   const endpointId = endpoint.id;
@@ -138,14 +97,14 @@ test('a second role runs on a model, and is allowed to take tasks from the first
   await ask(manager, 'nativeAgent.saveLocalAgent', { cwd, agent });
 
   await press(manager, 'Refresh devices');
-  await fillInRole('Ann');
+  await fillInRole(manager, 'Ann');
   await press(manager, 'Review workflow access');
-  await approveRole();
+  await approveRole(manager);
   await press(manager, 'Add another role');
-  await fillInRole('Bo');
+  await fillInRole(manager, 'Bo');
   await press(manager, 'Review workflow access');
   await shows('20 turns · 2,000,000 tokens · $10 estimated model cost');
-  await approveRole();
+  await approveRole(manager);
 
   await manager.getByText('Automatic child receiving').click();
   const receivers = manager.getByRole('combobox', { name: 'Receiving agent' }).getByRole('option');
@@ -153,8 +112,8 @@ test('a second role runs on a model, and is allowed to take tasks from the first
   const permissions = () => press(manager, 'Refresh receiving rules').then(() => rows.allTextContents());
   // A role is listed once it has registered.
   await expect.poll(() => permissions().then(() => receivers.count()), SOON).toBe(2);
-  await choose('Receiving agent', 'Bo · Shop builder');
-  await choose('Parent on this computer', 'Ann · Shop builder');
+  await choose(manager, 'Receiving agent', 'Bo · Shop builder');
+  await choose(manager, 'Parent on this computer', 'Ann · Shop builder');
   await manager.getByLabel('Task purpose').fill('Paint the sign');
   await press(manager, 'Review receiving permission');
   await press(manager, 'Approve receiving permission');

@@ -1,5 +1,10 @@
 /** What a user does in the devices panel. */
+import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
+import { PhoneAccessClient } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
+import { PhoneTerminal } from '@tarrowind/stand-ins/phone/terminal/terminal.ts';
+import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
 import { goTo, press } from '../../../app/testing/user-steps.ts';
 
 /** Gives the fingerprint that the window then shows. */
@@ -19,4 +24,47 @@ export async function approve(page: Page, fingerprint: string): Promise<void> {
   await press(page, 'Review device');
   await page.getByLabel('Fingerprint from the other device').fill(fingerprint);
   await press(page, 'Approve device');
+}
+
+/** A phone that this computer and that trusts it, from the devices panel. `type` gives what it has printed since the line before. */
+export async function pairPhone(page: Page, standIn: StandIn) {
+  const phone = await startPhone(standIn, 'Phone');
+  const printed: string[] = [];
+  const terminal = new PhoneTerminal(phone, new PhoneAccessClient(standIn), (text) => printed.push(text));
+  onTestFinished(() => terminal.close());
+  const type = (line: string) => terminal.type(line).then(() => printed.splice(0).join('\n'));
+  await type(`trust ${await pair(page, 'Desk')}`);
+  await approve(page, phone.fingerprint);
+  await page.getByText('Device approved on this computer.', { exact: true }).waitFor();
+  return { type };
+}
+
+/** What the service offers as a workflow role. */
+export const shopBuilder = {
+  id: 'shop_builder',
+  revision: 1,
+  name: 'Shop builder',
+  instructions: 'Do as the task says.',
+  skills: [],
+  skill_bindings: [],
+  checks: [],
+  evidence: '',
+  capabilities: ['reasoning' as const, 'agent_chat' as const],
+  cadence: { debounce_seconds: 0, followup_seconds: 0, max_attempts: 1 },
+};
+
+/** Fills in who works as the shop builder for the phone. */
+export async function fillInRole(page: Page, agent: string): Promise<void> {
+  await choose(page, 'Agent', agent);
+  await choose(page, 'Workflow role', 'Shop builder · revision 1');
+  await choose(page, 'Trusted controller', 'Phone');
+}
+
+export async function approveRole(page: Page): Promise<void> {
+  await press(page, 'Approve workflow access');
+  await page.getByText('Workflow access approved for this exact agent, role, folder and controller.').waitFor();
+}
+
+export async function choose(page: Page, name: string, label: string): Promise<void> {
+  await page.getByRole('combobox', { name }).selectOption({ label });
 }

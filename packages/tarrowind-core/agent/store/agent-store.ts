@@ -12,7 +12,7 @@ import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { openValue, sealValue } from './envelope.ts';
-import { storeKey } from './store-key.ts';
+import { forgetStoreKey, storeKey } from './store-key.ts';
 
 const MAX_FILE_BYTES = 16_000_000;
 const LARGE_VALUE = 100_000;
@@ -46,6 +46,11 @@ export class AgentStore {
       // The user can unlock a keyring, if that is what they are told.
       throw code === 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE' ? Object.assign(refusal, { code }) : refusal;
     }
+  }
+
+  /** For a store that its owner can do without, when it no longer opens: gives up all its values. */
+  startOver(): Promise<void> {
+    return forgetStoreKey(this.#vault, this.#scope);
   }
 
   /** Whether the key has a value, without reading it. */

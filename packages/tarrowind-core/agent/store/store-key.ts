@@ -12,11 +12,21 @@ export function storeKey(vault: SecretVault, scope: string): Promise<Buffer> {
   loads.set(vault, ofVault);
   let load = ofVault.get(scope);
   if (!load) {
-    load = loadOrDraw(vault, `native-agent:storage:${scope}`);
+    load = loadOrDraw(vault, nameOf(scope));
     ofVault.set(scope, load);
     load.catch(() => ofVault.delete(scope));
   }
   return load;
+}
+
+/** The next use draws another, and what was written under this one is lost. */
+export async function forgetStoreKey(vault: SecretVault, scope: string): Promise<void> {
+  loads.get(vault)?.delete(scope);
+  await vault.delete(nameOf(scope));
+}
+
+function nameOf(scope: string): string {
+  return `native-agent:storage:${scope}`;
 }
 
 async function loadOrDraw(vault: SecretVault, name: string): Promise<Buffer> {

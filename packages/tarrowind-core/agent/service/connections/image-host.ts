@@ -9,15 +9,10 @@ export class ImageHost {
   readonly #ground: Ground;
   readonly #endpoints: Endpoints;
   readonly #keys: ProviderKeys;
-  readonly #assertProcessOwnership: (() => unknown) | undefined;
+  readonly #assertProcessOwnership: () => unknown;
   #operations: ImageOperations | undefined;
 
-  constructor(
-    ground: Ground,
-    endpoints: Endpoints,
-    keys: ProviderKeys,
-    assertProcessOwnership: (() => unknown) | undefined,
-  ) {
+  constructor(ground: Ground, endpoints: Endpoints, keys: ProviderKeys, assertProcessOwnership: () => unknown) {
     this.#ground = ground;
     this.#endpoints = endpoints;
     this.#keys = keys;
@@ -42,7 +37,7 @@ export class ImageHost {
   }
 
   #assertOwnership(): unknown {
-    if (this.#ground.queue.stopped || !this.#assertProcessOwnership) throw new Error('Image host is unavailable');
+    if (this.#ground.queue.stopped) throw new Error('Image host is unavailable');
     return this.#assertProcessOwnership();
   }
 

@@ -16,8 +16,8 @@ import { ProviderKeys } from './provider-keys.ts';
 
 export interface ConnectionOptions {
   creditFundingEnabled?: boolean | undefined;
-  /** Fails when this process no longer owns the app. Without it no image is generated. */
-  assertProcessOwnership?: (() => unknown) | undefined;
+  /** Fails when this process no longer owns the app. */
+  assertProcessOwnership(): unknown;
 }
 
 /** Where a user's tasks may be sent, with which keys and models. */
@@ -31,7 +31,7 @@ export class ModelConnections {
   readonly #endpoints: Endpoints;
   readonly #preferences: ModelPreferences;
 
-  constructor(ground: Ground, approvals: LocalApprovals, options: ConnectionOptions = {}) {
+  constructor(ground: Ground, approvals: LocalApprovals, options: ConnectionOptions) {
     const { folders, log } = ground;
     const credit = new CreditFunding(folders, approvals, options.creditFundingEnabled ?? false);
     const endpoints = new Endpoints(folders, credit);

@@ -49,7 +49,8 @@ test('a lost key costs the list, not every task from then on; a locked keyring c
   const { startApp, run } = device();
   await startApp().take(run, '/a');
   const locked = codedError('TARROWIND_PROTECTED_STORAGE_UNAVAILABLE', 'locked');
-  const [vault, other] = [memoryVault(), randomUUID()];
+  const damagedKey = ['native-agent:storage:native-cli-device-reservations-v1', 'damaged'] as const;
+  const [vault, other] = [memoryVault(new Map([damagedKey])), randomUUID()];
   vi.spyOn(vault, 'get').mockRejectedValueOnce(locked);
   const reservations = new WorkingTreeReservations(homedir(), vault);
   await expect(reservations.take(other, '/b')).rejects.toHaveProperty('code', locked.code);

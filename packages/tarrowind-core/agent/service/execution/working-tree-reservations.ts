@@ -88,7 +88,7 @@ export class WorkingTreeReservations {
     const store = this.#store;
     if (!store) throw new Error('CLI reservation unavailable');
     await store.exclusive(KEY, async () => {
-      const saved = (await store.read(KEY).catch(unlessLocked)) ?? [];
+      const saved = (await store.read(KEY).catch((failure) => startOverUnlessLocked(store, failure))) ?? [];
       if (!Array.isArray(saved) || saved.length > MAX_RESERVATIONS || !saved.every(isReservation)) {
         throw new Error('CLI working-tree reservations require review');
       }
@@ -98,9 +98,9 @@ export class WorkingTreeReservations {
 }
 
 /** A list whose key is lost never opens again, and must not refuse every task from then on. A locked keyring will open. */
-function unlessLocked(failure: unknown): null {
+async function startOverUnlessLocked(store: AgentStore, failure: unknown): Promise<void> {
   if (errorCode(failure)) throw failure;
-  return null;
+  await store.startOver();
 }
 
 function isReservation(entry: unknown): entry is Reservation {

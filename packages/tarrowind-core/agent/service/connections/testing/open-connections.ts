@@ -13,7 +13,7 @@ import { LocalApprovals } from '../../access/local-approvals.ts';
 import { type ConnectionOptions, ModelConnections } from '../model-connections.ts';
 
 /** The connections of a linked folder, under the engine's own identity plus a credit gateway and any `pretended` change. */
-export async function openConnections(options: ConnectionOptions = {}) {
+export async function openConnections(options: Partial<ConnectionOptions> = {}) {
   const standIn = await startStandIn();
   const { token } = await standIn.signIn();
   const { engine, log } = await startEngine(modules);
@@ -28,7 +28,7 @@ export async function openConnections(options: ConnectionOptions = {}) {
   const vault = memoryVault();
   const ground = openGround({ log, directory: temporaryFolder(), vault, identity });
   const approvals = new LocalApprovals(ground.folders);
-  const connections = new ModelConnections(ground, approvals, options);
+  const connections = new ModelConnections(ground, approvals, { assertProcessOwnership() {}, ...options });
 
   const ask = async (key: string, request: object = {}) =>
     (connections.requests as SocketHandlers)[`agent.${key}`]?.({ cwd, ...request });

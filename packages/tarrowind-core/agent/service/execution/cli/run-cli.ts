@@ -2,7 +2,6 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
-import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
 import type { CapturePolicy } from '../../access/capture-policy.ts';
 import { cliReceiptKey } from '../../records/usage-receipt.ts';
@@ -14,8 +13,7 @@ import type { Ending } from './failures.ts';
 import { isCliTask, planCliTask } from './plan.ts';
 import { usageReport, usageView } from './service-reports.ts';
 
-export interface CliRunServices extends Omit<CliTaskServices, 'locator'> {
-  locator: AgentCliLocator | undefined;
+export interface CliRunServices extends CliTaskServices {
   policy: CapturePolicy;
   receipts: UsageReceipts;
 }
@@ -29,13 +27,13 @@ export class CliRuns {
 
   /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
   async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
-    const { locator, policy, context, records, receipts, log } = this.#services;
-    if (!locator || !isCliTask(run)) throw new Error('CLI runtime unavailable');
+    const { policy, context, records, receipts, log } = this.#services;
+    if (!isCliTask(run)) throw new Error('CLI runtime unavailable');
     policy.assertCliPolicy(identity);
     const plan = await planCliTask(context, run, identity);
 
     const began = performance.now();
-    const { ending, usage } = await new CliTask({ ...this.#services, locator }, run, identity, plan).perform();
+    const { ending, usage } = await new CliTask(this.#services, run, identity, plan).perform();
     const { snapshot, cli } = run;
     const cliUsage = usageView(usage, plan.execution, performance.now() - began);
     snapshot.cliUsage = cliUsage;

@@ -6,13 +6,15 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
-    globalSetup: ['app/windows/testing/pages-of-the-run.ts'],
+    globalSetup: ['packages/shared/testing/folder-of-the-run.ts'],
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 10_000, interval: 20 } },
+    isolate: false,
+    // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000, interval: 20 } },
     restoreMocks: true,
     env: {
       // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing.

@@ -47,7 +47,7 @@ describe('reaching it', () => {
   const me = `${buildSettings.apiBaseUrl}/me`;
 
   test('its certificate is checked, and trusted for the mapped hosts only', async () => {
-    const [other, standIn] = [await startStandIn(), await startStandIn()];
+    const [other, standIn] = [await startStandIn({ ownKeys: true }), await startStandIn()];
     const untrusted = { cause: { code: expect.stringMatching(/SELF_SIGNED|SIGNATURE/) } };
     expect((await serviceFetch(me, { method: 'HEAD' })).status).toBe(401);
     await expect(serviceFetch(`https://127.0.0.1:${standIn.address.port}/`)).rejects.toMatchObject(untrusted);

@@ -9,7 +9,7 @@ import { inject } from 'vitest';
  * @param pages files of `app/pages` such as "manager.html", or whole paths of a test's own pages
  */
 export async function builtPages(...pages: string[]): Promise<string> {
-  const folder = inject('pagesFolder');
+  const folder = join(inject('runFolder'), 'pages');
   for (const page of pages) {
     if (existsSync(join(folder, basename(page)))) continue;
     const { buildPage } = await import('../../../scripts/build-pages.ts');

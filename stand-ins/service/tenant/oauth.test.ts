@@ -70,7 +70,7 @@ test('an expired sign-in is refreshed by a token that is good once and never log
 });
 
 test('a token that another tenant signed is refused', async () => {
-  const { access_token } = await (await startStandIn()).grant();
+  const { access_token } = await (await startStandIn({ ownKeys: true })).grant();
   await startStandIn();
   expect(await profileStatus(access_token)).toBe(401);
 });

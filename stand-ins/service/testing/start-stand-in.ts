@@ -1,5 +1,9 @@
+import { existsSync } from 'node:fs';
+import { cp, mkdtemp, rename } from 'node:fs/promises';
+import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { onTestFinished } from 'vitest';
+import { inject, onTestFinished } from 'vitest';
+import { openDataFolder } from '../data-folder.ts';
 import { serveStandIn } from '../stand-in.ts';
 import { connectStandIn, type StandInControl } from './stand-in-control.ts';
 
@@ -14,11 +18,23 @@ export type StandIn = StandInControl;
  * await standIn.signIn();
  * await standIn.fault({ path: '/me', status: 503, times: 1 });
  */
-export async function startStandIn(): Promise<StandIn> {
+export async function startStandIn({ ownKeys = false } = {}): Promise<StandIn> {
   const folder = temporaryFolder();
+  if (!ownKeys) await cp(await freshData(), folder, { recursive: true });
   const running = await serveStandIn(folder);
   onTestFinished(running.close);
   const standIn = await connectStandIn(running.address, folder);
   await standIn.switches({ pollIntervalSeconds: 0.05 });
   return standIn;
+}
+
+/** Keys, certificate and demo account take longer to make than most tests to run, so all begin with copies of the same. */
+async function freshData(): Promise<string> {
+  const shared = join(inject('runFolder'), 'stand-in');
+  if (existsSync(shared)) return shared;
+  const folder = await mkdtemp(`${shared}-`);
+  (await openDataFolder(folder)).store.close();
+  // Another process may have been first.
+  await rename(folder, shared).catch(() => {});
+  return shared;
 }

@@ -1,4 +1,4 @@
-/** Vitest's global set-up: one folder a run for built pages. It stays empty until a test asks for a page. */
+/** Vitest's global set-up: a folder for what the tests of one run share. It stays empty until a test needs something. */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,14 +6,14 @@ import type { TestProject } from 'vitest/node';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    pagesFolder: string;
+    runFolder: string;
   }
 }
 
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
-  const folder = await mkdtemp(join(tmpdir(), 'tw-pages-'));
+  const folder = await mkdtemp(join(tmpdir(), 'tw-run-'));
   const remove = () => rm(folder, { recursive: true, force: true });
-  project.provide('pagesFolder', folder);
+  project.provide('runFolder', folder);
   project.onTestsRerun(remove);
   return remove;
 }

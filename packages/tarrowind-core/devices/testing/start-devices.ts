@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { onTestFinished } from 'vitest';
@@ -39,16 +40,27 @@ async function devicesOn(agent: StartedAgent) {
   const paired = engine.services.devices.paired as PairedDevices;
   const deviceService = await paired.load();
   const devices = deviceService.handlers;
-  let ticker: NodeJS.Timeout | undefined;
+  let pause: AbortController | undefined;
+  let ticking: Promise<void> | undefined;
+  const keepTicking = (everyMs = 50) => {
+    if (pause) return;
+    pause = new AbortController();
+    ticking = tickUntil(pause.signal, everyMs);
+  };
+  // One after the other: of ticks that overlap, a late one could still begin a pass once they have stopped.
+  const tickUntil = async (stopped: AbortSignal, everyMs: number) => {
+    for (; !stopped.aborted; await sleep(everyMs)) await paired.tick();
+  };
+  const endTicking = () => {
+    pause?.abort();
+    pause = undefined;
+  };
   const stopTicking = async () => {
-    clearInterval(ticker);
-    ticker = undefined;
+    endTicking();
+    await ticking;
     await paired.tick();
   };
-  const keepTicking = (everyMs = 50) => {
-    ticker ??= setInterval(() => paired.tick(), everyMs);
-  };
-  onTestFinished(() => clearInterval(ticker));
+  onTestFinished(endTicking);
 
   /** Each reads the fingerprint on the other's screen. */
   const trust = async (phone: PairedPhone) => {
@@ -81,7 +93,7 @@ async function devicesOn(agent: StartedAgent) {
       return { phone, project, ask };
     },
     async restart(meanwhile?: () => Promise<unknown>) {
-      clearInterval(ticker);
+      endTicking();
       return devicesOn(await agent.restart(meanwhile));
     },
   };

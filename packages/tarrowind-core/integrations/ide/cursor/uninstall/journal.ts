@@ -5,23 +5,23 @@ import { z } from 'zod';
 import type { FileIdentity } from '../../../files/entry-identity.ts';
 import { type ContentDescriptor, describeBytes } from '../../../files/file-contents.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
-import { isSafeRelativePath } from '../../../files/home-paths.ts';
 import type { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { StoredDescriptor, StoredIdentity, TransactionId } from '../../../files/journal/stored-records.ts';
 import { nativeCliLauncherScript, runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import { isStrictVersion } from '../../../versions.ts';
 import { CURSOR_PLUGIN_RELATIVE_HOME } from '../../managed-roots.ts';
 import { type PublishTemp, parsePublishTemp } from '../../swap-journal.ts';
+import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
 import type { RecordedTemporary } from '../publication/reserved-temporary.ts';
+import { parseManifestEntries } from '../transaction/journal.ts';
 
-export const BACKUP_ROOT = '.cursor/vextal-tarrowind-backups';
-export const JOURNAL_PATH = `${BACKUP_ROOT}/.cursor-tarrowind-uninstall.json`;
+export const JOURNAL_PATH = `${CURSOR_BACKUPS}/.cursor-tarrowind-uninstall.json`;
 export const JOURNAL_LABEL = 'Cursor uninstall transaction journal';
 export const LAUNCHER_PATH = '.local/bin/vextal';
 
 /** A removal's archive, from the home. */
 export function archivePaths(id: string) {
-  const root = `${BACKUP_ROOT}/cursor-native-uninstall-${id}`;
+  const root = `${CURSOR_BACKUPS}/cursor-native-uninstall-${id}`;
   return { root, plugin: `${root}/plugin`, launcherFolder: `${root}/launcher`, launcher: `${root}/launcher/vextal` };
 }
 
@@ -78,27 +78,12 @@ export function parseCursorUninstallJournal(value: unknown): CursorUninstallJour
   const pluginArchiveRelativeHome = archivePaths(id).plugin;
   if (value.pluginArchiveRelativeHome !== pluginArchiveRelativeHome) throw refusal('an unsafe plugin archive');
   const pluginIdentity = parseIdentity(value.pluginIdentity, 'plugin');
-  const pluginFiles = parseFiles(value.pluginFiles);
+  const pluginFiles = parseManifestEntries(value.pluginFiles, 'uninstall plugin tree');
   const pluginRestore = value.pluginRestore === null ? null : parseRestore(value.pluginRestore, pluginFiles);
   if (pluginRestore && phase === 'committed') throw refusal('inconsistent restore metadata');
   const launcher = value.launcher === null ? null : parseLauncher(value.launcher, id);
   if (!launcher && phase === 'launcher-archived') throw refusal('inconsistent launcher metadata');
   return { ...metadata, pluginArchiveRelativeHome, pluginIdentity, pluginFiles, pluginRestore, launcher };
-}
-
-function parseFiles(value: unknown): ManifestFileEntry[] {
-  if (!Array.isArray(value) || value.length === 0 || value.length > 256) {
-    throw new Error('Cursor transaction journal has invalid uninstall plugin tree');
-  }
-  const seen = new Set<string>();
-  return value.map((entry: unknown) => {
-    const { relativePath, ...content } = isShaped(entry, ['relativePath', 'size', 'sha256']) ? entry : {};
-    if (!isSafeRelativePath(relativePath) || seen.has(relativePath)) {
-      throw new Error('Cursor transaction journal has unsafe uninstall plugin tree');
-    }
-    seen.add(relativePath);
-    return { relativePath, ...parseDescriptor(content) };
-  });
 }
 
 function parseRestore(value: unknown, files: ManifestFileEntry[]): PluginRestore {

@@ -14,12 +14,12 @@ import { type CommandResult, failureResult, successResult } from '../../../runti
 import { CURSOR_PLUGIN_RELATIVE_HOME } from '../../managed-roots.ts';
 import type { Guard } from '../../recorded-tree.ts';
 import { recoverCursorManagedInstall } from '../install/recover-install.ts';
+import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
 import { readCursorNativeVersion } from '../publication/plugin-identity.ts';
 import { movePinnedFolder } from '../publication/set-aside.ts';
 import { verifyWholeArchive } from './archive.ts';
 import {
   archivePaths,
-  BACKUP_ROOT,
   type CursorUninstallHandle,
   JOURNAL_LABEL,
   JOURNAL_PATH,
@@ -86,7 +86,7 @@ async function assertAsPreviewed(home: string, preview: CursorUninstallPreview):
 async function begin(preview: CursorUninstallPreview): Promise<CursorUninstallHandle> {
   const { id, realHome, launcher } = preview;
   const paths = archivePaths(id);
-  const backups = await resolveHomeDirectory(realHome, BACKUP_ROOT.split('/'), true, 'Cursor uninstall archive');
+  const backups = await resolveHomeDirectory(realHome, CURSOR_BACKUPS.split('/'), true, 'Cursor uninstall archive');
   await assertPathAbsent(join(realHome, paths.root), 'Cursor uninstall archive root');
   const record = parseCursorUninstallJournal({
     schemaVersion: 1,

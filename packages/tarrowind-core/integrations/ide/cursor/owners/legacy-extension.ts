@@ -30,9 +30,17 @@ export function isLegacyExtensionName(folderName: string): boolean {
   return isVersionAfter(FOLDER_PREFIX, folderName);
 }
 
+interface QueryOptions {
+  /** Once Cursor was told to uninstall it: then a folder without registration only waits for Cursor's next start. */
+  afterRemoval?: boolean;
+}
+
 /** Such as "vextal.vextal-cursor@1.4.0". Asked anew every time, since Cursor may change its extensions at any moment. */
-export async function queryCursorLegacyVsixIdentity(session: HostSession): Promise<string | null> {
-  if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home);
+export async function queryCursorLegacyVsixIdentity(
+  session: HostSession,
+  options?: QueryOptions,
+): Promise<string | null> {
+  if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home, options);
   if (!session.programs.has('cursor')) throw new Error('Cursor executable is unavailable for migration recovery');
   const result = await session.runHostExecutable('cursor', ['--list-extensions', '--show-versions']);
   if (!succeeded(result)) throw new Error(`Cursor extension inventory failed: ${commandFailureText(result)}`);
@@ -60,11 +68,16 @@ export function parseCursorExtensionList(output: string): string | null {
 }
 
 /** The registry and the folders must tell the same story. */
-export async function readCursorExtensionRegistry(home: string): Promise<string | null> {
+export async function readCursorExtensionRegistry(
+  home: string,
+  { afterRemoval = false }: QueryOptions = {},
+): Promise<string | null> {
   const realHome = await realpath(home);
-  const folders = await listLegacyCursorExtensions(realHome);
+  const present = await listLegacyCursorExtensions(realHome);
   const registry = await readCursorLegacyFile(realHome, `${CURSOR_EXTENSIONS}/extensions.json`);
   const entries = registry ? ourRegistryEntries(registry.original) : [];
+  const isRegistered = (folder: LegacyDirectoryEntry) => entries.some(({ version }) => version === folder.version);
+  const folders = registry && afterRemoval ? present.filter(isRegistered) : present;
   const [[entry], [folder]] = [entries, folders];
   if (!entry && !folder) return null;
   if (!registry) throw new Error('legacy Vextal extension directories exist without Cursor registry ownership');

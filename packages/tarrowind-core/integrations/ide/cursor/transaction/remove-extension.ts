@@ -39,7 +39,7 @@ export async function uninstallCursorLegacyVsix(
   const failure = (errorCode: string, stderr: string) => ({ exitCode: 1, stdout: result.stdout, stderr, errorCode });
   let found: string | null;
   try {
-    found = await queryCursorLegacyVsixIdentity(session);
+    found = await queryCursorLegacyVsixIdentity(session, { afterRemoval: true });
   } catch (error) {
     return failure(
       'CURSOR_VSIX_VERIFY_FAILED',

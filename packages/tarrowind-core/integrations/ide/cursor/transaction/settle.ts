@@ -30,7 +30,7 @@ export async function recoverCursorOuterTransaction(session: HostSession, open?:
     });
     throw cause;
   }
-  await settleCursorOuterJournal(handle, () => queryCursorLegacyVsixIdentity(session));
+  await settleCursorOuterJournal(handle, () => queryCursorLegacyVsixIdentity(session, { afterRemoval: true }));
 }
 
 async function settleCursorOuterJournal(handle: CursorTransactionHandle, query: ExtensionQuery): Promise<void> {

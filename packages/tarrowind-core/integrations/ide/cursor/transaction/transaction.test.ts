@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -17,6 +17,7 @@ import { type CommandRunner, failureResult } from '../../../runtime/command-runn
 import { pictureOfHome } from '../../../testing/home-picture.ts';
 import { backupFolderOf } from './journal.ts';
 import { OUTER_JOURNAL, readCursorOuterJournal } from './journal-file.ts';
+import { UNINSTALL_EXTENSION_ARGS } from './remove-extension.ts';
 import {
   migrateWiring,
   previewMigration,
@@ -117,6 +118,33 @@ describe('a migration that goes through', () => {
     const archive = `${backupFolderOf(migration.journal.record.id)}/archives/extensions/vextal.vextal-cursor-1.4.0`;
     expect(readFiles(join(home, archive))).toEqual(extension);
   });
+
+  it.each(['is finished', 'was killed'])(
+    'archives the folder that Cursor keeps until it next starts, if it %s',
+    async (how) => {
+      const [folder, elsewhere] = [join(home, CURSOR_PATHS.extension), join(home, 'kept')];
+      const extension = readFiles(folder);
+      const unregister: CommandRunner = async (...command) => {
+        renameSync(folder, elsewhere);
+        const result = await standInCursor(...command);
+        renameSync(elsewhere, folder);
+        return result;
+      };
+      const migration = await migrateWiring(home, unregister);
+      if (how === 'is finished') {
+        expect(await migration.removeExtension()).toMatchObject({ exitCode: 0 });
+        expect(await migration.quarantine()).toMatchObject({ exitCode: 0 });
+        await migration.finish();
+      } else {
+        await migration.journal.update({ phase: 'vsix-uninstalling' });
+        await unregister('cursor', UNINSTALL_EXTENSION_ARGS, { env: {}, home, platform: 'linux', timeoutMs: 0 });
+        await settle(home);
+      }
+      await expectMigrated();
+      const archive = `${backupFolderOf(migration.journal.record.id)}/archives/extensions/vextal.vextal-cursor-1.4.0`;
+      expect([existsSync(folder), readFiles(join(home, archive))]).toEqual([false, extension]);
+    },
+  );
 
   it('decides nothing while the registry cannot be read', async () => {
     const registry = '.cursor/extensions/extensions.json';

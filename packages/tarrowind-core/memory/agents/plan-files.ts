@@ -1,5 +1,6 @@
 /** What the agents' plan readers have in common. */
-import { posixRelative } from '@tarrowind/shared/files/paths.ts';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
+import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { parsePlanFile } from '../../context/plans/plan-file.ts';
 import type { DirEntry } from '../host-files/file-access.ts';
@@ -42,9 +43,12 @@ export async function readPlanFolders(
   { accept, parse, maxDepth = 1 }: PlanFormat,
 ): Promise<HostReadResult> {
   const tally: PlanTally = { found: 0, unsupported: 0 };
-  for (const { folder, keyPrefix, inWorkspace } of folders) {
+  for (const { folder, keyPrefix, ...listed } of folders) {
     if (!(await reader.isDir(folder))) continue;
     reader.addSource(folder);
+    // A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked.
+    const inWorkspace =
+      listed.inWorkspace && isSameOrInside(await realPathOrAbsolute(folder), await realPathOrAbsolute(root));
     for (const entry of (await reader.walk(folder, accept, { maxDepth })).sort(newestFirst)) {
       tally.found++;
       const { abs, name } = entry;

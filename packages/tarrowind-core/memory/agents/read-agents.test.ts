@@ -1,4 +1,4 @@
-import { utimesSync } from 'node:fs';
+import { symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -148,6 +148,15 @@ test('a plans folder named "~/plans" is looked for in both of its readings', asy
     ['claude:plan:~/plans/a.md', 'unscoped'],
     ['claude:plan:workspace/~/plans/b.md', 'in_root'],
   ]);
+});
+
+test('plans behind a link that leads out of the workspace are not taken for its own', async () => {
+  const { home, root } = thisComputer();
+  writeFiles(root, { '.claude/settings.json': json({ plansDirectory: 'docs/private' }) });
+  symlinkSync(home, join(root, 'docs'));
+  expect(await read('claude', 'plan', { 'private/diary.md': 'Mine' })).toMatchObject({
+    items: [{ scope: 'unscoped' }],
+  });
 });
 
 test("the service's own plans in Claude Code's folder are not taken for the agent's", async () => {

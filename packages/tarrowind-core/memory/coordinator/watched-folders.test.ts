@@ -1,11 +1,14 @@
+import { homedir } from 'node:os';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { expect, test } from 'vitest';
 import { choicesFrom } from '../store/state.ts';
 import { watchedFolders } from './watched-folders.ts';
 
-test('only the folders of what is included are watched', () => {
+test('only the folders of what is included are watched', async () => {
   const watched = (choices: object) =>
     watchedFolders({ home: '/h', ferylRoot: '/h/shop', projectId: null }, choicesFrom(choices));
-  expect(watched({})).toEqual([
+  expect(await watched({})).toEqual([
     '/h/.claude/plans',
     '/h/.claude/projects/-h-shop/memory',
     '/h/.codex/plans',
@@ -13,5 +16,11 @@ test('only the folders of what is included are watched', () => {
     '/h/shop/.cursor/plans',
   ]);
   const hosts = { claude: { included: false }, codex: { included: true } };
-  expect(watched({ hosts, plansEnabled: false })).toEqual(['/h/.codex/memories']);
+  expect(await watched({ hosts, plansEnabled: false })).toEqual(['/h/.codex/memories']);
+});
+
+test("in a worktree, the main checkout's memory is watched", async () => {
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  const watched = await watchedFolders({ home: homedir(), ferylRoot: worktree, projectId: null }, choicesFrom({}));
+  expect(watched).toContain(claudeMemoryFolder(homedir(), main));
 });

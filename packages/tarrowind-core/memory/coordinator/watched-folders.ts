@@ -1,13 +1,18 @@
 import { join, resolve } from 'node:path';
+import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { claudeMemoryCandidates } from '../agents/claude/memory-folders.ts';
 import { isHostIncluded, type MemorySyncChoices, memoryHosts } from '../store/state.ts';
 import type { SyncWorkspace } from '../store/state-file.ts';
 
 /** The agents' folders in which a change should start a pass. */
-export function watchedFolders({ home, ferylRoot }: SyncWorkspace, choices: MemorySyncChoices): string[] {
+export async function watchedFolders(
+  { home, ferylRoot }: SyncWorkspace,
+  choices: MemorySyncChoices,
+): Promise<string[]> {
   const root = resolve(ferylRoot);
+  const { repository_root } = await resolveGitWorkspaceIdentity(root);
   const memories = {
-    claude: claudeMemoryCandidates(home, [root]).candidates,
+    claude: claudeMemoryCandidates(home, [repository_root, root]).candidates,
     codex: [join(home, '.codex', 'memories')],
     antigravity: [join(home, '.gemini', 'antigravity', 'knowledge')],
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],

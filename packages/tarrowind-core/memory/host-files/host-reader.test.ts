@@ -4,9 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { expect, test, vi } from 'vitest';
-import { findMainCheckoutRoot } from './checkout-root.ts';
 import { HostReader } from './host-reader.ts';
 
 const at = (name: string) => join(homedir(), name);
@@ -102,14 +100,4 @@ test('a walk keeps to its depth and enters no link', async () => {
   };
   expect(await walk(9)).toEqual(['a.md', 'd.md', '~/top/b/c/e too_deep', '~/top/link.md symlink']);
   expect(await walk(1)).toEqual(['a.md', '~/top/b too_deep', '~/top/link.md symlink']);
-});
-
-test('finds the main checkout of a worktree, and takes a submodule for itself', async () => {
-  const { main, worktree } = checkoutWithWorktree(homedir());
-  writeFiles(main, { 'module/.git': 'gitdir: ../.git/modules/module\n' });
-  const find = (folder: string) => findMainCheckoutRoot(folder, newReader());
-  expect(await find(join(worktree, 'src'))).toBe(main);
-  expect(await find(main)).toBe(main);
-  expect(await find(join(main, 'module'))).toBe(join(main, 'module'));
-  expect(await find(homedir())).toBeNull();
 });

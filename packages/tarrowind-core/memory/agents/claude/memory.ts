@@ -1,7 +1,7 @@
 import { basename, dirname, resolve } from 'node:path';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { findMainCheckoutRoot } from '../../host-files/checkout-root.ts';
+import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { lastComponent } from '../../host-files/display-paths.ts';
 import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
@@ -23,8 +23,8 @@ export async function readClaudeMemory(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
-  const roots = [(await findMainCheckoutRoot(root, reader)) ?? root, root];
-  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, roots, settings);
+  const { repository_root } = await resolveGitWorkspaceIdentity(root);
+  const { candidates, customFrom, notes } = claudeMemoryCandidates(home, [repository_root, root], settings);
   reader.notes.push(...notes);
   const switches = SETTINGS_ORDER.map((source) => settings[source]?.autoMemoryEnabled);
   const isOff = switches.find((value) => typeof value === 'boolean') === false;

@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path';
 import type { HostReadStatus, ItemScope } from '@tarrowind/shared/app-records/agent-files.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { findMainCheckoutRoot } from '../../host-files/checkout-root.ts';
+import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { lastComponent } from '../../host-files/display-paths.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
@@ -39,7 +39,7 @@ export async function readCodexMemory(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('codex', 'memory', home, root);
-  const isInRoot = inRootTest(home, [root, (await findMainCheckoutRoot(root, reader)) ?? root]);
+  const isInRoot = inRootTest(home, [root, (await resolveGitWorkspaceIdentity(root)).repository_root]);
   const isShadowed = (await reader.lstat(join(root, 'AGENTS.override.md'))) !== null;
   if (isShadowed) reader.notes.push('AGENTS.override.md at the root hides the shared AGENTS.md section from Codex.');
   const flags: HostReadStatus[] = isShadowed ? ['shadowed_by_override'] : [];

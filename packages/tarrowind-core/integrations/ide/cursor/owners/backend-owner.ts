@@ -1,5 +1,6 @@
 /** Whether Cursor's own marketplace has our plugin installed, by the record in its global state. */
 import { isAbsolute, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
@@ -13,22 +14,36 @@ type Computer = Pick<HostSession, 'home' | 'platform' | 'env'>;
 const INSTALLED_IDS = `SELECT value FROM ItemTable
   WHERE key >= 'cursor.plugins.installedIds.' AND key < 'cursor.plugins.installedIds/'`;
 
+// Cursor locks the database whenever it writes, and a change that met such a moment would be rolled back for it. We wait
+// ourselves, since SQLite would hold the event loop meanwhile.
+const TRIES_WHILE_LOCKED = 8;
+const LOCKED_PAUSE_MS = 50;
+const SQLITE_BUSY = 5;
+
 /** Never fails. */
 export async function readCursorBackendOwnership(computer: Computer): Promise<BackendOwnership> {
   const path = join(settingsFolder(computer), 'Cursor', 'User', 'globalStorage', 'state.vscdb');
-  try {
-    if (!(await linkStatus(path))?.isFile()) return 'unknown';
-    const { DatabaseSync } = await import('node:sqlite');
-    using database = new DatabaseSync(path, { readOnly: true });
-    for (const { value } of database.prepare(INSTALLED_IDS).all()) {
-      const installed = typeof value === 'string' && parseJson(value);
-      if (!Array.isArray(installed)) return 'unknown';
-      if (installed.some(isOurPlugin)) return 'active';
+  for (let tries = 1; ; tries++) {
+    try {
+      return await readDatabase(path);
+    } catch (error) {
+      const isLocked = isRecord(error) && error.errcode === SQLITE_BUSY;
+      if (!isLocked || tries === TRIES_WHILE_LOCKED) return 'unknown';
+      await sleep(LOCKED_PAUSE_MS);
     }
-    return 'inactive';
-  } catch {
-    return 'unknown';
   }
+}
+
+async function readDatabase(path: string): Promise<BackendOwnership> {
+  if (!(await linkStatus(path))?.isFile()) return 'unknown';
+  const { DatabaseSync } = await import('node:sqlite');
+  using database = new DatabaseSync(path, { readOnly: true });
+  for (const { value } of database.prepare(INSTALLED_IDS).all()) {
+    const installed = typeof value === 'string' && parseJson(value);
+    if (!Array.isArray(installed)) return 'unknown';
+    if (installed.some(isOurPlugin)) return 'active';
+  }
+  return 'inactive';
 }
 
 export async function assertBackendOwnerActive(computer: Computer, refusal: string): Promise<void> {

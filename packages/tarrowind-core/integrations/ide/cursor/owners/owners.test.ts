@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
@@ -105,6 +106,14 @@ describe('the backend owner', () => {
     const bytes = readFileSync(inHome(CURSOR_PATHS.database));
     expect(await read()).toBe(ownership);
     expect(readFileSync(inHome(CURSOR_PATHS.database))).toEqual(bytes);
+  });
+
+  test('is still confirmed when Cursor is just writing', async () => {
+    writeRetiredImport(homedir(), { active: true });
+    using cursor = new DatabaseSync(inHome(CURSOR_PATHS.database));
+    cursor.exec('BEGIN EXCLUSIVE');
+    setTimeout(() => cursor.exec('COMMIT'), 20);
+    expect(await read()).toBe('active');
   });
 
   test.runIf(process.platform === 'linux')('is read where XDG_CONFIG_HOME says, and from a database only', async () => {

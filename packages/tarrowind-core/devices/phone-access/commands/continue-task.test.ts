@@ -177,16 +177,13 @@ test('a chat is not continued when its folder is switched off while it is checke
 });
 
 test('an app that was started in Private mode offers all agents and chats once that ends', async () => {
-  const { engine, agents, cwd, phone, allow, until } = await startPhoneAccess({ allow: false });
+  const { engine, agents, cwd, phone, standIn, allow, until } = await startPhoneAccess({ allow: false });
   agents.claude.ownChat({ cwd });
   await engine.privateMode.setPrivateMode('forever');
   await allow(cwd, true);
-  expect(await phone.host()).toMatchObject({
-    capabilities: ['codex.start', 'codex.send', 'codex.interrupt'],
-    own_chats: [],
-  });
+  expect(await standIn.read('hosts')).toEqual([]);
   await engine.privateMode.setPrivateMode('off');
-  await until(async () => (await phone.host()).capabilities.includes('codex.adopt'));
+  await until(async () => (await standIn.read('hosts'))[0]?.capabilities.includes('codex.adopt'));
   expect(await phone.host()).toMatchObject({
     capabilities: expect.arrayContaining(['claude.start', 'claude.adopt', 'cursor.start', 'cursor.adopt']),
     own_chats: [{ provider: 'claude-code' }],

@@ -12,9 +12,9 @@ export default defineConfig({
     pool: 'forks',
     isolate: false,
     // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
-    testTimeout: 300_000,
+    testTimeout: 600_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 60_000, interval: 20 } },
+    expect: { poll: { timeout: 120_000, interval: 20 } },
     restoreMocks: true,
     env: {
       // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing.

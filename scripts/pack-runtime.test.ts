@@ -22,4 +22,4 @@ test('packs a bundle that the app installs and runs, and packs it again only whe
   utimesSync(program, new Date(), new Date(Date.now() + 60_000));
   await packRuntime(folder);
   expect(statSync(program).ino).not.toBe(ino);
-}, 120_000);
+});

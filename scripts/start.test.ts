@@ -41,7 +41,7 @@ async function npmStart(env: NodeJS.ProcessEnv) {
   start.stdout.on('data', (chunk) => {
     said += chunk;
   });
-  await expect.poll(() => said, { timeout: 90_000 }).toContain('npm run hook');
+  await expect.poll(() => said).toContain('npm run hook');
   return { start, exited, said: () => said };
 }
 
@@ -90,13 +90,13 @@ test("a newcomer without a display signs in and gets context, also after a resta
   expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
   const checkout = /cd "(.+)" &&/.exec(said())![1]!;
   const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
-  await expect.poll(said, { timeout: 30_000 }).toContain('You are signed in.');
-  await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
+  await expect.poll(said).toContain('You are signed in.');
+  await expect.poll(context).toContain('Money is whole cents');
 
   const processes = () => [...said().matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
   process.kill(processes()[0]!, 'SIGUSR2');
-  await expect.poll(processes, { timeout: 30_000 }).toHaveLength(2);
-  await expect.poll(context, { timeout: 30_000 }).toContain('Money is whole cents');
+  await expect.poll(processes).toHaveLength(2);
+  await expect.poll(context).toContain('Money is whole cents');
 
   await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
   expect(said()).toContain('follows-the-task');
@@ -114,7 +114,7 @@ test("a newcomer without a display signs in and gets context, also after a resta
   expect(await exited).toEqual([0, null]);
   expect((await run('hook.ts', ['Anybody there?'], checkout)).stderr).toContain('Tarrowind is not running');
   expect(readdirSync(homedir())).toEqual([]);
-}, 180_000);
+});
 
 test('a newcomer enables the preview, restarts, makes an agent and reads its answer, all in the windows', async () => {
   const desktop = new DesktopDriver(temporaryFolder());
@@ -134,7 +134,7 @@ test('a newcomer enables the preview, restarts, makes an agent and reads its ans
   await press(before, 'Agents');
   await press(before, 'Enable preview');
   await press(before, 'Restart Tarrowind');
-  await expect.poll(said, { timeout: 30_000 }).toContain('Tarrowind starts again.');
+  await expect.poll(said).toContain('Tarrowind starts again.');
 
   const manager = await desktop.page('manager.html');
   await press(manager, 'Agents');
@@ -142,7 +142,7 @@ test('a newcomer enables the preview, restarts, makes an agent and reads its ans
   await sendTask(manager, 'say: Money is **whole cents**.');
   await taskIs(manager, 'Completed');
   expect(await manager.locator('.answer strong').textContent()).toBe('whole cents');
-}, 180_000);
+});
 
 test('a wrong option or a home that cannot be written gets one sentence', async () => {
   const file = join(temporaryFolder(), 'file');

@@ -33,4 +33,4 @@ test('in the real app the window changes the mode and the done gate, and lets a 
 
   await app.desktop.clickTray('Quit Vextal Tarrowind');
   expect(await app.exited).toBe(0);
-}, 60_000);
+});

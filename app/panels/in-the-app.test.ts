@@ -58,4 +58,4 @@ test('in the real app the preview is enabled, a project linked, and a local mode
   await press(page, 'Review connection');
   await page.getByText(/^HTTP works only with localhost/).waitFor();
   expect(await app.desktop.openFiles()).toEqual(['manager.html']);
-}, 120_000);
+});

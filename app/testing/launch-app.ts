@@ -14,7 +14,7 @@ import type { Installation } from '../shell/life/installation.ts';
 
 const MAIN = join(import.meta.dirname, '..', 'main.ts');
 const ALTERED_MAIN = join(import.meta.dirname, 'altered-main.ts');
-const START_TIMEOUT_MS = 25_000;
+const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 8000;
 
 export interface LaunchOptions {

@@ -19,7 +19,7 @@ test('of two engines started together one runs, each time over the remains of th
     expect((await status()).pid).toBe(winner.pid);
     await winner.kill('SIGKILL');
   }
-}, 120_000);
+});
 
 test('a newer version takes over, and an older one only has its window opened', async () => {
   const old = await start('0.3.109');

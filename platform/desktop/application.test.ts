@@ -4,14 +4,11 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { browserProcesses } from './testing/browser-processes.ts';
 import { DesktopDriver } from './testing/desktop-driver.ts';
 import { drivenDesktop } from './testing/driven-desktop.ts';
 import { openSample } from './testing/sample-desktop.ts';
-
-// A busy machine starts a browser slowly.
-vi.setConfig({ testTimeout: 90_000 });
 
 /** Starts the sample app in a process group of its own, as a terminal would. */
 function startApp(driver: DesktopDriver, temporary = temporaryFolder()) {
@@ -29,7 +26,7 @@ function startApp(driver: DesktopDriver, temporary = temporaryFolder()) {
   });
   const openWindow = async () => {
     await driver.clickTray();
-    await expect.poll(() => lines.splice(0), { timeout: 25_000 }).toEqual(['shown']);
+    await expect.poll(() => lines.splice(0)).toEqual(['shown']);
   };
   return { child, lines, exited, temporary, openWindow };
 }

@@ -6,7 +6,7 @@ const POLL_MS = 100;
 export async function waitFor<Found>(
   look: () => Promise<Found | null | undefined>,
   otherwise: string,
-  withinMs = 45_000,
+  withinMs = 120_000,
 ): Promise<Found> {
   for (
     const until = performance.now() + withinMs;

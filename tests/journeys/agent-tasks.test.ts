@@ -10,10 +10,7 @@ import { expect, test, vi } from 'vitest';
 import { addCliAgent, addModelAgent, sendTask, taskBox, taskIs } from '../../app/testing/agent-steps.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
-import { JOURNEY_MS, launchWithRuntime, strayFailures } from './testing/journey.ts';
-
-const JOURNEY = { timeout: JOURNEY_MS };
-const SLOW = { timeout: 30_000 };
+import { launchWithRuntime, strayFailures } from './testing/journey.ts';
 
 /** Gives the way to all that the page sends to the app and gets from it from now on. Both ways it travels as JSON. */
 async function overhear(page: Page) {
@@ -34,7 +31,7 @@ async function overhear(page: Page) {
   };
 }
 
-test('a start that the service lets fail is retried as the same task', JOURNEY, async () => {
+test('a start that the service lets fail is retried as the same task', async () => {
   const { app, standIn, manager, cwd } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   const { requests } = await overhear(manager);
@@ -61,7 +58,7 @@ test('a start that the service lets fail is retried as the same task', JOURNEY, 
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('an answer is read in peace while it grows, and its markup stays text', JOURNEY, async () => {
+test('an answer is read in peace while it grows, and its markup stays text', async () => {
   const { app, manager } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   const markup = '<script>document.title = "taken"</script> [the docs](https://docs.example/page)';
@@ -70,17 +67,17 @@ test('an answer is read in peace while it grows, and its markup stays text', JOU
   const conversation = manager.getByRole('region', { name: 'Conversation' });
   const answer = conversation.locator('.answer');
   const top = () => conversation.evaluate((box) => box.scrollTop);
-  await expect.poll(top, SLOW).toBeGreaterThan(300);
+  await expect.poll(top).toBeGreaterThan(300);
 
   await conversation.hover();
   await manager.mouse.wheel(0, -100_000);
-  await expect.poll(top, SLOW).toBe(0);
+  await expect.poll(top).toBe(0);
   await answer.dblclick({ position: { x: 20, y: 10 } });
   const reading = async () => [await manager.evaluate(() => String(getSelection()).trim()), await top()];
   expect(await reading()).toEqual(['Lighthouse', 0]);
   for (let poll = 0; poll < 3; poll++) {
     const before = await answer.textContent();
-    await expect.poll(() => answer.textContent(), SLOW).not.toBe(before);
+    await expect.poll(() => answer.textContent()).not.toBe(before);
   }
   expect(await reading()).toEqual(['Lighthouse', 0]);
 
@@ -94,11 +91,11 @@ test('an answer is read in peace while it grows, and its markup stays text', JOU
   ]);
 });
 
-test('an approval takes no letter from the typing, and decides whether the file is written', JOURNEY, async () => {
+test('an approval takes no letter from the typing, and decides whether the file is written', async () => {
   const { app, manager, cwd } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Claude Code');
   await sendTask(manager, 'wait: 2\nrun: echo a > declined.txt\nrun: echo b > approved.txt');
-  await expect.poll(() => taskBox(manager).inputValue(), SLOW).toBe('');
+  await expect.poll(() => taskBox(manager).inputValue()).toBe('');
 
   const approval = manager.getByRole('region', { name: 'Action needs approval' });
   let typed = '';
@@ -122,47 +119,41 @@ test('an approval takes no letter from the typing, and decides whether the file 
 });
 
 // Only on Linux is the key dialog a program that is looked for on the path.
-test.runIf(process.platform === 'linux')(
-  'a model mends a file step by step, and no window sees its key',
-  JOURNEY,
-  async () => {
-    const key = 'key-of-the-harbor-4711';
-    const programs = temporaryFolder();
-    writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho ${key}\n`, { mode: 0o755 });
-    vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`);
-    const models = await startModels({ key });
-    const { app, manager, cwd } = await launchWithAgents(async (...args) => {
-      await leadToModels({ providers: models });
-      return launchWithRuntime(...args);
-    });
-    writeFiles(cwd, FILES_TO_FIX);
-    git(cwd, 'init');
-    git(cwd, 'add', ...Object.keys(FILES_TO_FIX));
-    git(cwd, 'commit', '-m', 'Begin');
-    const heard = await overhear(manager);
+test.runIf(process.platform === 'linux')('a model mends a file step by step, and no window sees its key', async () => {
+  const key = 'key-of-the-harbor-4711';
+  const programs = temporaryFolder();
+  writeFileSync(join(programs, 'zenity'), `#!/bin/sh\necho ${key}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`);
+  const models = await startModels({ key });
+  const { app, manager, cwd } = await launchWithAgents(async (...args) => {
+    await leadToModels({ providers: models });
+    return launchWithRuntime(...args);
+  });
+  writeFiles(cwd, FILES_TO_FIX);
+  git(cwd, 'init');
+  git(cwd, 'add', ...Object.keys(FILES_TO_FIX));
+  git(cwd, 'commit', '-m', 'Begin');
+  const heard = await overhear(manager);
 
-    await addModelAgent(app.desktop, 'Mender', 'fixes-a-file');
+  await addModelAgent(app.desktop, 'Mender', 'fixes-a-file');
 
-    await sendTask(manager, 'Make the test pass.');
-    const approval = manager.getByRole('region', { name: 'Action needs approval' });
-    for (const step of [/Create /, /Edit sum.js.*a \+ b/s, /Run this Node command.*--test/s]) {
-      await approval.filter({ hasText: step }).getByRole('button', { name: 'Approve once' }).click();
-    }
-    await taskIs(manager, 'Completed');
-    const card = manager.getByRole('article');
-    expect(await card.innerText()).toMatch(
-      /Fixed; the test passes\..*Files this task saved · 1.*Command results · 1\n/s,
-    );
-    const folder = await card
-      .getByText(/^Separate coding folder: /)
-      .locator('code')
-      .first()
-      .textContent();
-    const sums = [folder ?? '', cwd].map((place) => readFileSync(join(place, 'sum.js'), 'utf8'));
-    expect(sums).toEqual([expect.stringContaining('a + b'), FILES_TO_FIX['sum.js']]);
+  await sendTask(manager, 'Make the test pass.');
+  const approval = manager.getByRole('region', { name: 'Action needs approval' });
+  for (const step of [/Create /, /Edit sum.js.*a \+ b/s, /Run this Node command.*--test/s]) {
+    await approval.filter({ hasText: step }).getByRole('button', { name: 'Approve once' }).click();
+  }
+  await taskIs(manager, 'Completed');
+  const card = manager.getByRole('article');
+  expect(await card.innerText()).toMatch(/Fixed; the test passes\..*Files this task saved · 1.*Command results · 1\n/s);
+  const folder = await card
+    .getByText(/^Separate coding folder: /)
+    .locator('code')
+    .first()
+    .textContent();
+  const sums = [folder ?? '', cwd].map((place) => readFileSync(join(place, 'sum.js'), 'utf8'));
+  expect(sums).toEqual([expect.stringContaining('a + b'), FILES_TO_FIX['sum.js']]);
 
-    const messages = (await heard.all()).join('\n');
-    expect(messages).toMatch(/nativeAgent\.setupKey.*"configured":true/s);
-    expect(messages + app.log()).not.toContain(key);
-  },
-);
+  const messages = (await heard.all()).join('\n');
+  expect(messages).toMatch(/nativeAgent\.setupKey.*"configured":true/s);
+  expect(messages + app.log()).not.toContain(key);
+});

@@ -11,9 +11,8 @@ import { expect, test } from 'vitest';
 import { addCliAgent, sendTask, taskBox, taskIs } from '../../app/testing/agent-steps.ts';
 import { closeWindow, goTo, press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
-import { JOURNEY_MS, strayFailures } from './testing/journey.ts';
+import { strayFailures } from './testing/journey.ts';
 
-const JOURNEY = { timeout: JOURNEY_MS };
 const SLOW = { timeout: 30_000 };
 
 async function overSocket<Reply>(method: string, body: object): Promise<Reply> {
@@ -26,7 +25,7 @@ function workersOf(agent: StandInAgent, task: string): number[] {
   return agent.log().flatMap((line) => (JSON.stringify(line.detail).includes(task) ? [line.pid] : []));
 }
 
-test('a draft outlasts its window, and a newer one from elsewhere is never overwritten', JOURNEY, async () => {
+test('a draft outlasts its window, and a newer one from elsewhere is never overwritten', async () => {
   const { app, manager: first, cwd } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   await taskBox(first).fill('Half a thought');
@@ -55,7 +54,7 @@ test('a draft outlasts its window, and a newer one from elsewhere is never overw
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('a window that opens while a task waits leads to it from Home', JOURNEY, async () => {
+test('a window that opens while a task waits leads to it from Home', async () => {
   const { app, manager: first } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Claude Code');
   await sendTask(first, 'run: echo a > asked.txt');
@@ -68,7 +67,7 @@ test('a window that opens while a task waits leads to it from Home', JOURNEY, as
   await taskIs(manager, 'Waiting for approval');
 });
 
-test('signing out ends the tasks of every folder, and one that was still being started', JOURNEY, async () => {
+test('signing out ends the tasks of every folder, and one that was still being started', async () => {
   const { app, standIn, agents, manager, link } = await launchWithAgents();
   async function chooseFolder(name: string) {
     const cwd = await link(name);
@@ -114,7 +113,7 @@ test('signing out ends the tasks of every folder, and one that was still being s
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('a draft that cannot be saved holds a quit back until the user lets it go', JOURNEY, async () => {
+test('a draft that cannot be saved holds a quit back until the user lets it go', async () => {
   const { app, standIn, manager } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Codex');
   await taskBox(manager).fill('Saved');

@@ -8,11 +8,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { launchApp } from '../../app/testing/launch-app.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
-import { AT_LOGIN, JOURNEY_MS, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, strayFailures, trayLines } from './testing/journey.ts';
 
 const NOTICE = 'Vextal Tarrowind update available';
 
-test('a new release is announced once and shown everywhere; a forged one is not', { timeout: JOURNEY_MS }, async () => {
+test('a new release is announced once and shown everywhere; a forged one is not', async () => {
   const standIn = await startStandIn();
   await standIn.signIn();
   await standIn.publishApp({ version: '9.0.0' });

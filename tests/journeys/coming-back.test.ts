@@ -7,14 +7,12 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { goTo, linkFolder, press } from '../../app/testing/user-steps.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
-import { JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { launch, strayFailures, trayLines } from './testing/journey.ts';
 import { onlyWindow, signIn, usersBrowser } from './testing/sign-in-steps.ts';
 
 const SHOP_RULE = 'Money is whole cents';
 
-test('who signs out ends the context too, and finds it all again after signing in and after a restart', {
-  timeout: JOURNEY_MS,
-}, async () => {
+test('who signs out ends the context too, and finds it all again after signing in and after a restart', async () => {
   await (await startStandIn()).signIn();
   const [app, browser, [checkout = '']] = await Promise.all([launch(), usersBrowser(), ensureDemoCheckouts(homedir())]);
 

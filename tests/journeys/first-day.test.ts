@@ -15,11 +15,10 @@ import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/testing/user-steps.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
 import { approveRole, fillInRole, pairPhone, shopBuilder } from './testing/device-steps.ts';
-import { JOURNEY_MS, launchWithRuntime, trayLines } from './testing/journey.ts';
+import { launchWithRuntime, trayLines } from './testing/journey.ts';
 import { filesWith, processesOf } from './testing/left-behind.ts';
 import { onlyWindow, signIn, usersBrowser } from './testing/sign-in-steps.ts';
 
-const PATIENT = { timeout: 60_000 };
 const PROMPT = 'How do we handle refunds?';
 const MODEL_KEY = 'key-of-the-harbor-4711';
 
@@ -54,7 +53,6 @@ const STILL_ASKED = {
 // Only on Linux is the key dialog a program that is looked for on the path, and are the processes of a home known.
 test.runIf(process.platform === 'linux')(
   'a first day leads from an empty home through setup, agents, phone and workflow into private mode, and goes on after a night',
-  { timeout: 3 * JOURNEY_MS },
   async () => {
     const { home, standIn, claude, browser, checkout } = await layOut();
     const app = await launchWithRuntime();
@@ -110,8 +108,8 @@ test.runIf(process.platform === 'linux')(
 
     await press(morning, 'Home');
     await morning.getByRole('radio', { name: 'Normal' }).click();
-    await expect.poll(() => access.texts(waiting, 'assistant'), PATIENT).toEqual([TASKS.whilePrivate]);
-    await expect.poll(() => phone.type('roles'), PATIENT).toContain('Shop builder by Ann: ready');
+    await expect.poll(() => access.texts(waiting, 'assistant')).toEqual([TASKS.whilePrivate]);
+    await expect.poll(() => phone.type('roles')).toContain('Shop builder by Ann: ready');
     await press(morning, 'Agents');
     await press(morning, 'Open Ann tasks');
     await morning.getByRole('region', { name: 'Task history' }).getByText(TASKS.fromPhone).waitFor();
@@ -150,7 +148,7 @@ async function layOut() {
 
 async function onlyPatientWindow(app: LaunchedApp, file: string): Promise<Page> {
   const page = await onlyWindow(app, file);
-  page.setDefaultTimeout(PATIENT.timeout);
+  page.setDefaultTimeout(60_000);
   return page;
 }
 
@@ -175,7 +173,7 @@ async function syncMemory(manager: Page, checkout: string): Promise<void> {
   await press(manager, 'Vextal Feryl');
   await press(manager, 'Sync now');
   await expect
-    .poll(() => readFileSync(join(checkout, 'AGENTS.md'), 'utf8'), PATIENT)
+    .poll(() => readFileSync(join(checkout, 'AGENTS.md'), 'utf8'))
     .toContain('A refund needs a second pair of eyes.');
 }
 
@@ -213,7 +211,7 @@ async function workWithPhone(standIn: StandIn, manager: Page, checkout: string) 
   await manager.getByRole('button', { name: /Personal workspace/ }).click();
   await manager.getByText('and their project links').click();
   await press(manager, 'Allow phone access');
-  await expect.poll(() => standIn.read('hosts'), PATIENT).toMatchObject([{ projects: [{ name: 'Harbor Shop' }] }]);
+  await expect.poll(() => standIn.read('hosts')).toMatchObject([{ projects: [{ name: 'Harbor Shop' }] }]);
   await phone.type(`send 1 codex say: ${TASKS.inFolder}`);
   expect(await phone.type('wait')).toContain(TASKS.inFolder);
   return phone;
@@ -248,7 +246,7 @@ async function quit({ desktop }: LaunchedApp, home: string): Promise<void> {
   const before = processesOf(home);
   await desktop.clickTray('Quit Vextal Tarrowind');
   const left = () => [...processesOf(home), ...[...before].filter(([pid]) => existsSync(`/proc/${pid}`))];
-  await expect.poll(left, PATIENT).toEqual([]);
+  await expect.poll(left).toEqual([]);
 }
 
 async function expectNothingInTheClear(standIn: StandIn, home: string): Promise<void> {

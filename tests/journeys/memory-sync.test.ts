@@ -7,13 +7,9 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
-import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
-const PATIENT = { timeout: 60_000 };
-
-test('someone with more memories than fit chooses among them, and deletes one only on purpose', {
-  timeout: JOURNEY_MS,
-}, async () => {
+test('someone with more memories than fit chooses among them, and deletes one only on purpose', async () => {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
@@ -24,15 +20,15 @@ test('someone with more memories than fit chooses among them, and deletes one on
 
   // The agent's session makes the folder known, and the tray leads to the screen.
   const app = await launch(AT_LOGIN);
-  await expect.poll(() => trayLines(app), PATIENT).toContain('Vextal Feryl · not synced yet');
+  await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
   await tarrowindRequest('session.report', { cwd: root, host: 'claude-code' });
   await tarrowindRequest('workspace.resolve', { cwd: root });
   await app.desktop.clickTray('Vextal Feryl · not synced yet');
   const manager = await app.desktop.page('manager.html');
-  manager.setDefaultTimeout(PATIENT.timeout);
+  manager.setDefaultTimeout(60_000);
   await press(manager, 'Sync now');
   await manager.getByRole('heading', { name: '50 notes fit; 10 more found — pick what matters' }).waitFor();
-  await expect.poll(async () => (await liveTitles()).length, PATIENT).toBe(50);
+  await expect.poll(async () => (await liveTitles()).length).toBe(50);
   await expect
     .poll(() => trayLines(app))
     .toContainEqual(expect.stringMatching(/^Vextal Feryl · synced .* 1 needs attention$/));

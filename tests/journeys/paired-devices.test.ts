@@ -13,7 +13,7 @@ import { launchApp } from '../../app/testing/launch-app.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
 import { approve, pair } from './testing/device-steps.ts';
-import { AT_LOGIN, JOURNEY_MS, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, strayFailures, trayLines } from './testing/journey.ts';
 import { filesWith } from './testing/left-behind.ts';
 
 const KEY = 'heron-tide-4417-lantern';
@@ -45,7 +45,7 @@ async function startComputer(standIn: StandIn, name: string) {
   const installation = { pages: await builtPages('manager.html'), runtimeBundle: temporaryFolder() };
   const app = launchApp({ home, args: [AT_LOGIN], installation });
   onTestFinished(() => app.stop());
-  await expect.poll(() => trayLines(app), { timeout: 60_000 }).toContain('Vextal — signed in');
+  await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   await app.desktop.clickTray();
   const page = await app.desktop.page('manager.html');
   await page.getByRole('heading', { level: 1 }).waitFor();
@@ -57,52 +57,48 @@ async function startComputer(standIn: StandIn, name: string) {
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
 
-test(
-  'two computers pair, approve each other and hand over a key that no window ever sees',
-  async () => {
-    const standIn = await startStandIn();
-    const { models: _, ...endpoint } = (await startModels({ key: KEY })).endpoint();
-    standInProgram('zenity', `echo ${KEY}`);
-    const both = await Promise.all([startComputer(standIn, 'Desk'), startComputer(standIn, 'Laptop')]);
-    const [desk, laptop] = both;
-    const aboutKey = ({ page, cwd }: Computer, member: string) =>
-      ask(page, `nativeAgent.${member}`, { cwd, endpointId: endpoint.id });
-    for (const { app, page, cwd } of both) {
-      await Promise.all([ask(page, 'nativeAgent.approve', { cwd, endpoint }), app.desktop.answer('Connect model')]);
-    }
-    expect(await aboutKey(desk, 'setupKey')).toMatchObject({ configured: true });
-    expect(await aboutKey(laptop, 'probe')).not.toMatchObject({ healthy: true });
+test('two computers pair, approve each other and hand over a key that no window ever sees', async () => {
+  const standIn = await startStandIn();
+  const { models: _, ...endpoint } = (await startModels({ key: KEY })).endpoint();
+  standInProgram('zenity', `echo ${KEY}`);
+  const both = await Promise.all([startComputer(standIn, 'Desk'), startComputer(standIn, 'Laptop')]);
+  const [desk, laptop] = both;
+  const aboutKey = ({ page, cwd }: Computer, member: string) =>
+    ask(page, `nativeAgent.${member}`, { cwd, endpointId: endpoint.id });
+  for (const { app, page, cwd } of both) {
+    await Promise.all([ask(page, 'nativeAgent.approve', { cwd, endpoint }), app.desktop.answer('Connect model')]);
+  }
+  expect(await aboutKey(desk, 'setupKey')).toMatchObject({ configured: true });
+  expect(await aboutKey(laptop, 'probe')).not.toMatchObject({ healthy: true });
 
-    const [ofDesk, ofLaptop] = await Promise.all([pair(desk.page, desk.name), pair(laptop.page, laptop.name)]);
-    await approve(desk.page, `${ofLaptop.startsWith('A') ? 'B' : 'A'}${ofLaptop.slice(1)}`);
-    await desk.shows(deviceCodeMessages.NATIVE_DEVICE_UNAVAILABLE);
-    await approve(desk.page, ofLaptop);
-    await approve(laptop.page, ofDesk);
-    for (const { page, shows } of both) {
-      await shows('Device approved on this computer.');
-      await page.getByText('Share model access', { exact: true }).click();
-    }
+  const [ofDesk, ofLaptop] = await Promise.all([pair(desk.page, desk.name), pair(laptop.page, laptop.name)]);
+  await approve(desk.page, `${ofLaptop.startsWith('A') ? 'B' : 'A'}${ofLaptop.slice(1)}`);
+  await desk.shows(deviceCodeMessages.NATIVE_DEVICE_UNAVAILABLE);
+  await approve(desk.page, ofLaptop);
+  await approve(laptop.page, ofDesk);
+  for (const { page, shows } of both) {
+    await shows('Device approved on this computer.');
+    await page.getByText('Share model access', { exact: true }).click();
+  }
 
-    await desk.page.getByRole('combobox', { name: 'Model connection' }).selectOption({ label: endpoint.name });
-    await desk.page.getByRole('combobox', { name: 'Approved device' }).selectOption({ label: laptop.name });
-    await press(desk.page, 'Send encrypted model key');
-    await press(desk.page, 'Send key');
-    await desk.shows('Encrypted model access sent. Accept it on the receiving device.');
-    await press(laptop.page, 'Check incoming model access');
-    await laptop.page.getByText('From Desk · expires').waitFor();
-    await press(laptop.page, 'Accept model access');
-    await laptop.shows('API key saved in this computer’s protected storage.');
-    expect(await aboutKey(laptop, 'probe')).toMatchObject({ healthy: true });
+  await desk.page.getByRole('combobox', { name: 'Model connection' }).selectOption({ label: endpoint.name });
+  await desk.page.getByRole('combobox', { name: 'Approved device' }).selectOption({ label: laptop.name });
+  await press(desk.page, 'Send encrypted model key');
+  await press(desk.page, 'Send key');
+  await desk.shows('Encrypted model access sent. Accept it on the receiving device.');
+  await press(laptop.page, 'Check incoming model access');
+  await laptop.page.getByText('From Desk · expires').waitFor();
+  await press(laptop.page, 'Accept model access');
+  await laptop.shows('API key saved in this computer’s protected storage.');
+  expect(await aboutKey(laptop, 'probe')).toMatchObject({ healthy: true });
 
-    const heard = (await Promise.all(both.map(({ messages }) => messages.jsonValue()))).flat().join('\n');
-    // Both directions were overheard.
-    expect(heard).toContain('"member":"nativeDevices.keyOffer"');
-    expect(heard).toContain('"offers":[{"offerId"');
-    expect(heard).not.toContain(KEY);
-    for (const { app, home } of both) {
-      await app.stop();
-      expect([filesWith(home, KEY), strayFailures(app)]).toEqual([[], []]);
-    }
-  },
-  2 * JOURNEY_MS,
-);
+  const heard = (await Promise.all(both.map(({ messages }) => messages.jsonValue()))).flat().join('\n');
+  // Both directions were overheard.
+  expect(heard).toContain('"member":"nativeDevices.keyOffer"');
+  expect(heard).toContain('"offers":[{"offerId"');
+  expect(heard).not.toContain(KEY);
+  for (const { app, home } of both) {
+    await app.stop();
+    expect([filesWith(home, KEY), strayFailures(app)]).toEqual([[], []]);
+  }
+});

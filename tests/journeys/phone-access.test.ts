@@ -9,13 +9,9 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
-import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
-const LONG = { timeout: 30_000 };
-
-test('a folder of a new project is opened to the phone, whose task does not outlive a kill of the app', {
-  timeout: JOURNEY_MS,
-}, async () => {
+test('a folder of a new project is opened to the phone, whose task does not outlive a kill of the app', async () => {
   const standIn = await startStandIn();
   await standIn.signIn();
   const phone = new PhoneAccessClient(standIn);
@@ -23,7 +19,7 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   const folder = join(homedir(), 'ferry');
   mkdirSync(folder);
   const app = await launch(AT_LOGIN);
-  await expect.poll(() => trayLines(app), LONG).toContain('Vextal — signed in');
+  await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   await app.desktop.clickTray();
   const manager = await app.desktop.page('manager.html');
 
@@ -36,17 +32,17 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   await showCheckouts(manager);
   await press(manager, 'Allow phone access');
   await manager.getByRole('button', { name: 'Phone access on', pressed: true }).waitFor();
-  await expect.poll(() => standIn.read('hosts'), LONG).toMatchObject([{ projects: [{ name: 'Ferry' }] }]);
+  await expect.poll(() => standIn.read('hosts')).toMatchObject([{ projects: [{ name: 'Ferry' }] }]);
 
   codex.set({ session: 'lives-on' });
   const task = await phone.start('codex', 'say: working\nwait: 120');
-  await expect.poll(() => phone.texts(task), LONG).toContain('working');
+  await expect.poll(() => phone.texts(task)).toContain('working');
   const turns = () => codex.log().filter(({ detail }) => JSON.stringify(detail).includes('turn/start'));
   app.process.kill('SIGKILL');
   await app.exited;
 
   const again = await launch(AT_LOGIN);
-  await expect.poll(() => phone.task(task), LONG).toMatchObject({ status: 'needs_attention', turn_id: null });
+  await expect.poll(() => phone.task(task)).toMatchObject({ status: 'needs_attention', turn_id: null });
   expect(await phone.texts(task, 'error')).toEqual([
     expect.stringMatching(/^Tarrowind restarted while this task was active/),
   ]);
@@ -60,7 +56,7 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   const reopened = await again.desktop.page('manager.html');
   await reopened.getByRole('heading', { level: 1 }).waitFor();
   await reopened.evaluate('tarrowind.scanProjects()');
-  await expect.poll(async () => (await phone.host()).projects, LONG).toEqual([]);
+  await expect.poll(async () => (await phone.host()).projects).toEqual([]);
   await press(reopened, 'Projects');
   await showCheckouts(reopened);
   await reopened.getByText('Review this folder’s project link before enabling phone access.').waitFor();

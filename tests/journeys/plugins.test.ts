@@ -17,14 +17,13 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { agentRow, press } from '../../app/testing/user-steps.ts';
-import { AT_LOGIN, JOURNEY_MS, launchWithRuntime, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launchWithRuntime, trayLines } from './testing/journey.ts';
 
-const JOURNEY = { timeout: 2 * JOURNEY_MS };
 /** One step may run an agent's program dozens of times. */
 const STEP = { timeout: 90_000 };
 const PROMPT = 'How do we handle refunds?';
 
-test('once switched on, an update comes without a preview; a removal switches that off', JOURNEY, async () => {
+test('once switched on, an update comes without a preview; a removal switches that off', async () => {
   const { codex } = standInAgents();
   const { app, manager, standIn } = await openConnections();
   const card = agentRow(manager, 'Codex');
@@ -56,7 +55,7 @@ test('once switched on, an update comes without a preview; a removal switches th
   await agentsLine(app, 0);
 });
 
-test('a plan whose dialog was closed while it was being prepared can never be applied', JOURNEY, async () => {
+test('a plan whose dialog was closed while it was being prepared can never be applied', async () => {
   const { claude } = standInAgents();
   const { manager } = await openConnections();
   const install = agentRow(manager, 'Claude Code').getByRole('button', { name: 'Install' });
@@ -83,7 +82,7 @@ test('a plan whose dialog was closed while it was being prepared can never be ap
   await manager.getByRole('button', { name: 'Install Vextal' }).waitFor();
 });
 
-test("Cursor's old extension gives way to the plugin, which is then removed into an archive", JOURNEY, async () => {
+test("Cursor's old extension gives way to the plugin, which is then removed into an archive", async () => {
   const home = homedir();
   writeCleanCursor(home);
   writeLegacyCursor(home);

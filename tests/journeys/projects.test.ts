@@ -8,11 +8,9 @@ import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
-import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
-test('a worktree is linked to a new project through a failure, and its folder scanned without giving its text away', {
-  timeout: JOURNEY_MS,
-}, async () => {
+test('a worktree is linked to a new project through a failure, and its folder scanned without giving its text away', async () => {
   const { main, worktree } = checkoutWithWorktree(temporaryFolder());
   execFileSync('git', ['-C', main, 'remote', 'add', 'origin', 'https://git.example/harbor/ferry.git']);
   writeFiles(main, {
@@ -23,7 +21,7 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   const standIn = await startStandIn();
   await standIn.signIn();
   const app = await launch(AT_LOGIN);
-  await expect.poll(() => trayLines(app), { timeout: 25_000 }).toContain('Vextal — signed in');
+  await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   await app.desktop.clickTray();
   const manager = await app.desktop.page('manager.html');
   const answer = (name: string) => manager.getByRole('alertdialog').getByRole('button', { name }).click();

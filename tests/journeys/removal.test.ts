@@ -13,7 +13,7 @@ import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/tes
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
 import { packRuntime } from '../../scripts/pack-runtime.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
-import { JOURNEY_MS, strayFailures } from './testing/journey.ts';
+import { strayFailures } from './testing/journey.ts';
 
 /** One step may run an agent's program dozens of times. */
 const STEP_MS = 90_000;
@@ -21,7 +21,6 @@ const inHome = (path: string) => join(homedir(), path);
 
 test.runIf(process.platform === 'linux')(
   'an AppImage stays while an agent refuses, and then leaves with both plugins and none of the user’s files',
-  { timeout: 3 * JOURNEY_MS },
   async () => {
     const { claude, codex } = standInAgents();
     const listsPlugin = () =>

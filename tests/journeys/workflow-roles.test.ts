@@ -8,9 +8,8 @@ import { ask } from '../../app/testing/fixture-pages.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
 import { approveRole, choose, fillInRole, pairPhone, shopBuilder } from './testing/device-steps.ts';
-import { JOURNEY_MS, launch, launchWithRuntime, strayFailures } from './testing/journey.ts';
+import { launch, launchWithRuntime, strayFailures } from './testing/journey.ts';
 
-const JOURNEY = { timeout: 2 * JOURNEY_MS };
 /** The panel looks again every ten seconds. */
 const SOON = { timeout: 60_000 };
 
@@ -31,54 +30,50 @@ async function startPaired(start = launch) {
   return { ...day, shows, ...(await pairPhone(manager, standIn)) };
 }
 
-test(
-  'a role is approved in the window, takes a stage from the phone, and is answered while it works',
-  JOURNEY,
-  async () => {
-    const { app, standIn, manager, cwd, shows, type } = await startPaired(launchWithRuntime);
-    await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
-    writeFileSync(join(cwd, 'shop.test.mjs'), "import test from 'node:test';\ntest('opens', () => {});\n");
-    await press(manager, 'Refresh devices');
-    await fillInRole(manager, 'Ann');
-    await manager.getByLabel('The shop opens').fill('shop.test.mjs');
-    await press(manager, 'Review workflow access');
-    await approveRole(manager);
-    expect(await type('roles')).toContain('Shop builder by Ann: ready');
+test('a role is approved in the window, takes a stage from the phone, and is answered while it works', async () => {
+  const { app, standIn, manager, cwd, shows, type } = await startPaired(launchWithRuntime);
+  await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
+  writeFileSync(join(cwd, 'shop.test.mjs'), "import test from 'node:test';\ntest('opens', () => {});\n");
+  await press(manager, 'Refresh devices');
+  await fillInRole(manager, 'Ann');
+  await manager.getByLabel('The shop opens').fill('shop.test.mjs');
+  await press(manager, 'Review workflow access');
+  await approveRole(manager);
+  expect(await type('roles')).toContain('Shop builder by Ann: ready');
 
-    await type(`stage 1 ${TASK}`);
-    await shows('Workflow access enabled until you remove access. An agent is working.');
-    await manager.getByRole('button', { name: 'Open conversation' }).click(SOON);
-    const messages = () => manager.getByRole('list', { name: 'Conversation messages' }).locator('p').allTextContents();
-    await expect
-      .poll(() => press(manager, 'Refresh conversation').then(messages), SOON)
-      .toEqual(['Which animal is on the sign?']);
-    await manager.getByLabel('Message the agent').fill('A walrus');
-    await press(manager, 'Send message');
-    const result = await type('wait');
-    expect(result).toMatch(/A walrus.*The sign is painted\..*passed: The shop opens.*ended: completed, passed/s);
+  await type(`stage 1 ${TASK}`);
+  await shows('Workflow access enabled until you remove access. An agent is working.');
+  await manager.getByRole('button', { name: 'Open conversation' }).click(SOON);
+  const messages = () => manager.getByRole('list', { name: 'Conversation messages' }).locator('p').allTextContents();
+  await expect
+    .poll(() => press(manager, 'Refresh conversation').then(messages), SOON)
+    .toEqual(['Which animal is on the sign?']);
+  await manager.getByLabel('Message the agent').fill('A walrus');
+  await press(manager, 'Send message');
+  const result = await type('wait');
+  expect(result).toMatch(/A walrus.*The sign is painted\..*passed: The shop opens.*ended: completed, passed/s);
 
-    await shows('Result delivered');
-    await shows(/1 passed · 0 failed · 0 not run · 1 required/);
-    await press(manager, 'View saved conversation');
-    await shows(/^This task has ended\. Saved messages are read-only\./);
-    expect(await messages()).toEqual(['Which animal is on the sign?', 'A walrus']);
-    await press(manager, 'Open task');
-    await manager.getByRole('article').getByText('The sign is painted.').last().waitFor();
+  await shows('Result delivered');
+  await shows(/1 passed · 0 failed · 0 not run · 1 required/);
+  await press(manager, 'View saved conversation');
+  await shows(/^This task has ended\. Saved messages are read-only\./);
+  expect(await messages()).toEqual(['Which animal is on the sign?', 'A walrus']);
+  await press(manager, 'Open task');
+  await manager.getByRole('article').getByText('The sign is painted.').last().waitFor();
 
-    await press(manager, 'Open navigation');
-    await goTo(manager, 'Settings');
-    await press(manager, 'Stop and disable selected role');
-    await shows('Workflow execution is off for this project.');
-    expect(await type('roles')).not.toContain('Shop builder');
-    expect(await standIn.read('credentials')).toMatchObject([{ revoked_at: expect.any(String) }]);
-    const handoffs = await standIn.read('handoffs');
-    expect(handoffs).toMatchObject([{ output: { passed: true } }]);
-    expect(JSON.stringify(handoffs)).not.toMatch(/walrus|painted/);
-    expect(strayFailures(app)).toEqual([]);
-  },
-);
+  await press(manager, 'Open navigation');
+  await goTo(manager, 'Settings');
+  await press(manager, 'Stop and disable selected role');
+  await shows('Workflow execution is off for this project.');
+  expect(await type('roles')).not.toContain('Shop builder');
+  expect(await standIn.read('credentials')).toMatchObject([{ revoked_at: expect.any(String) }]);
+  const handoffs = await standIn.read('handoffs');
+  expect(handoffs).toMatchObject([{ output: { passed: true } }]);
+  expect(JSON.stringify(handoffs)).not.toMatch(/walrus|painted/);
+  expect(strayFailures(app)).toEqual([]);
+});
 
-test('a second role runs on a model, and is allowed to take tasks from the first', JOURNEY, async () => {
+test('a second role runs on a model, and is allowed to take tasks from the first', async () => {
   const { app, standIn, manager, cwd, shows } = await startPaired();
   await standIn.seed('personas', { project_id: null, definition: shopBuilder });
   const models = await startModels();

@@ -10,15 +10,13 @@ import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { managerContract } from '../../app/windows/bridge/contracts.ts';
 import { MODE_NAMES } from '../../app/windows/bridge/records/active-private-mode.ts';
 import { membersOf } from '../../app/windows/bridge/wiring.ts';
-import { AT_LOGIN, JOURNEY_MS, launch, strayFailures, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
-test('from login on the app keeps notes and private mode true through outages, and outlives a crash', {
-  timeout: JOURNEY_MS,
-}, async () => {
+test('from login on the app keeps notes and private mode true through outages, and outlives a crash', async () => {
   const standIn = await startStandIn();
   await standIn.signIn();
   const app = await launch(AT_LOGIN);
-  await expect.poll(() => trayLines(app), { timeout: 25_000 }).toContain('Vextal — signed in');
+  await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   expect(await app.status()).toMatchObject({ pid: app.process.pid });
   expect(app.desktop.browserProfile(), 'no browser was started').toBe('');
 

@@ -45,4 +45,4 @@ test('in the real app, memory goes to the service past a refusal, and comes back
   await page.getByText('Archived native memory', { exact: true }).waitFor({ state: 'detached' });
   expect(claudeFiles()).toEqual(atFirst);
   expect(await page.getByRole('alert').count()).toBe(0);
-}, 120_000);
+});

@@ -13,8 +13,6 @@ import { PrimaryWindowGate } from './primary-window-gate.ts';
 const AT_LOGIN = { args: ['--tarrowind-autostart'] };
 const QUIT = 'Quit Vextal Tarrowind';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 function launch({ installation, ...options }: Partial<LaunchOptions> = {}): LaunchedApp {
   const app = launchApp({
     home: homedir(),
@@ -113,7 +111,7 @@ test('a quit while the engine starts keeps the sign-in that is being renewed, an
   await standIn.signIn({ expired: true });
   await standIn.fault({ path: '/oauth/token', delayMs: 1000 });
   const app = launch(AT_LOGIN);
-  await expect.poll(() => app.status(), { timeout: 25_000 }).toBeDefined();
+  await expect.poll(() => app.status()).toBeDefined();
   app.process.kill();
   expect(await app.exited).toBe(0);
   expect((await readTokenFile())?.expires_at).toBeGreaterThan(Date.now());
@@ -135,9 +133,7 @@ test('an installed app takes no stand-in, and starts at login from its first run
   const standIn = await startStandIn();
   await standIn.signIn();
   const app = launch({ ...AT_LOGIN, installation: { packaged: true } });
-  await expect
-    .poll(() => existsSync(join(homedir(), '.config/autostart/vextal-tarrowind.desktop')), { timeout: 25_000 })
-    .toBe(true);
+  await expect.poll(() => existsSync(join(homedir(), '.config/autostart/vextal-tarrowind.desktop'))).toBe(true);
   await app.stop();
   expect(app.log()).toContain('VEXTAL_STAND_IN is ignored');
   expect(await standIn.requests()).toEqual([]);

@@ -77,7 +77,7 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
 
     keyring = await startKeyring();
     expect((await runApp(['token'], ['device'])).answers).toEqual(['first-secret', 'zweites-Geheimnis-✓']);
-  }, 120_000);
+  });
 
   test('a changed byte or another keyring is an error, never a wrong value', async () => {
     await startSessionBus();
@@ -92,5 +92,5 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
     rmSync(join(homedir(), '.local'), { recursive: true });
     await startKeyring();
     expect((await runApp(['kept'])).answers).toEqual([damaged]);
-  }, 120_000);
+  });
 });

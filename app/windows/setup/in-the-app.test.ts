@@ -30,4 +30,4 @@ test('in the real app, setup leads past the agents to a checkout linked to a new
 
   await expect.poll(() => app.desktop.openFiles()).toEqual(['manager.html']);
   expect((await app.status())?.workspaces).toMatchObject([{ root: folder, project_id: expect.any(String) }]);
-}, 90_000);
+});

@@ -23,7 +23,7 @@ async function openSignIn(answers: PageAnswers<'onboarding'> = {}) {
     error: () => page.getByRole('alert').textContent(),
     waitingLine: page.getByText('Waiting for you to click Confirm in the browser… code WDJB-MJHT is pre-filled.'),
     /** Lets the page's time pass until something holds. */
-    pollOverTime: <T>(read: () => T) => expect.poll(() => page.clock.runFor(500).then(read), { timeout: 20_000 }),
+    pollOverTime: <T>(read: () => T) => expect.poll(() => page.clock.runFor(500).then(read)),
   };
 }
 

@@ -84,7 +84,7 @@ export async function showPage<Name extends PageName>(
     locale: 'en-US',
     timezoneId: 'UTC',
   });
-  page.setDefaultTimeout(20_000);
+  page.setDefaultTimeout(60_000);
   const problems = watchProblems(page);
   const site = { origin: 'https://pages.tarrowind.invalid', folder };
   await serve(page, site);

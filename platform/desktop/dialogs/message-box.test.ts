@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Question } from '../desktop-platform.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample } from '../testing/sample-desktop.ts';
-
-// A busy machine starts a browser slowly.
-vi.setConfig({ testTimeout: 90_000 });
 
 const question: Question = {
   type: 'warning',

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { type Asked, type Click, findMenuItem, type ShownTray, TEST_FILES, TEST_MODE_VARIABLE } from '../test-mode.ts';
 
-const WAIT_MS = 25_000;
+const WAIT_MS = 60_000;
 
 /**
  * The test's hands on an app that runs in test mode: its real windows, and what it asked of the desktop.

@@ -1,12 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { lacksPrograms } from '../testing/private-session.ts';
 import { openSample, SAMPLE_BOUNDS } from '../testing/sample-desktop.ts';
-
-// A busy machine starts a browser slowly.
-vi.setConfig({ testTimeout: 90_000 });
 
 const hasTools = !lacksPrograms('Xvfb', 'openbox', 'xdotool');
 

@@ -9,9 +9,6 @@ import { browserProcesses } from '../testing/browser-processes.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE, sampleDesktop } from '../testing/sample-desktop.ts';
 
-// A busy machine starts a browser slowly.
-vi.setConfig({ testTimeout: 90_000 });
-
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
   ask(...values: unknown[]): Promise<unknown>;
@@ -28,7 +25,7 @@ function eventsOf(window: DesktopWindow): string[] {
 }
 
 async function expectBrowserGone(profile: string): Promise<void> {
-  await expect.poll(() => existsSync(profile), { timeout: 30_000 }).toBe(false);
+  await expect.poll(() => existsSync(profile)).toBe(false);
   await expect.poll(() => browserProcesses(profile)).toEqual([]);
 }
 

@@ -2,15 +2,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPhoneAccess } from '@tarrowind/core/devices/phone-access/testing/start-phone-access.ts';
 import { startDevices } from '@tarrowind/core/devices/testing/start-devices.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { standInAgents } from '../../agents/testing/stand-in-agents.ts';
 import type { StandIn } from '../../service/testing/start-stand-in.ts';
 import { startPhone } from '../paired-phone.ts';
 import { PhoneAccessClient } from '../phone-access-client.ts';
 import { PhoneTerminal } from './terminal.ts';
-
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
 
 /** `type` gives what was printed for these lines. */
 async function openTerminal(standIn: StandIn) {
@@ -46,7 +43,7 @@ test('a person pairs, starts a task, allows one step and stops it', async () => 
   const asked = await type('start 1 say: walrus\\nrun: echo a > a.txt\\nwait: 60', 'wait');
   expect(asked).toMatch(/^Started.\nwalrus\nIt asks: .*echo a > a.txt/s);
   await type('allow');
-  await expect.poll(() => existsSync(join(cwd, 'a.txt')), { timeout: 25_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(cwd, 'a.txt'))).toBe(true);
   expect(await type('stop', 'wait')).toContain('The task has ended: aborted.');
 });
 

@@ -17,7 +17,7 @@ export async function launchWithAgents(start = launch) {
   await enablePreview(homedir());
 
   const app = await start(AT_LOGIN);
-  await expect.poll(() => trayLines(app), { timeout: 25_000 }).toContain('Vextal — signed in');
+  await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   await app.desktop.clickTray();
   const manager = await app.desktop.page('manager.html');
 

@@ -6,7 +6,6 @@ import { type LaunchedApp, launchApp } from '../../../app/testing/launch-app.ts'
 import { builtPages } from '../../../app/windows/testing/built-pages.ts';
 import { packRuntime } from '../../../scripts/pack-runtime.ts';
 
-export const JOURNEY_MS = 150_000;
 export const AT_LOGIN = '--tarrowind-autostart';
 
 /** Without the included runtime, which spares each home a copy of Node. */

@@ -30,7 +30,7 @@ describe('parsing', () => {
     ['length', 500_000, (size: number) => 'a'.repeat(size)],
     ['nodes', 20_000, (size: number) => '***\n'.repeat(size - 1)],
     ['depth', 64, (size: number) => `${'>'.repeat(size - 2)} a`],
-  ])('its %s may reach %i and no more', { timeout: 60_000 }, (_, limit, answerOf) => {
+  ])('its %s may reach %i and no more', (_, limit, answerOf) => {
     expect(parseAnswer(answerOf(limit))).not.toBeNull();
     expect(parseAnswer(answerOf(limit + 1))).toBeNull();
   });
@@ -83,6 +83,6 @@ describe('in the page', () => {
     const deep = `${'>'.repeat(70)} a\n\`\`\`\nb`;
     await show('# Overtaken', true);
     await show(deep, true);
-    await expect.poll(() => answer.locator('p').allTextContents(), { timeout: 20_000 }).toEqual([deep]);
+    await expect.poll(() => answer.locator('p').allTextContents()).toEqual([deep]);
   });
 });

@@ -12,7 +12,6 @@ import { startShell } from '../../testing/start-shell.ts';
 import { findActiveTask } from './active-task.ts';
 
 const GENERAL = { refused: 'Agent request unavailable. Check your workspace, model settings and limits.' };
-const SLOW = { timeout: 30_000 };
 const agent = {
   id: randomUUID(),
   name: 'Ann',
@@ -57,7 +56,7 @@ test('an agent is saved once the user agrees, and its task is found by the tray 
   const task = { cwd, agentId: agent.id, task: 'run: echo a > a.txt', clientRequestId: runId };
   expect(await send('startLocalAgent', task)).toEqual({ runId });
   const status = () => send('status', runId, cwd) as Promise<RunStatus>;
-  await expect.poll(status, SLOW).toHaveProperty('approval');
+  await expect.poll(status).toHaveProperty('approval');
   expect(await findActiveTask(shell)).toEqual({ cwd, agentId: agent.id, runId });
   expect(await send('startLocalAgent', { ...task, clientRequestId: randomUUID() })).toEqual({
     refused: `${agentCodeMessages.NATIVE_CLI_WORKSPACE_BUSY} [NATIVE_CLI_WORKSPACE_BUSY]`,
@@ -66,10 +65,10 @@ test('an agent is saved once the user agrees, and its task is found by the tray 
   const { approval } = await status();
   expect(existsSync(join(cwd, 'a.txt'))).toBe(false);
   await send('answerApproval', { cwd, runId, approvalId: approval?.id, turnId: approval?.turnId, decision: 'allow' });
-  await expect.poll(status, SLOW).toHaveProperty('state', 'completed');
+  await expect.poll(status).toHaveProperty('state', 'completed');
   expect(readFileSync(join(cwd, 'a.txt'), 'utf8')).toBe('a\n');
   expect(await send('localHistory', { cwd, agentId: agent.id })).toMatchObject({ tasks: [{ runId }] });
-}, 90_000);
+});
 
 test('the question names the address that a key would go to, and an answer counts only for the manager', async () => {
   const { shell, cwd } = await inLinkedFolder();

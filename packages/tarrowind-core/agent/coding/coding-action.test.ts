@@ -38,4 +38,4 @@ test('a model that pries everywhere is sent nothing forbidden, and can still fin
   const sent = JSON.stringify(models.requests);
   expect(sent).toContain('Symlink paths are not available to coding tools.');
   expect(sent).not.toContain(MARKER);
-}, 90_000);
+});

@@ -15,7 +15,6 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { repositoryWith, runtimeIn } from '../coding/testing/repository.ts';
 import type { TaskLine, TaskOrder } from './task-program.ts';
 
-const WAIT = { timeout: 30_000 };
 /** All that a new worktree may add to the user's repository. */
 const OF_THE_WORKTREE = /^\.git\/(worktrees|(logs\/)?refs\/heads\/codex)/;
 
@@ -50,7 +49,7 @@ async function codingTask(play: string, protocol: WireProtocol, task = 'Mend the
   return { ...order, standIn, models, start, inWorktree };
 }
 
-describe.skipIf(process.platform === 'win32')('a coding task', { timeout: 90_000 }, () => {
+describe.skipIf(process.platform === 'win32')('a coding task', () => {
   test.each(PROTOCOLS)('mends a file over %s, and does nothing twice when it is run again', async (protocol) => {
     const { standIn, models, repository, start, inWorktree } = await codingTask('fixes-a-file', protocol);
     const checkout = pictureOf(repository, OF_THE_WORKTREE);
@@ -74,7 +73,7 @@ describe.skipIf(process.platform === 'win32')('a coding task', { timeout: 90_000
   test('killed while text streams, it does not pay for that turn again', async () => {
     const { models, start } = await codingTask('follows-the-task', 'anthropic-messages', 'say: Begun\nwait: 600');
     const doomed = start();
-    await expect.poll(() => doomed.lines, WAIT).toEqual([{ text: 'Begun' }]);
+    await expect.poll(() => doomed.lines).toEqual([{ text: 'Begun' }]);
     await doomed.kill();
 
     expect(await start().result()).toMatchObject({
@@ -89,11 +88,9 @@ describe.skipIf(process.platform === 'win32')('a coding task', { timeout: 90_000
     const task = await codingTask('follows-the-task', 'openai-responses', `run: node -e "${code}"`);
     const starts = () => (task.inWorktree('starts') ? readFileSync(task.inWorktree('starts')!, 'utf8') : '');
     const doomed = task.start();
-    await expect.poll(starts, WAIT).toMatch(/^\d+ $/);
+    await expect.poll(starts).toMatch(/^\d+ $/);
     const pid = Number(starts());
-    await expect
-      .poll(() => globSync(join(task.directory, 'coding-worktrees', `process-${pid}.json`)), WAIT)
-      .toHaveLength(1);
+    await expect.poll(() => globSync(join(task.directory, 'coding-worktrees', `process-${pid}.json`))).toHaveLength(1);
     await doomed.kill();
 
     expect(await task.start().result()).toMatchObject({
@@ -101,6 +98,6 @@ describe.skipIf(process.platform === 'win32')('a coding task', { timeout: 90_000
       reason: 'A previous tool operation is unconfirmed. It will not be replayed.',
     });
     expect([starts(), task.models.requests.length]).toEqual([`${pid} `, 2]);
-    await expect.poll(() => processStart(pid), WAIT).toBeUndefined();
+    await expect.poll(() => processStart(pid)).toBeUndefined();
   });
 });

@@ -33,7 +33,7 @@ it('fits random payloads exactly as rendering every candidate and every cut woul
     outcomes.add(outcomeOf(fitted));
   }
   expect(outcomes).toEqual(new Set(['whole', 'dropped', 'cut', 'mandatory', 'capped']));
-}, 120_000);
+});
 
 it.each(hostOfEachForm)(
   'takes for %s a document that fits to the byte, also by shortening the notes of others',
@@ -79,7 +79,7 @@ it('cuts a session note where the plain way does, although a longer prefix can r
     const fitted = fitHookBody(payload, 'Fix the cart', 'codex', budget);
     expect(comparable(fitted)).toBe(comparable(fitPlainly(payload, 'codex', budget, 'full')));
   }
-}, 60_000);
+});
 
 /** The rule without any short cut: whether something fits is always found out by rendering it. */
 function fitPlainly(payload: ResolvePayload, host: string, budget: number, phase: ContextPhase): FittedBody {

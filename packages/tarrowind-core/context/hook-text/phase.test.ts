@@ -188,7 +188,7 @@ describe('bad input', () => {
       places++;
     }
     expect(places).toBeGreaterThan(300);
-  }, 60_000);
+  });
 });
 
 function* everyField(value: unknown): Generator<[Record<string, unknown>, string]> {

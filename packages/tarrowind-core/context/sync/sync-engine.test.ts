@@ -151,7 +151,7 @@ test('a first pass of hundreds of plans serves all who ask, and the next one get
   expect(await sync.syncNow('next')).toMatchObject({ pulled: { length: 1 }, pushed: [], failed: [] });
   expect(planText(first!)).toContain('Changed during the pass');
   expect(reasons()).toEqual(['first', 'next']);
-}, 60_000);
+});
 
 test.each([
   ['poll', 'polling', 1],

@@ -16,7 +16,7 @@ import { RemoteAgentControl } from './remote-agent-control.ts';
 
 const RELAY = '/agent/native/relay';
 const MINUTE = 60_000;
-const WAIT = { timeout: 25_000 };
+const WAIT = { timeout: MINUTE };
 
 /** A computer with one Codex agent, a phone with access to its folder, and a clock that can be set ahead. */
 async function steered() {
@@ -79,7 +79,7 @@ test('the phone finds the project, starts a task, reads it, allows a step and st
   expect(places.filter(([, held]) => JSON.stringify(held).includes('walrus')).map(([place]) => place)).toEqual([
     '/api/v1/resolve/v2',
   ]);
-}, 120_000);
+});
 
 test.each([
   ['the reply never reaches the relay', { method: 'POST', path: RELAY, drop: true, times: 2 }],
@@ -159,7 +159,7 @@ test('a request that a kill caught between its receipt and its reply is told as 
     error: 'The previous request outcome is uncertain. Refresh this task; it was not run again.',
   });
   expect(turns()).toBe(1);
-}, 120_000);
+});
 
 test('requests that waited too long, or meet a clock that runs ahead, start nothing and hold up nothing', async () => {
   const { phone, project, task, standIn, clock, stopTicking, keepTicking, tick, turns, ask } = await steered();

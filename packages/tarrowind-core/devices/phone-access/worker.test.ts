@@ -29,7 +29,7 @@ test('with no folder allowed, nothing is sent, started or stored', async () => {
 test('from the first allowed folder on, the worker polls by itself', async () => {
   const { standIn } = await startPhoneAccess();
   await standIn.clearRequests();
-  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' }), { timeout: 10_000 }).not.toEqual([]);
+  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
 });
 
 test('an idle worker writes nothing, and tells the service no path', async () => {

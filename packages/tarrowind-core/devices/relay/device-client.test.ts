@@ -166,4 +166,4 @@ test('megabytes of replies make room for the next, and an inbox that is full lea
   await b.client.poll();
   expect((await b.client.poll()).length).toBeLessThan(20);
   for (const id of ids) await b.receive(({ messageId }) => messageId === id);
-}, 120_000);
+});

@@ -138,4 +138,4 @@ test('wherever a takeover and release are killed, the next start gets the lock',
     outcome: (folder) => readFiles(folder, /\.(claim|retired)-|retiring-/),
     allowed: [{}],
   });
-}, 120_000);
+});

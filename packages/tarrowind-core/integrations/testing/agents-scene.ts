@@ -4,13 +4,10 @@ import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import type { IntegrationManagerOptions } from '../integration-manager.ts';
 import type { NativeHostId } from '../releases/release-folders.ts';
 import { carryOut, testManager } from './test-manager.ts';
-
-// A test here starts an agent dozens of times, one after another.
-vi.setConfig({ testTimeout: 180_000 });
 
 /** The test's home with both stand-in agents and the included runtime, a service that has published 1.0.0, and a manager. */
 export async function agentsScene(options: IntegrationManagerOptions = {}) {

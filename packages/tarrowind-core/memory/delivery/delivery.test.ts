@@ -203,4 +203,4 @@ test('a kill at any moment leaves whole files and none for Git to publish, and t
     },
     allowed: [{ whole: true, published: false, files: readFiles(undisturbed) }],
   });
-}, 120_000);
+});

@@ -158,7 +158,7 @@ test('a takeover killed at any moment is finished by the next, with a backup of 
     },
     allowed: [{ backedUp: true, wasOffEarly: false, left: {}, restored: original }],
   });
-}, 60_000);
+});
 
 test('a restore killed at any moment is finished by the next', async () => {
   const original = readFiles(writeMemory('a'));

@@ -273,4 +273,4 @@ test('a pass that is killed for good leaves the next one nothing to double and n
   expect(await scene.documents()).toHaveLength(8);
   rmSync(join(computer.ferylRoot, '.git'), { recursive: true });
   expect(Object.keys(readFiles(computer.ferylRoot)).filter((name) => /\.tmp$|\.lock/.test(name))).toEqual([]);
-}, 60_000);
+});

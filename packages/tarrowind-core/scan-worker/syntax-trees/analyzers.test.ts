@@ -78,7 +78,7 @@ test.each([
   expect((await scanFiles(files, polyglot)).componentFacts).toMatchObject([{ analyzerName, status }]);
 });
 
-test('a broken file that uses up the parser costs only itself', { timeout: 120_000 }, async () => {
+test('a broken file that uses up the parser costs only itself', async () => {
   const files = {
     'A.cs': `class A { void Lost() { x = ${'a < '.repeat(60_000)} } }`,
     'B.cs': 'class B { void Pay() { Count(); } void Count() {} }',

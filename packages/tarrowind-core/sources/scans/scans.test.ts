@@ -101,14 +101,14 @@ test.each(['cancelled', 'failed'])('a busy compiler ends with the worker of a %s
   const { coordinator, sourceId } = await linkedSource({}, worker);
   await coordinator.scan(sourceId);
   const message = () => coordinator.status(sourceId)[0]!.message;
-  await expect.poll(message, { timeout: 25_000 }).toMatch(/^\d/);
+  await expect.poll(message).toMatch(/^\d/);
   const [workerPid, compilerPid] = message().split(' ').map(Number);
 
   if (phase === 'cancelled') await coordinator.cancel(sourceId);
   else process.kill(workerPid!, 'SIGKILL');
   expect((await statusAtRest(coordinator, sourceId)).phase).toBe(phase);
   const stateOfCompiler = () => spawnSync('ps', ['-o', 'stat=', '-p', `${compilerPid}`], { encoding: 'utf8' }).stdout;
-  await expect.poll(stateOfCompiler, { timeout: 10_000 }).toMatch(/^(Z|$)/);
+  await expect.poll(stateOfCompiler).toMatch(/^(Z|$)/);
 });
 
 test('a scan that a kill interrupted is made again at the next start', async () => {
@@ -173,7 +173,7 @@ test('a source that is disconnected during its upload stays gone', async () => {
   const { standIn, coordinator, sourceId, root } = await linkedSource();
   await standIn.fault({ path: SCANNER, delayMs: 1500 });
   await coordinator.scan(sourceId);
-  await expect.poll(() => standIn.requests({ path: SCANNER }), { timeout: 25_000 }).toHaveLength(1);
+  await expect.poll(() => standIn.requests({ path: SCANNER })).toHaveLength(1);
   await coordinator.disconnect(sourceId);
   await statusAtRest(coordinator, sourceId);
   expect([(await startCoordinator()).list(), existsSync(workspaceBindingPath(root)), queueFiles()]).toEqual([
@@ -191,7 +191,7 @@ test.each([
   const { standIn, coordinator, sourceId, root } = await linkedSource();
   await standIn.fault({ path: SCANNER, ...fault });
   await coordinator.scan(sourceId);
-  await expect.poll(() => standIn.requests({ path: SCANNER }), { timeout: 25_000 }).toHaveLength(1);
+  await expect.poll(() => standIn.requests({ path: SCANNER })).toHaveLength(1);
   await coordinator.disconnect(sourceId);
   expect([coordinator.status(sourceId)[0]?.phase, queueFiles()]).toEqual(['cancelled', []]);
 

@@ -41,7 +41,7 @@ export async function statusAtRest(
   sourceId: string,
 ): Promise<LocalSourceScanStatus> {
   const status = () => coordinator.status(sourceId)[0];
-  await expect.poll(() => status()?.finishedAt ?? status()?.error, { timeout: 25_000 }).toBeDefined();
+  await expect.poll(() => status()?.finishedAt ?? status()?.error).toBeDefined();
   return status()!;
 }
 

@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { allow, parentOn, startComputer, startGranted, TEST_MS, WAIT } from '../children/testing/family.ts';
-
-vi.setConfig({ testTimeout: TEST_MS });
+import { expect, test } from 'vitest';
+import { allow, parentOn, startComputer, startGranted, WAIT } from '../children/testing/family.ts';
 
 test('a granted child may talk to its parent, under the grant that it was claimed under', async () => {
   const computer = await startComputer();

@@ -1,11 +1,10 @@
 /** Stages that talk, from the phone through the service to the agent and back. */
 import { randomUUID } from 'node:crypto';
 import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type RoleOrder, type StartedWorkflows, startWorkflows } from '../testing/start-workflows.ts';
 import { newMember } from './testing/two-agents.ts';
 
-vi.setConfig({ testTimeout: 180_000 });
 const PATIENTLY = { timeout: 60_000, interval: 200 };
 
 const persona = { capabilities: ['reasoning', 'agent_chat'] };

@@ -3,9 +3,7 @@ import { join } from 'node:path';
 import type { PhoneStage } from '@tarrowind/stand-ins/phone/stages.ts';
 import { expect, test, vi } from 'vitest';
 import { spawnEngine } from '../../agent/testing/spawn-engine.ts';
-import { askedChildOf, childOn, parentOn, startComputer, startFamily, TEST_MS, WAIT } from './testing/family.ts';
-
-vi.setConfig({ testTimeout: TEST_MS });
+import { askedChildOf, childOn, parentOn, startComputer, startFamily, WAIT } from './testing/family.ts';
 
 test('a stage that waits for its permission goes on waiting after a quit, and runs once it is granted', async () => {
   const before = await startFamily();

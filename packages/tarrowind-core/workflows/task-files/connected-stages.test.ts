@@ -1,10 +1,8 @@
 /** Stages with a task connection, from the phone through the service to the agent and back. */
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { SHORTENED_NOTICE } from '../results/fit-result.ts';
 import { startWorkflows } from '../testing/start-workflows.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const giving = (name: string, content: string) =>
   `tool: return_workflow_file ${JSON.stringify({ name, title: 'Report', content })}`;

@@ -16,9 +16,7 @@ import type {
 import { type StartedDevices, startDevices } from '../../devices/testing/start-devices.ts';
 import { loadRoles } from '../load-roles.ts';
 
-// A stage is hundreds of requests and a dozen durable writes, which a loaded machine takes its time for.
-vi.setConfig({ testTimeout: 180_000 });
-export const WAIT = { timeout: 80_000, interval: 100 };
+export const WAIT = { timeout: 240_000, interval: 100 };
 
 export interface RoleOrder {
   /** A new agent of that kind, a model that follows its task unless given; or one that is saved already. */

@@ -74,7 +74,7 @@ describe('the Codex reader', () => {
     await expect.poll(() => existsSync(at('pid'))).toBe(true);
     stop.abort();
     await expect(asked).rejects.toThrow('Codex task reading was cancelled.');
-    await expect.poll(stubbornChild, { timeout: 20_000 }).toBeUndefined();
+    await expect.poll(stubbornChild).toBeUndefined();
   });
 });
 

@@ -64,7 +64,7 @@ test('a lease is renewed while its command runs; once it is lost the command end
   expect(new Set(await run.brokerActions())).toEqual(new Set(['prepare_repository']));
   expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toMatch(/^refused: Review and reconcile/);
   expect(await outcomeOf({ action: 'read', path: 'src/a.js' })).toBe('done');
-}, 90_000);
+});
 
 test('a command that a signal ends is no result, and its lease is not given back', async () => {
   const run = await codingRun();

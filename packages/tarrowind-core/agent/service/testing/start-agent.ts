@@ -22,7 +22,7 @@ import type { NativeAgentOptions } from '../native-agent-service.ts';
 import { isUnderWay } from '../run/run.ts';
 import { buildAgentServices, type LocalAgentServices } from '../services.ts';
 
-const WAIT = { timeout: 25_000, interval: 20 };
+const WAIT = { timeout: 120_000, interval: 20 };
 
 export interface AgentSetup {
   settings?: Partial<NativeAgentOptions>;

@@ -23,7 +23,6 @@ function testOf(cwd: string, path: string): CheckCommand {
 
 test.skipIf(process.platform === 'win32')(
   'a check follows a completed task into its coding folder, and only as one reviewed test file',
-  { timeout: 90_000 },
   async () => {
     const runtime = runtimeIn(temporaryFolder());
     const host = await startModelAgent({ settings: { commandRuntime: async () => runtime } });

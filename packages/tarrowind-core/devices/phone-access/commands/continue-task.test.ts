@@ -4,13 +4,10 @@ import { appendFileSync, mkdirSync, readFileSync, renameSync, symlinkSync } from
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { OwnChat } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Provider } from '../existing-tasks/existing-task.ts';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 import { TEXTS } from './texts.ts';
-
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
 
 /** The owner has held a chat in a subfolder, and the phone shows it. */
 async function withOwnChat(provider: Provider, given: Partial<OwnChat> = {}) {

@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
-
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
 
 describe.each(['codex', 'claude-code', 'cursor'] as const)('a task of %s', (provider) => {
   test('is started, stopped, and continued in the same conversation after a restart', async () => {

@@ -12,7 +12,7 @@ import { startEngine } from '../../../engine/testing/start-engine.ts';
 import { buildDeviceServices } from '../../services.ts';
 import type { RemoteControlJournal } from '../journal/records.ts';
 
-const WAIT = { timeout: 25_000, interval: 30 };
+const WAIT = { timeout: 120_000, interval: 30 };
 
 export type StartedPhoneAccess = Awaited<ReturnType<typeof onEngine>>;
 

@@ -120,7 +120,7 @@ test('whichever write fails, the failure is told and one wiring is whole at once
     outcomes.add(wiringOf(home));
   }
   expect([...outcomes]).toEqual(['legacy, native-pending', 'legacy', 'migrated']);
-}, 300_000);
+});
 
 test('if the native plugin is gone at the last look, the old files come back', async () => {
   const home = legacyHome();

@@ -5,14 +5,11 @@ import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { runtimeCliLauncherScript } from '../../launcher/launcher-scripts.ts';
 import { spawnManager } from '../../testing/spawn-manager.ts';
 import { carryOut, inspect, preview, testManager } from '../../testing/test-manager.ts';
 import { CACHE, cacheVersion, codexSettings, legacyLauncher, writeLegacyWiring } from '../testing/codex-files.ts';
-
-// Each test starts the agents dozens of times.
-vi.setConfig({ testTimeout: 180_000 });
 
 const LAUNCHER = '.local/bin/vextal';
 

@@ -88,7 +88,7 @@ test('changes nothing beside an agy that has outlived the app, and rolls back on
   agy.home.change<AgySettings>({ waitsWhile: hold });
   const app = spawnManager('apply', 'antigravity', 'update');
   const isCopying = () => existsSync(plugin) && readdirSync(dirname(plugin)).length === 2;
-  await expect.poll(isCopying, { timeout: 120_000 }).toBe(true);
+  await expect.poll(isCopying).toBe(true);
   await app.kill();
 
   const meanwhile = picture();
@@ -97,7 +97,7 @@ test('changes nothing beside an agy that has outlived the app, and rolls back on
 
   writeFiles(plugin, { 'unknown.txt': 'not of the release' });
   rmSync(hold, { recursive: true });
-  await expect.poll(async () => (await inspect()).vextalVersion, { timeout: 120_000 }).toBe('0.9.0');
+  await expect.poll(async () => (await inspect()).vextalVersion).toBe('0.9.0');
   const isAside = ([path]: [string, string]) => path.includes('/.vextal.tarrowind-rejected-<id>');
   expect(picture().filter((entry) => !isAside(entry))).toEqual(before);
   expect(picture().filter(isAside).join()).toContain('unknown.txt');

@@ -157,7 +157,7 @@ describe('Codex', () => {
     const { home, codex, old, oldFolder } = await aboutToUpdate();
     codex.fault('plugin add', { delayAfterMs: 600_000 });
     const app = spawnManager('apply', 'codex', 'update');
-    await expect.poll(() => codex.calls('effect'), { timeout: 120_000 }).toContain('plugin add vextal@vextal');
+    await expect.poll(() => codex.calls('effect')).toContain('plugin add vextal@vextal');
     await app.kill();
     process.kill(codex.log().at(-1)!.pid, 'SIGKILL');
     expect(existsSync(oldFolder)).toBe(false);

@@ -78,7 +78,7 @@ test('a month of agents that never stop rewriting keeps to each day, and leaves 
   }
   expect(written).toBeGreaterThanOrEqual(300);
   expect(written).toBeLessThan(315);
-}, 60_000);
+});
 
 test('a plan waits until it has rested, and an hour between its versions', async () => {
   const { computer } = await setUp();

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   allow,
   CLI_CONTEXT,
@@ -7,12 +7,9 @@ import {
   startComputer,
   startFamily,
   startGranted,
-  TEST_MS,
   toldToService,
   WAIT,
 } from '../testing/family.ts';
-
-vi.setConfig({ testTimeout: TEST_MS });
 
 test('on two computers design comes before engineering, and the parent’s receipt comes last', async () => {
   const first = await startComputer();

@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { askRecipient, startFamily, startGranted, TEST_MS, WAIT } from '../testing/family.ts';
-
-vi.setConfig({ testTimeout: TEST_MS });
+import { expect, test } from 'vitest';
+import { askRecipient, startFamily, startGranted, WAIT } from '../testing/family.ts';
 
 function childIs({ handlers, cwd, child }: Awaited<ReturnType<typeof startFamily>>, atWork: boolean) {
   const isAtWork = async () => {

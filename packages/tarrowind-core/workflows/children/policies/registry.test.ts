@@ -178,4 +178,4 @@ test('a hundred live policies fill a folder, and expired ones make room', async 
   await approve();
   const { policies, withdrawnIds } = await ask({ action: 'list' });
   expect([policies.filter(({ available }) => available).length, withdrawnIds]).toEqual([100, []]);
-}, 120_000);
+});

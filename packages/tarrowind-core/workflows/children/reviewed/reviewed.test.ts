@@ -1,16 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import {
-  askedChildOf,
-  CLI_CONTEXT,
-  childOn,
-  parentOn,
-  startComputer,
-  TEST_MS,
-  toldToService,
-  WAIT,
-} from '../testing/family.ts';
-
-vi.setConfig({ testTimeout: TEST_MS });
+import { expect, test } from 'vitest';
+import { askedChildOf, CLI_CONTEXT, childOn, parentOn, startComputer, toldToService, WAIT } from '../testing/family.ts';
 
 test.each([
   { agent: 'claude-code', where: 'same_host_native' },

@@ -6,7 +6,6 @@ import { expect, vi } from 'vitest';
 import { type RoleOrder, type StartedWorkflows, startWorkflows } from '../../testing/start-workflows.ts';
 
 /** Several stages run in each test, and every step of each asks the service who is signed in. */
-export const TEST_MS = 480_000;
 export const WAIT = { timeout: 240_000, interval: 500 };
 
 /** A coding CLI has its context chosen by the service, from its own task. A model chooses it on the computer. */

@@ -5,17 +5,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
 import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
 
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
-
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
-const PATIENT = { timeout: 30_000 };
 
 test.each(PROVIDERS)('a killed app repeats nothing, and the folder is free once %s has ended', async (provider) => {
   const first = await startCliAgent(provider);
@@ -32,7 +28,7 @@ test.each(PROVIDERS)('a killed app repeats nothing, and the folder is free once 
     onTestFinished(doomed.kill);
     await doomed.request('agent.local.start', request);
     const asked = async () => (await doomed.request<RunStatus>('agent.status', { cwd, runId })).approval;
-    await expect.poll(asked, PATIENT).toBeDefined();
+    await expect.poll(asked).toBeDefined();
     const { id: approvalId, turnId } = (await asked())!;
     await doomed.request('agent.approval.answer', { cwd, runId, approvalId, turnId, decision: 'allow' });
     await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true);
@@ -104,7 +100,7 @@ test.each([
   writeFileSync(join(cwd, 'go'), '');
   // The answer is saved only after a check, which has failed by then.
   const saved = async () => (await records.read<{ snapshot: RunStatus }>(`run:${runId}`))?.snapshot;
-  await expect.poll(saved, PATIENT).toMatchObject({ state: 'running', text: 'Done.' });
+  await expect.poll(saved).toMatchObject({ state: 'running', text: 'Done.' });
   await standIn.start();
   expect(await ended(runId)).toMatchObject({ state: 'completed', cliUsage: { reporting: 'confirmed' } });
 });

@@ -6,9 +6,6 @@ import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
 
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
-
 /** What a shell adds by itself, on the way from a script's first line to Node. */
 const OF_THE_SHELL = ['PWD', 'SHLVL', '_', '__CF_USER_TEXT_ENCODING'];
 

@@ -6,8 +6,6 @@ import { runKey, type SavedRun } from '../../../run/run.ts';
 import type { StartedAgent } from '../../../testing/start-agent.ts';
 import { AMPLE_BUDGET, startModelAgent } from '../../../testing/start-model-agent.ts';
 
-const WAIT = { timeout: 30_000 };
-
 test('a model that waits for a child pays no turn for it, through an outage and a restart', {
   timeout: 90_000,
 }, async () => {
@@ -44,9 +42,9 @@ test('a model that waits for a child pays no turn for it, through an outage and 
   const { signal } = new AbortController();
 
   agent.service.stageRuns.runModelAndWait(request, helper, signal, await slotOf(agent)).catch(() => {});
-  await expect.poll(() => child.looks, WAIT).toBeGreaterThan(1);
+  await expect.poll(() => child.looks).toBeGreaterThan(1);
   await standIn.fault({ path: '/agent/native/sessions/*', status: 503, times: 1 });
-  await expect.poll(() => child.looks, WAIT).toBeGreaterThan(3);
+  await expect.poll(() => child.looks).toBeGreaterThan(3);
 
   // Quitting ends the run in good order; a crash leaves its record as it is now.
   const store = await agent.store();

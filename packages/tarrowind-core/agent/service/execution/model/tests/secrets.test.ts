@@ -14,36 +14,32 @@ const PHRASE = 'purple armadillo';
 const holding = (files: Record<string, string>, text: string) =>
   Object.keys(files).filter((path) => files[path]!.includes(text));
 
-test.each(PROTOCOLS)(
-  'over %s a key goes into the header of its own address only',
-  { timeout: 120_000 },
-  async (protocol) => {
-    const elsewhere = await startModels();
-    const plays: Record<string, Play> = {
-      ...allPlays,
-      'leads-away': () => ({ fault: { redirect: `${elsewhere.url}/v1/chat/completions` } }),
-    };
-    const agent = await startModelAgent({ server: { key: KEY, plays } });
-    const { models, standIn } = agent;
-    const tried = ['says-hello', 'leads-away', 'redirects', 'rejects-the-key', 'reports-an-error', 'sends-garbage'];
-    const selections = [];
-    for (const play of tried) selections.push(await agent.selection(play, { protocol }));
-    // The server quotes a wrong key, and Node one that cannot stand in a header.
-    for (const key of [`${KEY}-wrong`, `${KEY}\u{1F511}`]) {
-      const endpointId = await agent.connect(models.endpoint(protocol), key);
-      selections.push({ endpointId, model: models.model('says-hello', protocol, { endpointId }) });
-    }
-    const shown = [];
-    for (const selection of selections) shown.push(await agent.ended(await agent.startRun({ models: [selection] })));
+test.each(PROTOCOLS)('over %s a key goes into the header of its own address only', async (protocol) => {
+  const elsewhere = await startModels();
+  const plays: Record<string, Play> = {
+    ...allPlays,
+    'leads-away': () => ({ fault: { redirect: `${elsewhere.url}/v1/chat/completions` } }),
+  };
+  const agent = await startModelAgent({ server: { key: KEY, plays } });
+  const { models, standIn } = agent;
+  const tried = ['says-hello', 'leads-away', 'redirects', 'rejects-the-key', 'reports-an-error', 'sends-garbage'];
+  const selections = [];
+  for (const play of tried) selections.push(await agent.selection(play, { protocol }));
+  // The server quotes a wrong key, and Node one that cannot stand in a header.
+  for (const key of [`${KEY}-wrong`, `${KEY}\u{1F511}`]) {
+    const endpointId = await agent.connect(models.endpoint(protocol), key);
+    selections.push({ endpointId, model: models.model('says-hello', protocol, { endpointId }) });
+  }
+  const shown = [];
+  for (const selection of selections) shown.push(await agent.ended(await agent.startRun({ models: [selection] })));
 
-    expect(shown.map(({ state }) => state)).toEqual(['completed', ...Array(7).fill('needs_attention')]);
-    expect(JSON.stringify(models.requests[0]!.headers)).toContain(KEY);
-    expect(elsewhere.requests).toEqual([]);
-    const sent = models.requests.map(({ path, query, text }) => [path, query, text]);
-    expect(JSON.stringify([shown, sent, agent.log.lines, await standIn.requests()])).not.toContain(KEY);
-    expect(holding(readFiles(homedir()), KEY)).toEqual([]);
-  },
-);
+  expect(shown.map(({ state }) => state)).toEqual(['completed', ...Array(7).fill('needs_attention')]);
+  expect(JSON.stringify(models.requests[0]!.headers)).toContain(KEY);
+  expect(elsewhere.requests).toEqual([]);
+  const sent = models.requests.map(({ path, query, text }) => [path, query, text]);
+  expect(JSON.stringify([shown, sent, agent.log.lines, await standIn.requests()])).not.toContain(KEY);
+  expect(holding(readFiles(homedir()), KEY)).toEqual([]);
+});
 
 test('neither task nor answer can be read on the disk, in the log or at the service', async () => {
   const agent = await startModelAgent();

@@ -1,15 +1,10 @@
 import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
 import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { spawnEngine } from '../../../../testing/spawn-engine.ts';
 import { AMPLE_BUDGET, type ModelChoice, startModelAgent } from '../../../testing/start-model-agent.ts';
 
-// These start real programs, which a busy machine does slowly.
-vi.setConfig({ testTimeout: 120_000 });
-
-const LONG = { timeout: 90_000 };
-const WAIT = { timeout: 30_000 };
 const SEARCH = 'tool: vextal_search {"query":"login"}';
 
 const searching =
@@ -21,7 +16,7 @@ const plays: Record<string, Play> = {
   'never-learns': searching('{"question":"again"}'),
 };
 
-test('each way of failing has its sentence and its cause, and is never tried again', LONG, async () => {
+test('each way of failing has its sentence and its cause, and is never tried again', async () => {
   const agent = await startModelAgent({ server: { plays } });
   const unavailable: RunStopCause = { reason: 'endpoint_unavailable' };
   const limit = (which: RunStopCause['limit'] & string): RunStopCause => ({ reason: 'guard_limit', limit: which });
@@ -117,10 +112,10 @@ test('a reply that came in is kept through an outage', async () => {
   const agent = await startModelAgent({ settings: { checkFreshMs: 0 } });
   const { standIn, models } = agent;
   const runId = await agent.startTask(await agent.agentPlaying(), 'say: Begun\nwait: 1');
-  await expect.poll(() => models.requests, WAIT).toHaveLength(1);
+  await expect.poll(() => models.requests).toHaveLength(1);
   await standIn.clearRequests();
   await standIn.fault({ path: '/me', status: 503 });
-  await expect.poll(async () => (await standIn.requests({ path: '/me' })).length, WAIT).toBeGreaterThan(3);
+  await expect.poll(async () => (await standIn.requests({ path: '/me' })).length).toBeGreaterThan(3);
   await standIn.clearFaults();
   expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 1 }] });
 });
@@ -144,7 +139,7 @@ test('a lost usage reply stops the task; resumed, it goes on where it was and is
   expect([models.requests.length, (await standIn.read('usage')).length]).toEqual([2, 2]);
 });
 
-test('after a kill, what was recorded is resumed and what was under way is not repeated', LONG, async () => {
+test('after a kill, what was recorded is resumed and what was under way is not repeated', async () => {
   const agent = await startModelAgent();
   const { standIn, models, cwd } = agent;
   const { id: agentId } = await agent.agentPlaying('follows-the-task', { agent: { maxConcurrentRuns: 2 } });
@@ -155,12 +150,12 @@ test('after a kill, what was recorded is resumed and what was under way is not r
       doomed.request('agent.local.start', { cwd, agentId, clientRequestId, task });
     try {
       await start(inCall, 'say: Begun\nwait: 600');
-      await expect.poll(() => models.requests, WAIT).toHaveLength(1);
+      await expect.poll(() => models.requests).toHaveLength(1);
       await standIn.clearRequests();
       await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
       await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 600_000, times: 1 });
       await start(betweenCalls, SEARCH);
-      await expect.poll(async () => (await standIn.requests()).at(-1)?.path, WAIT).toMatch(/\/usage$/);
+      await expect.poll(async () => (await standIn.requests()).at(-1)?.path).toMatch(/\/usage$/);
     } finally {
       await doomed.kill();
     }

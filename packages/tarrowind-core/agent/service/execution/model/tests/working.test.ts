@@ -6,7 +6,7 @@ import { describe, expect, test } from 'vitest';
 import { runtimeIn } from '../../../../coding/testing/repository.ts';
 import { AMPLE_BUDGET, startModelAgent } from '../../../testing/start-model-agent.ts';
 
-describe.skipIf(process.platform === 'win32')('a model that codes', { timeout: 90_000 }, () => {
+describe.skipIf(process.platform === 'win32')('a model that codes', () => {
   test('asks before each step, and the service hears of each call once', async () => {
     const runtime = runtimeIn(temporaryFolder());
     const agent = await startModelAgent({ server: { key: 'k' }, settings: { commandRuntime: async () => runtime } });

@@ -15,6 +15,7 @@ import { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agent
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { addCliAgent, sendTask, taskIs } from '../app/testing/agent-steps.ts';
 import { linkFolder, press } from '../app/testing/user-steps.ts';
+import { RESTART_CODE, TRIAL_PROGRAM } from './trial/trial-app.ts';
 
 const script = (name: string) => join(import.meta.dirname, name);
 
@@ -48,14 +49,15 @@ async function npmStart(env: NodeJS.ProcessEnv) {
 /** Lets a signal do what a screen's "Restart" does, and has the app say how it was started. */
 function restartOnSignal(): string {
   const file = join(temporaryFolder(), 'restart.mjs');
-  const moduleAt = (path: string) => JSON.stringify(pathToFileURL(script(`../platform/desktop/${path}`)));
   writeFileSync(
     file,
-    `import { NodeApplication } from ${moduleAt('application.ts')};
-    NodeApplication.prototype.ready = async function () {
+    `if (process.argv[1] === ${JSON.stringify(TRIAL_PROGRAM)}) {
       console.log('app process', process.pid, process.argv.slice(2).join(' '), 'PATH=' + process.env.PATH);
-      process.on('SIGUSR2', () => (this.relaunch(), this.quit()));
-    };`,
+      process.on('SIGUSR2', () => {
+        process.on('exit', () => { process.exitCode = ${RESTART_CODE}; });
+        process.kill(process.pid, 'SIGTERM');
+      });
+    }`,
   );
   return `--import=${pathToFileURL(file)}`;
 }

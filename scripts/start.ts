@@ -16,6 +16,7 @@ import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
+import { buildApp } from './build-app.ts';
 import { buildPages } from './build-pages.ts';
 import { packRuntime } from './pack-runtime.ts';
 import { ensureDemoCheckouts } from './trial/demo-checkouts.ts';
@@ -42,6 +43,7 @@ async function start({ home: chosen, feryl, realModels }: Choices): Promise<numb
   const [standIn, checkouts] = await Promise.all([
     realService ? undefined : ensureStandIn({ feryl, realModels }),
     home === trialPath('home') ? ensureDemoCheckouts(home) : [],
+    buildApp(),
     buildPages(),
     packRuntime(),
   ]);

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
@@ -9,10 +10,9 @@ import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/clie
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
-import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
-const MAIN = join(import.meta.dirname, '..', 'main.ts');
+const BUILT_MAIN = join(import.meta.dirname, '..', '..', 'build', 'app', 'main.js');
 const ALTERED_MAIN = join(import.meta.dirname, 'altered-main.ts');
 const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 8000;
@@ -23,7 +23,7 @@ export interface LaunchOptions {
   args?: string[];
   /** Added to this process's environment, from which the app also has `VEXTAL_STAND_IN`. It has no display. */
   env?: NodeJS.ProcessEnv;
-  /** Other pages, another version and the like. Without this it is the app as its launcher starts it, with the pages in `build`. */
+  /** Other pages, another version and the like. Without this it is the built app, as its launcher starts it. */
   installation?: Partial<Installation> & { asInstalled?: boolean };
 }
 
@@ -53,9 +53,17 @@ export class LaunchedApp {
     mkdirSync(home, { recursive: true });
     this.#configuration = join(home, '.config', 'vextal');
     this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
-    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : [MAIN];
-    this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
-      env: { ...withoutUsersDesktop(process.env), HOME: home, USERPROFILE: home, ...this.desktop.env, ...env },
+    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : [BUILT_MAIN];
+    this.process = spawn(process.execPath, [...entry, ...args], {
+      env: {
+        ...withoutUsersDesktop(process.env),
+        // Or each new home would compile the sources again.
+        NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
+        HOME: home,
+        USERPROFILE: home,
+        ...this.desktop.env,
+        ...env,
+      },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     for (const stream of [this.process.stdout, this.process.stderr]) {

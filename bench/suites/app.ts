@@ -1,5 +1,5 @@
 /**
- * The whole app as its launcher starts it, signed in and with a warm compile cache. It runs headless and in test mode,
+ * The whole app as its launcher starts it, signed in. It runs headless and in test mode,
  * so a window manager's time and the memory of a real tray's connection are not in these figures.
  */
 import { readdir, readFile } from 'node:fs/promises';
@@ -15,6 +15,7 @@ import { thisInstallation } from '../../app/shell/life/installation.ts';
 import { AUTOSTART_ARGUMENT } from '../../app/shell/start-at-login/registration.ts';
 import { type LaunchedApp, launchApp } from '../../app/testing/launch-app.ts';
 import { closeWindow, goTo, linkFolder, press } from '../../app/testing/user-steps.ts';
+import { buildApp } from '../../scripts/build-app.ts';
 import { buildPages } from '../../scripts/build-pages.ts';
 import { packRuntime } from '../../scripts/pack-runtime.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
@@ -31,9 +32,9 @@ const SETTLE_MS = 20_000;
 const VIEW_LIBRARIES = ['preact', 'preact/hooks', '@preact/signals', '@preact/signals-core'];
 
 export async function measure(): Promise<Figure[]> {
-  await Promise.all([buildPages(), packRuntime()]);
+  await Promise.all([buildApp(), buildPages(), packRuntime()]);
   return withStandIn(async (standIn) => {
-    // This first run also installs the runtime and fills the compile cache.
+    // This first run also installs the runtime.
     await withApp([], (app) => passSetup(app, standIn));
     return [
       ...(await openingFigures()),

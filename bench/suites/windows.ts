@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SAMPLE_BOUNDS, sampleDesktop } from '@tarrowind/platform/desktop/testing/sample-desktop.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { NODE_FLAGS } from '../../app/node-flags.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median } from '../measuring/samples.ts';
 import { type Opener, PAGE_FILES, type Timings, throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
@@ -62,10 +61,11 @@ async function idleFigures(folder: string): Promise<Figure[]> {
     console.log('idle');
     if (process.argv.includes('once')) await desktop.dispose();`;
   writeFileSync(script, afterWindow);
-  // A first run fills the compile cache.
-  execFileSync(process.execPath, [...NODE_FLAGS, script, 'once'], { timeout: 60_000 });
+  // A first run fills the cache: the app is built, and has no types to strip either.
+  process.env.NODE_COMPILE_CACHE = join(homedir(), 'compile-cache');
+  execFileSync(process.execPath, [script, 'once'], { timeout: 60_000 });
   const [ours, bare] = await Promise.all([
-    idleCost([...NODE_FLAGS, script]),
+    idleCost([script]),
     idleCost(['-e', `console.log('idle'); setInterval(() => {}, 2 ** 30);`]),
   ]);
   return [

@@ -2,8 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { NODE_FLAGS } from '../../app/node-flags.ts';
 
+/** Built from `app-main.ts`. */
+export const TRIAL_PROGRAM = join(import.meta.dirname, '..', '..', 'build', 'trial', 'main.js');
 /** The exit code by which the app asks to be started again. */
 export const RESTART_CODE = 75;
 /** The argument that tells the app that its home is not the person's own. */
@@ -32,7 +33,7 @@ export class TrialApp {
   }
 
   async #run(env: NodeJS.ProcessEnv): Promise<number> {
-    const args = [...NODE_FLAGS, join(import.meta.dirname, 'app-main.ts')];
+    const args = [TRIAL_PROGRAM];
     if (env.HOME !== undefined && env.HOME !== homedir()) args.push(OTHER_HOME);
     for (;;) {
       this.#child = spawn(process.execPath, args, { env, stdio: 'inherit' });

@@ -13,8 +13,7 @@ function loadedAtStart(sources: Sources, first = ENTRY): Map<string, string> {
   const loaded = new Map([[first, first]]);
   for (const [path, way] of loaded) {
     for (const { target, typeOnly, lazy } of importsOf(path, sources[path]!)) {
-      // The entry loads the app by `import()`, but at once.
-      if (typeOnly || (lazy && path !== ENTRY)) continue;
+      if (typeOnly || lazy) continue;
       if (target in sources && !loaded.has(target)) loaded.set(target, `${way} → ${target}`);
     }
   }
@@ -66,7 +65,7 @@ test("the tray's inspections of the agents load no schemas until there is someth
 
 test('finds a record behind other files, but not behind a type or a later import', () => {
   const loaded = loadedAtStart({
-    [ENTRY]: "await import('./run.ts')",
+    [ENTRY]: "import './run.ts'",
     'app/run.ts': `export * from '@tarrowind/shared/contracts/a.ts';
       import type { B } from '@tarrowind/shared/contracts/b.ts';
       const later = () => import('@tarrowind/shared/contracts/b.ts');`,

@@ -140,7 +140,7 @@ test('an installed app takes no stand-in, and starts at login from its first run
 });
 
 test('a failed start says so once, names the log and ends with code 1', async () => {
-  const app = launchApp({ home: homedir(), env: { VEXTAL_AUTH0_DOMAIN: 'https://auth.example' } });
+  const app = launchApp({ home: homedir(), env: { VEXTAL_AUTH0_DOMAIN: 'https://auth.example' }, installation: {} });
   onTestFinished(() => app.stop());
   expect(await app.exited).toBe(1);
   expect(app.output).toMatch(

@@ -143,7 +143,7 @@ test('shows what it is told, the agent’s work and the last memory sync', async
   let summary: string | null = null;
   vi.spyOn(engine.nativeAgent, 'nativeAgentActivity').mockImplementation(() => activity);
   vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(true);
-  engine.services.memory.coordinator!.traySummary = () => summary;
+  engine.services.memory.ferylCoordinator!.traySummary = () => summary;
   await controller.start();
   expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
 

@@ -190,7 +190,7 @@ export class TrayController {
 
   #stateAt(now: number): TrayState {
     const { status, privacy, feryl } = this.#lastStatus ?? {};
-    const memorySync = this.#engine.services.memory.coordinator;
+    const memorySync = this.#engine.services.memory.ferylCoordinator;
     return {
       status,
       statusUnavailable: this.#statusUnavailable,

@@ -7,7 +7,7 @@ import { ensureFolder } from '../files/ensure-folder.ts';
 import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
-import { realPathOrAbsolute } from '../files/real-path.ts';
+import { realpathOrResolved } from '../files/real-path.ts';
 import { removeFile } from '../files/remove-file.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { isRecord } from '../json.ts';
@@ -42,13 +42,13 @@ export function workspaceBindingPath(root: string): string {
 export async function findWorkspaceBinding(folder: string): Promise<FoundWorkspaceBinding | undefined> {
   const [nearest, git] = await Promise.all([findBindingUpward(folder), resolveGitWorkspaceIdentity(folder)]);
   if (git.state !== 'worktree') return nearest;
-  if (nearest && isSameOrInside(await realPathOrAbsolute(nearest.workspaceRoot), git.checkout_root)) return nearest;
+  if (nearest && isSameOrInside(await realpathOrResolved(nearest.workspaceRoot), git.checkout_root)) return nearest;
   return findBindingUpward(git.repository_root);
 }
 
 /** Whether a folder is the home folder or above it, where a binding would cover every project of the user. */
 export async function isTooBroadForWorkspaceBinding(folder: string): Promise<boolean> {
-  const [homes, real] = await Promise.all([homePaths(), realPathOrAbsolute(folder)]);
+  const [homes, real] = await Promise.all([homePaths(), realpathOrResolved(folder)]);
   return isHomeOrAbove(resolve(folder), homes) || isHomeOrAbove(real, homes);
 }
 
@@ -125,7 +125,7 @@ function isAccountId(value: unknown): value is string {
 /** The home folder as the system names it and, when that differs, as it really is. */
 async function homePaths(): Promise<string[]> {
   const home = homedir();
-  return home ? [...new Set([resolve(home), await realPathOrAbsolute(home)])] : [];
+  return home ? [...new Set([resolve(home), await realpathOrResolved(home)])] : [];
 }
 
 function isHomeOrAbove(folder: string, homes: string[]): boolean {

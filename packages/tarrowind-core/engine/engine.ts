@@ -102,7 +102,7 @@ export class Engine {
   private constructor(
     version: string,
     log: Logger,
-    lease: InstanceLease,
+    singletonLease: InstanceLease,
     options: EngineStartOptions,
     modules: EngineModules,
   ) {
@@ -121,7 +121,7 @@ export class Engine {
       notifier,
       options,
       features,
-      lease,
+      singletonLease,
       tokens,
       resolveFerylContext,
       nativeIdentity,
@@ -181,7 +181,7 @@ export class Engine {
     // No other instance may start beside a socket that still answers.
     if (socketClosed) {
       await attempt(['PID file', () => this.#pidFile && removePidFile(this.#pidFile)]);
-      await attempt(['singleton ownership', () => this.#core.lease.release()]);
+      await attempt(['singleton ownership', () => this.#core.singletonLease.release()]);
     } else {
       this.log.error('tarrowind singleton ownership retained because IPC did not close');
     }

@@ -17,7 +17,7 @@ export function startSteps(
     ['plugin auto-update coordinator', () => features.pluginAutoUpdates && integrations.autoUpdates.start()],
     ['native memory watcher', () => memory.watcher.start()],
     ['remote control', () => devices.remoteControl?.start()],
-    ['feryl coordinator', () => memory.coordinator?.start()],
+    ['feryl coordinator', () => memory.ferylCoordinator?.start()],
   ];
 }
 
@@ -35,7 +35,7 @@ export function stopSteps(
     ['local source coordinator', () => sources.coordinator.stop()],
     ['plugin auto-update coordinator', () => integrations.autoUpdates.stop()],
     ['native memory watcher', () => memory.watcher.stop()],
-    ['feryl coordinator', () => memory.coordinator?.stop()],
+    ['feryl coordinator', () => memory.ferylCoordinator?.stop()],
     ['resolve coordinator', () => workspaces.resolver.stop()],
     ['integration manager', () => integrations.manager.stop()],
     ['pending integration plans', discardPendingPlans],

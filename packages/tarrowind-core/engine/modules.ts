@@ -19,7 +19,7 @@ export interface EngineCore {
   notifier: Notifier;
   options: EngineStartOptions;
   features: EngineFeatures;
-  lease: InstanceLease;
+  singletonLease: InstanceLease;
   tokens: TokenKeeper;
   /** None of these is to be called before the services start. */
   resolveFerylContext: FindFerylContext;

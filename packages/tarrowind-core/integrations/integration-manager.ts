@@ -65,7 +65,7 @@ export class IntegrationManager implements IntegrationManagerService {
   }
 
   inspectAll({ quietly = false } = {}): Promise<IntegrationInspection[]> {
-    return this.#enqueue(async (drivers) => {
+    return this.#enqueueApply(async (drivers) => {
       const inspectEach = async () => {
         const inspections = INTEGRATION_HOST_IDS.map((hostId) => drivers[hostId].inspect());
         // Even if one fails, the queue must not go on while another is still at work in an agent's folders.
@@ -105,10 +105,11 @@ export class IntegrationManager implements IntegrationManagerService {
     // The plan is spent from this moment, not from when its turn comes.
     const prepared = this.#issuedPlans.get(plan);
     if (!this.#issuedPlans.delete(plan)) throw new Error('Integration plan was not created by this IntegrationManager');
-    return this.#enqueue(async () => {
+    return this.#enqueueApply(async () => {
       if (!prepared) return applyResultOf(plan, [], plan.blockedReason ?? 'Integration plan is blocked');
       try {
-        if (!prepared.matches(plan)) throw new Error('Integration plan no longer matches the native command allowlist');
+        if (!prepared.matchesAllowlist(plan))
+          throw new Error('Integration plan no longer matches the native command allowlist');
         return await prepared.apply(plan);
       } finally {
         await prepared.discard().catch(() => {});
@@ -123,11 +124,11 @@ export class IntegrationManager implements IntegrationManagerService {
   }
 
   getExecutableOverrides(): Promise<IntegrationLocations> {
-    return this.#enqueue(() => this.#overrides());
+    return this.#enqueueApply(() => this.#overrides());
   }
 
   setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void> {
-    return this.#enqueue(() => {
+    return this.#enqueueApply(() => {
       if (!isIntegrationHostId(hostId)) throw new Error('Unknown integration host');
       if (path === null) this.#session.executableOverrides.delete(hostId);
       else if (isAbsoluteAnywhere(path)) this.#session.executableOverrides.set(hostId, path);
@@ -137,7 +138,7 @@ export class IntegrationManager implements IntegrationManagerService {
   }
 
   saveLocations(): Promise<void> {
-    return this.#enqueue(() => writeIntegrationLocations(this.#overrides(), this.#locationsPath));
+    return this.#enqueueApply(() => writeIntegrationLocations(this.#overrides(), this.#locationsPath));
   }
 
   publishedNativeVersion(hostId: NativeHostId): Promise<string> {
@@ -154,7 +155,7 @@ export class IntegrationManager implements IntegrationManagerService {
   }
 
   #preparePlan(hostId: IntegrationHostId, action: IntegrationAction, maintenance = false): Promise<IntegrationPlan> {
-    return this.#enqueue(async (drivers) => {
+    return this.#enqueueApply(async (drivers) => {
       const { plan, prepared } = await drivers[hostId].prepare(action, maintenance);
       this.#issuedPlans.set(plan, prepared);
       // The windows show a fixed text in place of a reason that they don't know.
@@ -166,7 +167,7 @@ export class IntegrationManager implements IntegrationManagerService {
   }
 
   /** `work` must call no public operation of the manager, which would wait for it in turn. */
-  #enqueue<T>(work: (drivers: HostDrivers) => T | Promise<T>): Promise<T> {
+  #enqueueApply<T>(work: (drivers: HostDrivers) => T | Promise<T>): Promise<T> {
     return this.#queue.run(async () => {
       this.#drivers ??= await this.#load();
       return work(this.#drivers);

@@ -20,7 +20,7 @@ export function buildMemoryServices(core: EngineCore): MemoryServices {
       readFeryl: () => signedInAccountIsFeryl(tokens),
     }),
     native: nativeMemoryWork(log),
-    ...(features.memorySync && { coordinator: memorySyncCoordinator(core) }),
+    ...(features.memorySync && { ferylCoordinator: memorySyncCoordinator(core) }),
   };
 }
 

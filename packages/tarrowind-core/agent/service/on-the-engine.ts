@@ -9,7 +9,7 @@ import { createNativeAgentService, type NativeAgentOptions, type NativeAgentServ
 
 /** The service with the engine's sign-in, vault and runtime. */
 export function serviceOnEngine(
-  { log, options, lease, nativeIdentity }: EngineCore,
+  { log, options, singletonLease, nativeIdentity }: EngineCore,
   directory: string,
   settings: Partial<NativeAgentOptions>,
 ): NativeAgentService {
@@ -25,7 +25,7 @@ export function serviceOnEngine(
     directory,
     vault: options.remoteControlSecrets,
     identity: nativeIdentity,
-    assertProcessOwnership: lease.assertOwned,
+    assertProcessOwnership: singletonLease.assertOwned,
     commandRuntime: () => includedRuntime(options, 'Included command runtime unavailable.'),
     cli: new AgentCliLocator({ ...(discoveryHome && { discoveryHome }), selectedExecutable }),
     creditFundingEnabled: creditFundingBuiltIn,

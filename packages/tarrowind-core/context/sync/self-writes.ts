@@ -6,7 +6,7 @@ export class SelfWrites {
   readonly #hashes = new Map<string, string>();
 
   /** Takes what the files hold now for the sync's own. */
-  async record(paths: string[]): Promise<void> {
+  async recordSelfWrites(paths: string[]): Promise<void> {
     for (const path of paths) {
       const hash = await hashOf(path);
       if (hash) this.#hashes.set(path, hash);

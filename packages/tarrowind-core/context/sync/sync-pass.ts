@@ -138,7 +138,7 @@ export class SyncPasses {
     result.unchanged.push(...unchanged);
     for (const path of kept)
       this.#log.warn(`a plan changed at Vextal before its edit was sent; the edit is in ${path}`);
-    await this.#edits.selfWrites.record(pulled.map((each) => join(this.#host.homeDir(), each)));
+    await this.#edits.selfWrites.recordSelfWrites(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
     state.plan_cursors[key] = cursor;
     if (since) return;
@@ -154,7 +154,7 @@ export class SyncPasses {
     result.failed.push(...failed.map(({ accountId, text }) => `push ${accountId.slice(0, 8)}: ${text}`));
     if (pushed.length === 0) return;
     this.times.last_push_at = new Date().toISOString();
-    await this.#edits.selfWrites.record((await planFileNames(this.#host)).map(pathOf));
+    await this.#edits.selfWrites.recordSelfWrites((await planFileNames(this.#host)).map(pathOf));
   }
 
   async #pushPlans(

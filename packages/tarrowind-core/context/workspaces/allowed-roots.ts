@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 
 const TEMPORARY_FOLDERS = ['/tmp', '/private/tmp', '/var/folders', '/private/var/folders'];
 const AGENT_SCRATCH_FOLDERS = [join('.codex', '.chatgpt-projects'), join('Documents', 'Codex')];
@@ -12,7 +12,7 @@ export async function isUnsafeWorkspaceRoot(path: string): Promise<boolean> {
   const root = resolve(path);
   if (dirname(root) === root) return true;
   const liesIn = (folder: string) => root === folder || root.startsWith(folder + sep);
-  const home = [resolve(homedir()), await realPathOrAbsolute(homedir())].find(liesIn);
+  const home = [resolve(homedir()), await realpathOrResolved(homedir())].find(liesIn);
   if (home) return root === home || AGENT_SCRATCH_FOLDERS.some((scratch) => liesIn(join(home, scratch)));
   return [...TEMPORARY_FOLDERS, resolve(tmpdir())].some(liesIn);
 }

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 
@@ -14,7 +14,7 @@ export async function claudeProjectRoots(): Promise<string[]> {
   if (!isRecord(settings) || !isRecord(settings.projects)) return [];
   const roots = new Set<string>();
   for (const folder of Object.keys(settings.projects).slice(0, MAX_PROJECTS)) {
-    const root = await realPathOrAbsolute(folder);
+    const root = await realpathOrResolved(folder);
     const status = await stat(root).catch(() => undefined);
     if (status?.isDirectory() && !(await isUnsafeWorkspaceRoot(root))) roots.add(root);
   }

@@ -2,7 +2,7 @@
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -52,8 +52,8 @@ export class RegistryFile {
 
 async function canonicalRecord(key: string, stored: Record<string, unknown>): Promise<WorkspaceRecord> {
   const [root, binding_root] = await Promise.all([
-    realPathOrAbsolute(key),
-    typeof stored.binding_root === 'string' ? realPathOrAbsolute(stored.binding_root) : null,
+    realpathOrResolved(key),
+    typeof stored.binding_root === 'string' ? realpathOrResolved(stored.binding_root) : null,
   ]);
   return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
 }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
@@ -117,7 +117,7 @@ export class WorkspaceRegistry implements Registry {
   }
 
   async recordExplicitBinding(folder: string, binding: ExplicitBinding): Promise<WorkspaceRecord> {
-    const [root, bindingRoot] = await Promise.all([this.#canonical(folder), realPathOrAbsolute(binding.bindingRoot)]);
+    const [root, bindingRoot] = await Promise.all([this.#canonical(folder), realpathOrResolved(binding.bindingRoot)]);
     const { accountId: account_id, projectId: project_id, projectName: project_name } = binding;
     const known = this.#records.get(root) ?? newRecord(root, 'tarrowind');
     const record = {
@@ -161,7 +161,7 @@ export class WorkspaceRegistry implements Registry {
   /** A folder's key. It waits for the load: a hook may call before `start`, and must not write over the stored records. */
   async #canonical(folder: string): Promise<string> {
     await this.#load();
-    return realPathOrAbsolute(folder);
+    return realpathOrResolved(folder);
   }
 
   /** Reads the file, once, and tells whether it should be written anew. */

@@ -7,7 +7,7 @@ import type {
 } from '@tarrowind/shared/app-records/workspaces.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 
@@ -20,7 +20,7 @@ export interface LocalBinding extends WorkspaceBinding {
 
 export async function findLocalBinding(folder: string): Promise<LocalBinding | undefined> {
   const found = await findWorkspaceBinding(folder);
-  return found && { ...found.binding, root: await realPathOrAbsolute(found.workspaceRoot) };
+  return found && { ...found.binding, root: await realpathOrResolved(found.workspaceRoot) };
 }
 
 export async function workspaceTopologyOf(folder: Folder): Promise<WorkspaceTopology> {
@@ -44,13 +44,13 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
 async function readWorkspaceTopology(
   folder: Folder,
 ): Promise<{ topology: WorkspaceTopology; localBinding: LocalBinding | undefined }> {
-  const root = await realPathOrAbsolute(folder.root);
+  const root = await realpathOrResolved(folder.root);
   const [missing, git, localBinding] = await Promise.all([
     isMissing(root).catch(() => false),
     resolveGitWorkspaceIdentity(root),
     findLocalBinding(root),
   ]);
-  const repository = await realPathOrAbsolute(git.repository_root);
+  const repository = await realpathOrResolved(git.repository_root);
   const repositoryBinding = repository === root ? localBinding : await findLocalBinding(repository);
   const owner =
     repositoryBinding && isSameOrInside(repository, repositoryBinding.root) ? repositoryBinding.root : repository;

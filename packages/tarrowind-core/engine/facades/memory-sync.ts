@@ -18,7 +18,7 @@ export class MemorySyncFacade {
   readonly #mode: Mode;
   /** The screen asks for its view and its lists at once. */
   readonly #resolving = new SingleFlight<FerylContext | undefined>();
-  #lastFerylProject: { accountId: string; projectId: string } | undefined;
+  #lastFerylProjectId: { accountId: string; projectId: string } | undefined;
 
   constructor(tokens: TokenKeeper, services: Services, mode: Mode) {
     this.#tokens = tokens;
@@ -27,7 +27,7 @@ export class MemorySyncFacade {
   }
 
   get feryl(): MemorySync {
-    const coordinator = this.#services.memory.coordinator;
+    const coordinator = this.#services.memory.ferylCoordinator;
     if (!coordinator) throw new Error('Vextal Feryl sync is not running.');
     return coordinator;
   }
@@ -65,9 +65,9 @@ export class MemorySyncFacade {
     try {
       const status = await api.ferylStatus();
       const projectId = status?.enrolled && status.project_id;
-      this.#lastFerylProject = projectId ? { accountId, projectId } : undefined;
+      this.#lastFerylProjectId = projectId ? { accountId, projectId } : undefined;
     } catch {}
-    return this.#lastFerylProject?.accountId === accountId ? this.#lastFerylProject.projectId : undefined;
+    return this.#lastFerylProjectId?.accountId === accountId ? this.#lastFerylProjectId.projectId : undefined;
   }
 
   /** Asked afresh, as the mode may have been switched on elsewhere. Fails when that can't be learned. */

@@ -35,7 +35,7 @@ export class NativeMemoryFacade {
   readonly #tokens: TokenKeeper;
   readonly #services: MemoryServices;
   readonly #changes = new SerialQueue();
-  #report: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
+  #memoryReportCache: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
 
   constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices) {
     this.#log = log;
@@ -93,10 +93,13 @@ export class NativeMemoryFacade {
   async getMemoryReport(): Promise<MemoryReport | null> {
     const accountId = await signedInAccount(this.#tokens);
     if (!accountId) return null;
-    if (this.#report?.accountId !== accountId || Date.now() - this.#report.at >= REPORT_LIFETIME_MS) {
-      this.#report = { at: Date.now(), accountId, report: this.#fetchReport(accountId) };
+    if (
+      this.#memoryReportCache?.accountId !== accountId ||
+      Date.now() - this.#memoryReportCache.at >= REPORT_LIFETIME_MS
+    ) {
+      this.#memoryReportCache = { at: Date.now(), accountId, report: this.#fetchReport(accountId) };
     }
-    return this.#report.report;
+    return this.#memoryReportCache.report;
   }
 
   #change<Result extends object>(work: () => Promise<Result>): Promise<Result & { state: NativeMemoryState }> {

@@ -16,7 +16,7 @@ const HOUR_MS = 60 * 60_000;
 export class PrivateModeFacade {
   readonly #tokens: TokenKeeper;
   readonly #agent: SuspendsRuns | undefined;
-  #cache: { at: number; accountId: string; state: PrivateModeState } | undefined;
+  #privateModeCache: { at: number; accountId: string; state: PrivateModeState } | undefined;
   #changes = 0;
 
   constructor(tokens: TokenKeeper, agent: SuspendsRuns | undefined) {
@@ -81,7 +81,7 @@ export class PrivateModeFacade {
   }
 
   #cacheOf(accountId: string) {
-    return this.#cache?.accountId === accountId ? this.#cache : undefined;
+    return this.#privateModeCache?.accountId === accountId ? this.#privateModeCache : undefined;
   }
 
   #adopt(accountId: string, setting: PrivateModeSetting, allowed: boolean): PrivateModeState {
@@ -90,7 +90,7 @@ export class PrivateModeFacade {
       this.#agent?.suspendForLoginPrivateMode(accountId);
     }
     const state = { signedIn: true, ...setting, allowed };
-    this.#cache = { at: Date.now(), accountId, state };
+    this.#privateModeCache = { at: Date.now(), accountId, state };
     return state;
   }
 }

@@ -33,7 +33,7 @@ export class StatusFacade {
   readonly #services: EngineServices;
   readonly #agents: IntegrationsFacade;
   readonly #startedAt = new Date().toISOString();
-  #updates: FeedSummary | undefined;
+  #updatesCache: FeedSummary | undefined;
 
   constructor(version: string, tokens: TokenKeeper, services: EngineServices, agents: IntegrationsFacade) {
     this.#version = version;
@@ -60,7 +60,7 @@ export class StatusFacade {
       pid: process.pid,
       started_at: this.#startedAt,
       plugin_runtime: this.#runtimeByHost(),
-      ...(this.#updates && this.#updates.account_id === account.accountId && { updates: this.#updates }),
+      ...(this.#updatesCache && this.#updatesCache.account_id === account.accountId && { updates: this.#updatesCache }),
       ...(ownership && { update_ownership: ownership }),
       auth: {
         state,
@@ -78,11 +78,12 @@ export class StatusFacade {
   async refreshUpdates(): Promise<void> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) {
-      this.#updates = undefined;
+      this.#updatesCache = undefined;
       return;
     }
     const unread = await countUnread(accountId).catch(() => undefined);
-    if (unread !== undefined) this.#updates = { account_id: accountId, unread, checked_at: new Date().toISOString() };
+    if (unread !== undefined)
+      this.#updatesCache = { account_id: accountId, unread, checked_at: new Date().toISOString() };
   }
 
   /** Resolves every known folder again, and answers what is known then. */

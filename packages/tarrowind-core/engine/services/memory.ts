@@ -13,7 +13,7 @@ export interface MemoryServices {
   watcher: MemoryWatcher;
   native: NativeMemoryWork;
   /** Built only with `features.memorySync`. */
-  coordinator?: MemorySync;
+  ferylCoordinator?: MemorySync;
 }
 
 export interface MemoryWatcher extends BackgroundService {

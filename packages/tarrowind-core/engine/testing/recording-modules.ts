@@ -32,7 +32,7 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
     memory: ({ features }) => ({
       watcher: service('watcher'),
       native: service('native'),
-      ...(features.memorySync && { coordinator: service('memorySync') }),
+      ...(features.memorySync && { ferylCoordinator: service('memorySync') }),
     }),
     sources: () => ({ coordinator: service('sources') }),
     agent: () => service('agent', { methods: { 'agent.status': fail, 'status.get': fail }, family: family('agent.') }),

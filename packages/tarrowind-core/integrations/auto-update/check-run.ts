@@ -6,7 +6,7 @@ import { isComparableVersion, versionAtLeast } from '../../engine/release/plugin
 import { notDetected, reasonToLeaveAlone } from './hands-off.ts';
 import { cursorInstalledTreeFingerprint } from './installed-cursor-tree.ts';
 import type { AutoUpdateSettings, Outcome } from './settings.ts';
-import { attemptUpdate, needsProofOfFiles, type Updater, upToDate } from './update-attempt.ts';
+import { needsProofOfFiles, type Updater, updateInstalledHost, upToDate } from './update-attempt.ts';
 
 const RETRY_DELAY_MS = 3000;
 const HOPELESS = /wrong host or action|mismatched update result|is stopping|interrupted before completion/i;
@@ -27,7 +27,7 @@ export class CheckRun {
 
   /** Updates the host's plugin if that is due and safe, and records what came of it. */
   async check(hostId: IntegrationHostId): Promise<AutoUpdateResult> {
-    const record = (outcome: Outcome) => this.#settings.record(hostId, outcome);
+    const record = (outcome: Outcome) => this.#settings.recordResult(hostId, outcome);
     let agent: IntegrationInspection | undefined;
     try {
       this.#inspection ??= this.#manager.inspectAll();
@@ -39,16 +39,18 @@ export class CheckRun {
     if (!agent) return record(notDetected(hostId));
     const reason = reasonToLeaveAlone(agent);
     if (reason) return record(reason);
-    if (agent.cursorDuplicateRecoveryAvailable) return attemptUpdate(this.#manager, this.#settings, agent);
-    const verdict = (await this.#byPublishedVersion(agent)) ?? (await this.#byCatalog(agent));
+    if (agent.cursorDuplicateRecoveryAvailable) return updateInstalledHost(this.#manager, this.#settings, agent);
+    const verdict = (await this.#currentPublishedResult(agent)) ?? (await this.#byCatalog(agent));
     return verdict ? record(verdict) : this.#updateWithRetry(agent);
   }
 
   async #updateWithRetry(agent: IntegrationInspection): Promise<AutoUpdateResult> {
-    const first = await attemptUpdate(this.#manager, this.#settings, agent);
+    const first = await updateInstalledHost(this.#manager, this.#settings, agent);
     if (first.kind !== 'failed' || HOPELESS.test(first.detail ?? '') || !(await this.#pause())) return first;
-    const verdict = await this.#byPublishedVersion(agent);
-    return verdict ? this.#settings.record(agent.hostId, verdict) : attemptUpdate(this.#manager, this.#settings, agent);
+    const verdict = await this.#currentPublishedResult(agent);
+    return verdict
+      ? this.#settings.recordResult(agent.hostId, verdict)
+      : updateInstalledHost(this.#manager, this.#settings, agent);
   }
 
   /** Tells whether to go on. A stop does not wait for the pause to end. */
@@ -62,7 +64,10 @@ export class CheckRun {
   }
 
   /** For Claude Code and Codex. When the version cannot be read, the plan decides. */
-  async #byPublishedVersion({ hostId, vextalVersion: installed }: IntegrationInspection): Promise<Outcome | undefined> {
+  async #currentPublishedResult({
+    hostId,
+    vextalVersion: installed,
+  }: IntegrationInspection): Promise<Outcome | undefined> {
     if ((hostId !== 'claude-code' && hostId !== 'codex') || !installed) return undefined;
     const published = await this.#manager.publishedNativeVersion(hostId).catch(() => undefined);
     if (!published || !versionAtLeast(installed, published)) return undefined;
@@ -86,7 +91,7 @@ export class CheckRun {
       if (!needsProofOfFiles(hostId, installed, artifact.version)) {
         return upToDate(`Vextal ${installed} is already current (catalog ${artifact.version})`);
       }
-      if (!(await this.#cursorStillMatches(artifact))) return undefined;
+      if (!(await this.#cachedCursorVerificationStillMatches(artifact))) return undefined;
       return upToDate(
         `Vextal ${installed} is already current and its installed tree still matches the verified signed artifact`,
       );
@@ -95,7 +100,13 @@ export class CheckRun {
     }
   }
 
-  async #cursorStillMatches({ version, sha256 }: { version: string; sha256: string }): Promise<boolean> {
+  async #cachedCursorVerificationStillMatches({
+    version,
+    sha256,
+  }: {
+    version: string;
+    sha256: string;
+  }): Promise<boolean> {
     const verified = this.#settings.of('cursor').verifiedArtifact;
     if (verified?.version !== version || verified.artifactSha256 !== sha256) return false;
     return (await cursorInstalledTreeFingerprint()) === verified.treeFingerprint;

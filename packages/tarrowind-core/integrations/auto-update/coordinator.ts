@@ -26,10 +26,10 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   readonly #settings = new AutoUpdateSettings();
   readonly #queue = new SerialQueue();
   readonly #stopping = new AbortController();
-  readonly #justSwitchedOn = new Set<IntegrationHostId>();
+  readonly #pendingImmediateTargets = new Set<IntegrationHostId>();
   #tick: NodeJS.Timeout | undefined;
   #backgroundCheck: Promise<void> | undefined;
-  #immediateTimer: NodeJS.Timeout | undefined;
+  #immediateCheckTimer: NodeJS.Timeout | undefined;
   #immediateCheck: { hosts: IntegrationHostId[]; report: Promise<AutoUpdateCheckReport> } | undefined;
 
   constructor(manager: Updater, log: Logger) {
@@ -40,17 +40,17 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   async start(): Promise<void> {
     await this.#enqueue(() => {});
     if (this.#tick || this.#stopping.signal.aborted) return;
-    this.#tick = setInterval(() => this.#checkInBackground((hostId) => this.#isDue(hostId)), TICK_MS).unref();
+    this.#tick = setInterval(() => this.#scheduleCheck((hostId) => this.#isDue(hostId)), TICK_MS).unref();
     // Whatever kept Cursor's owner in doubt may have been put right while the app was not running.
     const { enabled, lastResult } = this.#settings.of('cursor');
     const cursorWaits = enabled && lastResult?.kind === 'skipped-ownership-unresolved';
-    this.#checkInBackground((hostId) => this.#isDue(hostId) || (hostId === 'cursor' && cursorWaits));
+    this.#scheduleCheck((hostId) => this.#isDue(hostId) || (hostId === 'cursor' && cursorWaits));
   }
 
   async stop(): Promise<void> {
     this.#stopping.abort();
     clearInterval(this.#tick);
-    clearTimeout(this.#immediateTimer);
+    clearTimeout(this.#immediateCheckTimer);
     await this.#queue.settled();
   }
 
@@ -67,29 +67,29 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     return this.#enqueue(async () => {
       const before = this.#settings.of(hostId);
       await this.#settings.replace(hostId, { ...before, enabled });
-      if (!enabled) this.#justSwitchedOn.delete(hostId);
-      else if (!before.enabled) this.#checkSoon(hostId);
+      if (!enabled) this.#pendingImmediateTargets.delete(hostId);
+      else if (!before.enabled) this.#scheduleImmediateCheck(hostId);
       return this.#settings.snapshot();
     });
   }
 
   prepareHostRemoval(hostId: IntegrationHostId): Promise<PluginAutoUpdateState> {
-    this.#justSwitchedOn.delete(hostId);
+    this.#pendingImmediateTargets.delete(hostId);
     return this.#enqueue(async () => {
       await this.#settings.replace(hostId, SWITCHED_OFF);
-      this.#justSwitchedOn.delete(hostId);
+      this.#pendingImmediateTargets.delete(hostId);
       return this.#settings.snapshot();
     });
   }
 
   async recordManualUpdateSuccess(hostId: IntegrationHostId): Promise<void> {
     const outcome = { kind: 'succeeded', detail: 'Vextal was updated successfully' } as const;
-    await this.#enqueue(() => this.#settings.record(hostId, outcome));
+    await this.#enqueue(() => this.#settings.recordResult(hostId, outcome));
   }
 
   async checkNow(only?: IntegrationHostId): Promise<AutoUpdateCheckReport> {
     const targets = only ? [only] : INTEGRATION_HOST_IDS;
-    for (const hostId of targets) this.#justSwitchedOn.delete(hostId);
+    for (const hostId of targets) this.#pendingImmediateTargets.delete(hostId);
     const running = this.#immediateCheck;
     const others = targets.filter((hostId) => !running?.hosts.includes(hostId));
     const checkOthers = () => this.#enqueue(() => this.#check(others));
@@ -115,21 +115,21 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   }
 
   /** Dropped while an earlier one is still waiting or running. */
-  #checkInBackground(isWanted: (hostId: IntegrationHostId) => boolean): void {
+  #scheduleCheck(isWanted: (hostId: IntegrationHostId) => boolean): void {
     const check = () => this.#check(INTEGRATION_HOST_IDS.filter(isWanted));
     this.#backgroundCheck ??= this.#logFailure(this.#enqueue(check)).then(() => {
       this.#backgroundCheck = undefined;
     });
   }
 
-  #checkSoon(hostId: IntegrationHostId): void {
-    this.#justSwitchedOn.add(hostId);
-    clearTimeout(this.#immediateTimer);
-    this.#immediateTimer = setTimeout(() => this.#checkSwitchedOn(), IMMEDIATE_DELAY_MS).unref();
+  #scheduleImmediateCheck(hostId: IntegrationHostId): void {
+    this.#pendingImmediateTargets.add(hostId);
+    clearTimeout(this.#immediateCheckTimer);
+    this.#immediateCheckTimer = setTimeout(() => this.#checkSwitchedOn(), IMMEDIATE_DELAY_MS).unref();
   }
 
   async #checkSwitchedOn(): Promise<void> {
-    const hosts = INTEGRATION_HOST_IDS.filter((hostId) => this.#justSwitchedOn.delete(hostId));
+    const hosts = INTEGRATION_HOST_IDS.filter((hostId) => this.#pendingImmediateTargets.delete(hostId));
     if (hosts.length === 0 || this.#stopping.signal.aborted) return;
     const check = { hosts, report: this.#enqueue(() => this.#check(hosts)) };
     this.#immediateCheck = check;

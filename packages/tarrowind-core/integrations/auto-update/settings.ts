@@ -56,7 +56,7 @@ export class AutoUpdateSettings {
   }
 
   /** For what has happened, which stays in memory even if it cannot be saved. */
-  async record(
+  async recordResult(
     hostId: IntegrationHostId,
     { kind, ...rest }: Outcome,
     changes: Partial<AutoUpdateHostState> = {},

@@ -32,7 +32,7 @@ export function upToDate(detail: string): Outcome {
 }
 
 /** Fails only when the settings cannot be written. */
-export async function attemptUpdate(
+export async function updateInstalledHost(
   manager: Updater,
   settings: AutoUpdateSettings,
   agent: IntegrationInspection,
@@ -44,11 +44,11 @@ export async function attemptUpdate(
     plan = await manager.prepareMaintenanceUpdatePlan(hostId);
   } catch (error) {
     const detail = `Could not create update plan: ${errorMessage(error)}`;
-    return settings.record(hostId, { kind: 'failed', detail }, { lastCheckedAt });
+    return settings.recordResult(hostId, { kind: 'failed', detail }, { lastCheckedAt });
   }
 
   const record = ({ kind, ...rest }: Outcome, changes = {}) =>
-    settings.record(hostId, { kind, planId: plan.id, ...rest }, { lastCheckedAt, ...changes });
+    settings.recordResult(hostId, { kind, planId: plan.id, ...rest }, { lastCheckedAt, ...changes });
   const proof = verifiedArtifactOf(
     hostId === 'cursor' && plan.targetVersion,
     plan.verifiedTargetArtifactSha256,

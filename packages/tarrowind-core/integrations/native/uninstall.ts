@@ -90,7 +90,7 @@ function issueUninstallPlan(session: HostSession, removal: PreparedNativeUninsta
       activationInstruction: ACTIVATION[hostId],
     },
     {
-      matches: (plan) => plan.targetVersion === record.version && hasExactSteps(plan, steps),
+      matchesAllowlist: (plan) => plan.targetVersion === record.version && hasExactSteps(plan, steps),
       async apply(plan) {
         await assertNativeUninstallGuard(session, removal);
         return runSteps(plan, async (step) => {

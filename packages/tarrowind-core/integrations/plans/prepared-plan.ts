@@ -5,7 +5,7 @@ import { freezeIntegrationPlan } from './plan.ts';
 /** What a preparation captured for a ready plan, and the way to carry that plan out. */
 export interface PreparedPlan {
   /** Whether the steps are exactly those that follow from what was captured. Nothing runs unless they are. */
-  matches(plan: IntegrationPlan): boolean;
+  matchesAllowlist(plan: IntegrationPlan): boolean;
   /** Fails if a check refuses before the first step; a step that fails is a result. */
   apply(plan: IntegrationPlan): Promise<IntegrationApplyResult>;
   /** Releases what was staged. Called once: in place of `apply`, or after it however it ended. */

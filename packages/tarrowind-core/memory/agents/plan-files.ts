@@ -1,6 +1,6 @@
 /** What the agents' plan readers have in common. */
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { parsePlanFile } from '../../context/plans/plan-file.ts';
 import type { DirEntry } from '../host-files/file-access.ts';
@@ -48,7 +48,7 @@ export async function readPlanFolders(
     reader.addSource(folder);
     // A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked.
     const inWorkspace =
-      listed.inWorkspace && isSameOrInside(await realPathOrAbsolute(folder), await realPathOrAbsolute(root));
+      listed.inWorkspace && isSameOrInside(await realpathOrResolved(folder), await realpathOrResolved(root));
     for (const entry of (await reader.walk(folder, accept, { maxDepth })).sort(newestFirst)) {
       tally.found++;
       const { abs, name } = entry;

@@ -1,7 +1,7 @@
 /** What delivery asks Git about a workspace. */
 import { execFile } from 'node:child_process';
 import { join, resolve } from 'node:path';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { statusOf } from './file-text.ts';
 
 const TIMEOUT_MS = 5000;
@@ -35,7 +35,7 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   const { code, stdout } = await runGitQuery(ferylRoot, question);
   const [, prefix = '', file] = /^true\n(.*)\n(.+)\n$/.exec(stdout) ?? [];
   // Git's relative path starts from where the root really is.
-  return code === 0 && file ? { file: resolve(await realPathOrAbsolute(ferylRoot), file), prefix } : null;
+  return code === 0 && file ? { file: resolve(await realpathOrResolved(ferylRoot), file), prefix } : null;
 }
 
 /** The code is -1 when Git did not start or did not finish. */

@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
@@ -47,9 +47,9 @@ export async function setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMem
 
 /** The settings are often a link into the user's own repository. It stays one, even when it leads nowhere yet. */
 async function realSettingsFile(): Promise<string> {
-  const path = await realPathOrAbsolute(settingsPath());
+  const path = await realpathOrResolved(settingsPath());
   if (!(await linkStatus(path))?.isSymbolicLink()) return path;
-  return resolve(await realPathOrAbsolute(dirname(path)), await readlink(path));
+  return resolve(await realpathOrResolved(dirname(path)), await readlink(path));
 }
 
 async function readSettings(file: string): Promise<Record<string, unknown>> {

@@ -1,7 +1,7 @@
 /** Moves Claude Code's memory into the service. No file leaves its place before the service and a backup both have it. */
 import type { ArchiveReceipt, TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { archiveClaudeMemoryDir } from './archive.ts';
@@ -32,7 +32,7 @@ export async function takeOverNativeMemoryDirs(work: {
   const taken = new Set<string>();
   for (const dir of dirs) {
     // Worktrees often share one memory through a link; under its second name it would be found without an index.
-    const real = await realPathOrAbsolute(dir);
+    const real = await realpathOrResolved(dir);
     if (taken.has(real)) continue;
     taken.add(real);
     const outcome = await takeOverClaudeMemoryDir(dir, ingest);

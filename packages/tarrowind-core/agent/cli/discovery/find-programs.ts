@@ -3,7 +3,7 @@ import { access, constants, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { isSearchableFolder } from './node-managers.ts';
 
 /** On a login shell's `PATH`, but not on that of an app started from the desktop. */
@@ -38,7 +38,7 @@ export function findClaude(options: SearchOptions = {}): Promise<string | null> 
 }
 
 export async function findCursorAgent(options: SearchOptions = {}): Promise<string | null> {
-  const installation = await realPathOrAbsolute(join(options.home ?? homedir(), '.local/share/cursor-agent'));
+  const installation = await realpathOrResolved(join(options.home ?? homedir(), '.local/share/cursor-agent'));
   // Anybody's program may be called `agent`.
   const isCursors = (path: string, real: string) => basename(path) !== 'agent' || isSameOrInside(real, installation);
   return firstProgram(

@@ -27,7 +27,7 @@ export class DeliveryReports {
     if (this.#stopped || !report || this.#sending.has(run)) return;
     const dueInMs = report.next_attempt_at - Date.now();
     if (dueInMs > 0) this.#lookAgain(run, Math.min(dueInMs, LONGEST_WAIT_MS));
-    else this.#sending.set(run, this.#sendAndGoOn(run, report));
+    else this.#sending.set(run, this.#flushDeliveryReports(run, report));
   }
 
   /** Waits for the reports that are on their way. The others stay in their run files. */
@@ -46,7 +46,7 @@ export class DeliveryReports {
     this.#retryTimers.set(run, setTimeout(look, delayMs).unref());
   }
 
-  async #sendAndGoOn(run: ResolveRun, report: DeliveryReport): Promise<void> {
+  async #flushDeliveryReports(run: ResolveRun, report: DeliveryReport): Promise<void> {
     if (await this.#settle(run, report)) run.pending_delivery_reports.shift();
     await this.#storage.queuePersist(run);
     this.#sending.delete(run);

@@ -76,7 +76,7 @@ export class Reservations {
     const claim = shown || phase === 'failed' ? `phase:${phase}` : `degraded:${phase}`;
     if (run.delivery_claims.has(claim)) return false;
     const { required_core_complete, output_capped } = viewed;
-    await this.#record(run, claim, outcome, { ...request, required_core_complete, output_capped });
+    await this.#enqueueDeliveryReport(run, claim, outcome, { ...request, required_core_complete, output_capped });
     return true;
   }
 
@@ -96,7 +96,7 @@ export class Reservations {
     const claim = phase ? `phase:${phase}` : `outcome:${outcome}`;
     if (run.delivery_claims.has(claim)) return false;
     if (phase && (isDelivered(run, phase) || reservationInTheWay(run, phase))) return false;
-    await this.#record(run, claim, outcome, request);
+    await this.#enqueueDeliveryReport(run, claim, outcome, request);
     return true;
   }
 
@@ -117,7 +117,12 @@ export class Reservations {
     return notReserved('unavailable');
   }
 
-  async #record(run: ResolveRun, claim: string, outcome: DeliveryOutcome, request: Fields): Promise<void> {
+  async #enqueueDeliveryReport(
+    run: ResolveRun,
+    claim: string,
+    outcome: DeliveryOutcome,
+    request: Fields,
+  ): Promise<void> {
     const { phase, output_bytes, hook_latency_ms } = request;
     run.delivery_claims.add(claim);
     run.pending_delivery_reports.push({

@@ -35,11 +35,11 @@ export class LookupMarkers {
   }
 
   /** Most writes of a run are about its deliveries and leave its marker as it is; those are skipped. */
-  async write(run: RunRecord): Promise<void> {
+  async persistLookupMarker(run: RunRecord): Promise<void> {
     const marker = markerOf(run);
     const text = JSON.stringify(marker);
     if (!marker || this.#written.get(run) === text) return;
-    const { parents, bucket } = this.#foldersOf(marker.lookup);
+    const { parents, bucket } = this.#lookupBucket(marker.lookup);
     try {
       await protectFolders(...parents, bucket);
       await replaceFile(join(bucket, `${marker.resolve_id}.json`), text);
@@ -51,7 +51,7 @@ export class LookupMarkers {
 
   /** The markers of a scope that have not expired. */
   async read(scope: LookupScope): Promise<LookupMarker[]> {
-    const { parents, bucket } = this.#foldersOf(scope);
+    const { parents, bucket } = this.#lookupBucket(scope);
     try {
       await protectFolders(...parents);
       const names = await listPrivateFolder(bucket, RECORD_NAME);
@@ -73,7 +73,7 @@ export class LookupMarkers {
     }
   }
 
-  #foldersOf(scope: LookupScope): { parents: string[]; bucket: string } {
+  #lookupBucket(scope: LookupScope): { parents: string[]; bucket: string } {
     const hash = scopeHash(scope);
     const index = join(this.#storageFolder, LOOKUP_FOLDER);
     const shard = join(index, hash.slice(0, 2));

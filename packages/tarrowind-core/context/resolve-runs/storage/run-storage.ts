@@ -21,7 +21,7 @@ export class RunStorage {
   readonly #markers: LookupMarkers;
   readonly #runWrites = new WriteQueue((run) => this.#persist(run));
   /** A queue of their own, because no hook needs to wait for a marker. */
-  readonly #markerWrites = new WriteQueue((run) => this.#markers.write(run));
+  readonly #markerWrites = new WriteQueue((run) => this.#markers.persistLookupMarker(run));
   readonly #pruning = new SingleFlight<void>();
   readonly #pruneTimer = setInterval(() => this.#queueStoragePrune(), PRUNE_PERIOD_MS).unref();
   #warned = false;

@@ -21,7 +21,7 @@ export class IntegrationsFacade {
   readonly #pluginRuntime: PluginRuntimeRegistry;
   readonly #locationChanges = new SerialQueue();
   #published: PublishedVersions | undefined;
-  #last: IntegrationInspection[] | undefined;
+  #lastLocalIntegrationInspection: IntegrationInspection[] | undefined;
 
   constructor(log: Logger, services: IntegrationServices, pluginRuntime: PluginRuntimeRegistry) {
     this.#log = log;
@@ -31,22 +31,24 @@ export class IntegrationsFacade {
 
   /** Needs no network. */
   async inspectIntegrationsLocal(how?: { quietly: boolean }): Promise<IntegrationInspection[]> {
-    this.#last = await this.#services.manager.inspectAll(how);
-    return this.#withRuntime(this.#last);
+    this.#lastLocalIntegrationInspection = await this.#services.manager.inspectAll(how);
+    return this.#withRuntime(this.#lastLocalIntegrationInspection);
   }
 
   /** `quietly` is for a round that nobody asked for (`IntegrationManagerService.inspectAll`). */
   async inspectIntegrations(how?: { quietly: boolean }): Promise<IntegrationInspection[]> {
-    return this.#enrich(await this.inspectIntegrationsLocal(how));
+    return this.#enrichIntegrationInspection(await this.inspectIntegrationsLocal(how));
   }
 
   async enrichLastIntegrationInspection(): Promise<IntegrationInspection[] | null> {
-    return this.#last ? this.#enrich(this.#last) : null;
+    return this.#lastLocalIntegrationInspection
+      ? this.#enrichIntegrationInspection(this.#lastLocalIntegrationInspection)
+      : null;
   }
 
   /** For the agents of the last inspection; empty before the first. */
   getIntegrationRuntime(): IntegrationRuntime[] {
-    return (this.#last ?? []).map(({ hostId, vextalVersion }) => ({
+    return (this.#lastLocalIntegrationInspection ?? []).map(({ hostId, vextalVersion }) => ({
       hostId,
       vextalVersion,
       runtime: this.#pluginRuntime.status(hostId, vextalVersion),
@@ -67,7 +69,7 @@ export class IntegrationsFacade {
           throw new Error(agent?.configuredExecutableError || `${name} could not run from the selected location`);
         }
         await manager.saveLocations();
-        this.#last = agents;
+        this.#lastLocalIntegrationInspection = agents;
         return agents;
       } catch (error) {
         await manager.setExecutableOverride(hostId, before);
@@ -92,7 +94,7 @@ export class IntegrationsFacade {
     return this.#services.autoUpdates.checkNow(hostId);
   }
 
-  async #enrich(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
+  async #enrichIntegrationInspection(agents: IntegrationInspection[]): Promise<IntegrationInspection[]> {
     await Promise.all(agents.map((agent) => this.#addPublishedVersion(agent)));
     return this.#withRuntime(agents);
   }

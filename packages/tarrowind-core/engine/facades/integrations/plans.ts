@@ -32,7 +32,7 @@ export class IntegrationPlansFacade {
   readonly #log: Logger;
   readonly #services: IntegrationServices;
   readonly #isStopping: () => boolean;
-  readonly #held = new Map<string, HeldPlan>();
+  readonly #pendingIntegrationPlans = new Map<string, HeldPlan>();
 
   constructor(log: Logger, services: IntegrationServices, isStopping: () => boolean) {
     this.#log = log;
@@ -87,12 +87,12 @@ export class IntegrationPlansFacade {
   }
 
   async pruneIntegrationPlans(): Promise<void> {
-    const expired = [...this.#held].filter(([, { expiresAt }]) => expiresAt <= Date.now());
+    const expired = [...this.#pendingIntegrationPlans].filter(([, { expiresAt }]) => expiresAt <= Date.now());
     await Promise.all(expired.map(([planId]) => this.discardIntegrationPlan(planId)));
   }
 
   async discardAll(): Promise<void> {
-    await Promise.all([...this.#held.keys()].map((planId) => this.discardIntegrationPlan(planId)));
+    await Promise.all([...this.#pendingIntegrationPlans.keys()].map((planId) => this.discardIntegrationPlan(planId)));
   }
 
   #hold(plan: IntegrationPlan): void {
@@ -101,12 +101,12 @@ export class IntegrationPlansFacade {
         this.#log.debug(`expired integration plan not released: ${errorMessage(error)}`);
       });
     const timer = setTimeout(expire, PLAN_LIFE_MS).unref();
-    this.#held.set(plan.id, { plan, expiresAt: Date.now() + PLAN_LIFE_MS, timer });
+    this.#pendingIntegrationPlans.set(plan.id, { plan, expiresAt: Date.now() + PLAN_LIFE_MS, timer });
   }
 
   #take(planId: string): IntegrationPlan | undefined {
-    const held = this.#held.get(planId);
-    this.#held.delete(planId);
+    const held = this.#pendingIntegrationPlans.get(planId);
+    this.#pendingIntegrationPlans.delete(planId);
     clearTimeout(held?.timer);
     return held?.plan;
   }

@@ -3,7 +3,7 @@ import type { WorkspaceRecord, WorkspaceTopology } from '@tarrowind/shared/app-r
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { samePath } from '@tarrowind/shared/files/paths.ts';
-import { realPathOrAbsolute } from '@tarrowind/shared/files/real-path.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import {
   clearWorkspaceBinding,
@@ -32,7 +32,7 @@ export class LinksFacade {
     const { root, projects } = await this.#projects.listWorkspaceLinkTargets(folder);
     const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
     if (!project) throw new Error('The selected project is not available to this Vextal account.');
-    const family = await this.#rootsSharingOwner(await verifiedTopology(topology, root, 'link'));
+    const family = await this.#workspaceRootsSharingOwner(await verifiedTopology(topology, root, 'link'));
 
     await writeWorkspaceBinding(root, {
       account_id: accountId,
@@ -48,9 +48,9 @@ export class LinksFacade {
     const root = await resolveWorkspaceDirectory(folder);
     const place = await verifiedTopology(this.#workspaces.topology, root, 'unlink');
     const found = await findWorkspaceBinding(root);
-    const bindingRoot = found && (await realPathOrAbsolute(found.workspaceRoot));
+    const bindingRoot = found && (await realpathOrResolved(found.workspaceRoot));
     if (!bindingRoot || !samePath(bindingRoot, root)) throw new Error(whyNothingToUnlink(place, bindingRoot));
-    const family = await this.#rootsSharingOwner(place);
+    const family = await this.#workspaceRootsSharingOwner(place);
 
     await clearWorkspaceBinding(root);
     return this.#recordAfter('unlinked', root, family);
@@ -67,7 +67,7 @@ export class LinksFacade {
   }
 
   /** To be asked before the binding changes, since the binding decides who the owner is. */
-  async #rootsSharingOwner({ owner_root, canonical_root }: WorkspaceTopology): Promise<string[]> {
+  async #workspaceRootsSharingOwner({ owner_root, canonical_root }: WorkspaceTopology): Promise<string[]> {
     const rows = await this.#projects.listWorkspaces();
     const registered = rows.filter((row) => samePath(row.owner_root, owner_root)).map(({ root }) => root);
     return [...new Set([...registered, owner_root, canonical_root])];

@@ -74,11 +74,18 @@ export async function applyCodexLegacyMigration(
 ): Promise<CommandResult> {
   const assertOwner = () => assertCodexNativeMigrationOwner(session, approved);
   await assertOwner();
-  return runCodexLegacyMigration(await recapture(session, approved), transaction, assertOwner);
+  return runCodexLegacyMigration(
+    await recaptureApprovedCodexLegacyMigration(session, approved),
+    transaction,
+    assertOwner,
+  );
 }
 
 /** The files as they are now: Codex writes to them when it installs a plugin, and the user may have too. */
-async function recapture(session: HostSession, approved: CodexLegacyCapture): Promise<CodexLegacyCapture> {
+async function recaptureApprovedCodexLegacyMigration(
+  session: HostSession,
+  approved: CodexLegacyCapture,
+): Promise<CodexLegacyCapture> {
   const now = await captureCodexLegacyMigration(session, true);
   if (!now) return { ...approved, files: [] };
   if (!isSameCodexHome(now, approved)) throw new Error('CODEX_HOME changed after the approved Codex migration preview');

@@ -37,21 +37,21 @@ export class FileSwap {
     this.#replacement = join(transaction.realHome, mutation.replacementRelativeHome);
   }
 
-  async publish(file: CodexLegacyFile): Promise<void> {
+  async migrateCodexLegacyFile(file: CodexLegacyFile): Promise<void> {
     const { mode, original, replacement, sourceIdentity } = this.#mutation;
     await this.#change(() => writeFlushedFile(this.#replacement, file.migrated, mode));
     const replacementIdentity = await readEntryIdentity(this.#replacement, 'file', 'Codex legacy replacement');
-    await this.#verify(this.#replacement, replacementIdentity, replacement);
+    await this.#verifyPinnedFile(this.#replacement, replacementIdentity, replacement);
     await this.#record({ phase: 'replacement-durable', replacementIdentity }, { phase: 'mutating' });
 
     await assertPathAbsent(this.#holding, 'Codex legacy holding path');
     await assertCodexLegacyFileUnchanged(this.#transaction.realHome, file);
     await this.#change(() => rename(this.#source, this.#holding));
-    await this.#verify(this.#holding, sourceIdentity, original);
+    await this.#verifyPinnedFile(this.#holding, sourceIdentity, original);
     await this.#record({ phase: 'source-held', holdingIdentity: sourceIdentity });
 
     await assertPathAbsent(this.#source, 'Codex migrated target');
-    await this.#verify(this.#replacement, replacementIdentity, replacement);
+    await this.#verifyPinnedFile(this.#replacement, replacementIdentity, replacement);
     // Unlike a rename, a link fails if Codex has just written a file of that name.
     await this.#change(() => link(this.#replacement, this.#source));
     await this.verifyPublished();
@@ -63,24 +63,28 @@ export class FileSwap {
     const { publishedIdentity, replacementIdentity, replacement, sourceRelativeHome } = this.#mutation;
     const status = await this.#look(sourceRelativeHome, `Codex migrated file is unsafe: ${this.#source}`);
     if (!status) throw new Error(`Codex migrated file is missing: ${this.#source}`);
-    await this.#verify(this.#source, publishedIdentity ?? replacementIdentity ?? identityOf(status), replacement);
+    await this.#verifyPinnedFile(
+      this.#source,
+      publishedIdentity ?? replacementIdentity ?? identityOf(status),
+      replacement,
+    );
   }
 
   /**
    * Removes the two siblings, after which there is no way back but the backup. The file in place is its owner's again:
    * between a kill and the recovery, Codex or the user may well have written to it.
    */
-  async commit(): Promise<void> {
+  async commitCodexMutation(): Promise<void> {
     const { holdingRelativeHome, holdingIdentity, sourceIdentity, original } = this.#mutation;
     if (await this.#look(holdingRelativeHome, 'Codex legacy holding is unsafe')) {
-      await this.#verify(this.#holding, holdingIdentity ?? sourceIdentity, original);
+      await this.#verifyPinnedFile(this.#holding, holdingIdentity ?? sourceIdentity, original);
       await this.#change(() => unlink(this.#holding));
     }
     await this.#removeReplacement('Codex legacy replacement is unsafe');
   }
 
   /** Puts the old file back. Content that is neither the old nor ours is somebody's work, and is never replaced. */
-  async rollBack(): Promise<void> {
+  async rollBackCodexMutation(): Promise<void> {
     const { original, holdingIdentity, ...paths } = this.#mutation;
     const backup = join(this.#transaction.realHome, paths.backupRelativeHome);
     const whenMissing = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
@@ -139,7 +143,7 @@ export class FileSwap {
   }
 
   /** The label holds the path: a failure here blocks Codex's card until the user has seen to that file. */
-  async #verify(path: string, identity: FileIdentity, content: ContentDescriptor): Promise<void> {
+  async #verifyPinnedFile(path: string, identity: FileIdentity, content: ContentDescriptor): Promise<void> {
     const label = `Codex file ${path}`;
     await assertEntryUnchanged(path, 'file', identity, label);
     await verifyFileDescriptor(path, content, label);

@@ -21,22 +21,16 @@ export async function runCodexLegacyMigration(
   const { journal } = transaction;
   let backup: string | undefined;
   try {
-    const { id, phase, codexHomeRelative, semanticFingerprint } = journal.record;
+    const { codexHomeRelative, semanticFingerprint } = journal.record;
     if (codexHomeRelative !== capture.codexHomeRelative || semanticFingerprint !== capture.semanticFingerprint) {
       throw new Error('The approved Codex migration no longer matches its durable intent');
     }
     await assertCodexPreviewUnchanged(capture);
-    if (phase !== 'native-pending') throw new Error('Codex legacy migration transaction is not ready for cleanup');
+    const cleanup = await prepareCodexLegacyCleanup(capture, transaction);
+    backup = cleanup.backup;
 
-    const folder = capture.files.length > 0 ? await writeCodexLegacyBackup(capture, id) : undefined;
-    const planned = [];
-    for (const [index, file] of capture.files.entries()) {
-      planned.push({ file, mutation: await planMutation(transaction, file, index) });
-    }
-    await journal.update({ phase: 'cleanup-prepared', mutations: planned.map(({ mutation }) => mutation) });
-    backup = folder;
-
-    for (const { file, mutation } of planned) await new FileSwap(transaction, mutation).publish(file);
+    for (const { file, mutation } of cleanup.planned)
+      await new FileSwap(transaction, mutation).migrateCodexLegacyFile(file);
     await assertNativeOwner();
     // Last, because asking Codex takes long enough for it to have written to its files.
     for (const mutation of journal.record.mutations) await new FileSwap(transaction, mutation).verifyPublished();
@@ -58,6 +52,20 @@ export async function runCodexLegacyMigration(
     ? `Migrated exact legacy Codex wiring; reversible backup retained at ${backup}`
     : 'Verified the native Codex plugin; exact legacy wiring was already retired';
   return successResult(stdout);
+}
+
+/** Backs the files up, and records how each will be exchanged. Nothing of the user's has changed by then. */
+async function prepareCodexLegacyCleanup(capture: CodexLegacyCapture, transaction: CodexLegacyTransaction) {
+  const { journal } = transaction;
+  const { id, phase } = journal.record;
+  if (phase !== 'native-pending') throw new Error('Codex legacy migration transaction is not ready for cleanup');
+  const backup = capture.files.length > 0 ? await writeCodexLegacyBackup(capture, id) : undefined;
+  const planned = [];
+  for (const [index, file] of capture.files.entries()) {
+    planned.push({ file, mutation: await planMutation(transaction, file, index) });
+  }
+  await journal.update({ phase: 'cleanup-prepared', mutations: planned.map(({ mutation }) => mutation) });
+  return { backup, planned };
 }
 
 async function planMutation(

@@ -14,7 +14,7 @@ export async function settleCodexLegacyMigration(transaction: CodexLegacyTransac
   const { phase, mutations } = transaction.journal.record;
   if (phase === 'native-pending') return;
   const swaps = mutations.map((mutation) => new FileSwap(transaction, mutation));
-  if (phase === 'committed') for (const swap of swaps) await swap.commit();
-  else for (const swap of swaps.reverse()) await swap.rollBack();
+  if (phase === 'committed') for (const swap of swaps) await swap.commitCodexMutation();
+  else for (const swap of swaps.reverse()) await swap.rollBackCodexMutation();
   await transaction.journal.remove();
 }

@@ -95,7 +95,7 @@ function issueReleasePlan(
       activationInstruction: ACTIVATION[artifact.host],
     },
     {
-      matches: (plan) => hasExactSteps(plan, releaseSteps(release)),
+      matchesAllowlist: (plan) => hasExactSteps(plan, releaseSteps(release)),
       apply: (plan) => applyNativeMarketplacePlan(session, release, plan),
       discard: () => artifact.cleanup(),
     },

@@ -93,7 +93,7 @@ function issueInstallPlan(session: HostSession, action: Action, install: Prepare
   return issuePlan(
     { hostId: 'antigravity', action, status: 'ready', steps, restartRequired, targetVersion: artifact.version },
     {
-      matches: (plan) => hasExactSteps(plan, steps) && (!agy || session.stillRunsAs('antigravity', agy)),
+      matchesAllowlist: (plan) => hasExactSteps(plan, steps) && (!agy || session.stillRunsAs('antigravity', agy)),
       apply: (plan) => applyAntigravityInstall(session, plan, install),
       discard: () => artifact.cleanup().catch(() => {}),
     },

@@ -76,7 +76,7 @@ function issueRemovalPlan(
       activationInstruction: 'Restart or reload Antigravity so it releases the removed Vextal plugin.',
     },
     {
-      matches: (plan) =>
+      matchesAllowlist: (plan) =>
         plan.targetVersion === version &&
         hasExactSteps(plan, steps) &&
         (!agy || session.stillRunsAs('antigravity', agy)),

@@ -10,7 +10,7 @@ import {
 } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { AutoUpdateSettings } from '../../../auto-update/settings.ts';
-import { attemptUpdate } from '../../../auto-update/update-attempt.ts';
+import { updateInstalledHost } from '../../../auto-update/update-attempt.ts';
 import { OVERLAY_MARKER } from '../owners/overlay-marker.ts';
 import { overlayablePlugin, quickCursor } from '../testing/quick-cursor.ts';
 
@@ -64,7 +64,7 @@ test('once Cursor has renewed a copy, the automatic update writes the overlay ag
   const agent = await cursor.inspect();
   expect(agent.cursorBackendOverlayStale).toBe(true);
   const settings = new AutoUpdateSettings();
-  expect((await attemptUpdate(cursor.manager, settings, agent)).kind).toBe('succeeded');
+  expect((await updateInstalledHost(cursor.manager, settings, agent)).kind).toBe('succeeded');
   const contentsOf = (copy: string) => readFiles(join(cursor.home, copy))['.mcp.json'];
   expect(contentsOf(cachedImport)).toBe(contentsOf(registeredImport));
   expect((await cursor.inspect()).cursorBackendOverlayStale).toBeUndefined();

@@ -90,7 +90,7 @@ async function decide(session: HostSession, change: PreparedChange): Promise<Iss
       ...(order === 0 && { installedArtifactMatchesTarget: false }),
     },
     {
-      matches: (plan) => hasExactSteps(plan, steps),
+      matchesAllowlist: (plan) => hasExactSteps(plan, steps),
       apply: (plan) => applyCursorOverlayUpdate(session, plan, change, overlay),
       discard: () => artifact.cleanup().catch(() => {}),
     },

@@ -151,7 +151,7 @@ function offer(
       ...findings,
     },
     {
-      matches: (plan) => hasExactSteps(plan, steps) && (!snapshot.legacyVsixIdentity || runsAsPreviewed()),
+      matchesAllowlist: (plan) => hasExactSteps(plan, steps) && (!snapshot.legacyVsixIdentity || runsAsPreviewed()),
       apply: (plan) => applyCursorRelease(session, plan, change),
       discard: () => artifact.cleanup().catch(() => {}),
     },

@@ -93,7 +93,7 @@ async function prepareBackendRemoval(session: HostSession, releases: ReleaseSour
 function issueReady(
   preview: CursorUninstallPreview,
   stepsBefore: IntegrationPlanStep[],
-  work: Omit<PreparedPlan, 'matches'>,
+  work: Omit<PreparedPlan, 'matchesAllowlist'>,
 ): IssuedPlan {
   const steps = [...stepsBefore, uninstallStep(preview)];
   return issuePlan(
@@ -107,6 +107,6 @@ function issueReady(
         'Tarrowind will not restart or reload Cursor automatically. Finish your current work, then restart Cursor when convenient so it releases the removed Vextal integration.',
       targetVersion: preview.version,
     },
-    { ...work, matches: (plan) => hasExactSteps(plan, steps) },
+    { ...work, matchesAllowlist: (plan) => hasExactSteps(plan, steps) },
   );
 }

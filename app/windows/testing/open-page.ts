@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished } from 'vitest';
+import { beforeAll, expect, onTestFinished } from 'vitest';
 import { builtPages } from './built-pages.ts';
 import {
   launchBrowser,
@@ -11,13 +11,14 @@ import {
   showPage,
 } from './show-page.ts';
 
+/** One browser serves all test files that this process runs, and ends with it. */
+const kept = globalThis as { browserOfTests?: Promise<Browser> };
 let browser: Browser;
 
 beforeAll(async () => {
-  browser = await launchBrowser();
+  kept.browserOfTests ??= launchBrowser();
+  browser = await kept.browserOfTests;
 });
-
-afterAll(() => browser?.close());
 
 /**
  * Opens a window's page for the running test, which fails if the page throws or breaks the content security policy.

@@ -2,7 +2,6 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { standInProgram } from '@tarrowind/platform/desktop/testing/stand-in-program.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { deviceCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { Page } from 'playwright-core';
@@ -73,7 +72,7 @@ test('two computers pair, approve each other and hand over a key that no window 
 
   const [ofDesk, ofLaptop] = await Promise.all([pair(desk.page, desk.name), pair(laptop.page, laptop.name)]);
   await approve(desk.page, `${ofLaptop.startsWith('A') ? 'B' : 'A'}${ofLaptop.slice(1)}`);
-  await desk.shows(deviceCodeMessages.NATIVE_DEVICE_UNAVAILABLE);
+  await desk.page.getByText('That is not this device’s fingerprint.').waitFor();
   await approve(desk.page, ofLaptop);
   await approve(laptop.page, ofDesk);
   for (const { page, shows } of both) {

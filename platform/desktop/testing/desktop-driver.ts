@@ -111,7 +111,7 @@ export class DesktopDriver {
       const [port, path] = readFileSync(join(this.browserProfile(), 'DevToolsActivePort'), 'utf8').split('\n');
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: WAIT_MS });
       // Without a listener Playwright would answer the close question, which is the app's to answer.
-      for (const context of browser.contexts()) context.on('dialog', () => {});
+      for (const context of browser.contexts()) context.on('dialog', () => {}).setDefaultTimeout(WAIT_MS);
       return browser;
     } catch {
       return undefined;

@@ -2,6 +2,18 @@ import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
+
+/** Large files run first. These take long though they are small, and would else keep a whole run waiting at its end. */
+const LONG = /\/(journeys|workflows|kills)\/|crash|whole-way|single-instance/;
+
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   test: {
@@ -11,6 +23,7 @@ export default defineConfig({
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
     isolate: false,
+    sequence: { sequencer: LongestFirst },
     // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
     testTimeout: 600_000,
     hookTimeout: 300_000,

@@ -53,7 +53,7 @@ export interface Shell {
   readonly slots: WindowSlots;
   readonly transitions: WindowTransitionQueue;
   readonly captureOpening: SingleFlight<void>;
-  readonly readiness: PendingReadiness;
+  readonly pendingReadiness: PendingReadiness;
   readonly windowStates: WindowStateStore;
   readonly geometryTrackers: WeakMap<DesktopWindow, GeometryTracker>;
   /** By the id of each manager window. */
@@ -83,7 +83,7 @@ export function createShell(desktop: DesktopPlatform, log: Logger, runtimeBundle
     slots: new WindowSlots(),
     transitions: new WindowTransitionQueue(),
     captureOpening: new SingleFlight(),
-    readiness: new PendingReadiness(),
+    pendingReadiness: new PendingReadiness(),
     windowStates: new WindowStateStore(applicationData),
     geometryTrackers: new WeakMap(),
     draftCloseGuards: new Map(),

@@ -44,10 +44,12 @@ export class RequestRouter {
     if (!registered) throw new Error(`The request ${channel} has no handler.`);
     const { changes, takes = 0, run } = registered.handler;
     registered.gate(sender);
-    if (changes && this.#isUninstalling()) {
-      throw new Error('Wait for Tarrowind uninstall to finish before changing the app.');
-    }
+    if (changes) this.#requireNotUninstalling();
     if (passed > takes) throw new Error('This request has more arguments than it takes.');
     return run(args, sender);
+  }
+
+  #requireNotUninstalling(): void {
+    if (this.#isUninstalling()) throw new Error('Wait for Tarrowind uninstall to finish before changing the app.');
   }
 }

@@ -21,11 +21,11 @@ export function createWindowGate(lookUp: () => DesktopWindow | undefined, addres
 interface KnownWindows {
   desktop: Pick<DesktopPlatform, 'windows'>;
   slots: WindowSlots;
-  readiness: PendingReadiness;
+  pendingReadiness: PendingReadiness;
   draftCloseGuards: { has(windowId: string): boolean };
 }
 
-export function createGates({ desktop, slots, readiness, draftCloseGuards }: KnownWindows) {
+export function createGates({ desktop, slots, pendingReadiness, draftCloseGuards }: KnownWindows) {
   const addressOf = (kind: WindowKind) => desktop.windows.pageAddress(WINDOW_KINDS[kind].page);
   const gateOf = (kind: WindowKind, refusal: string) =>
     createWindowGate(() => (kind === 'capture' ? slots.capture : slots.surfaceWindow(kind)), addressOf(kind), refusal);
@@ -48,7 +48,7 @@ export function createGates({ desktop, slots, readiness, draftCloseGuards }: Kno
         signIn(sender);
       }
     },
-    openingWindow: (sender) => readiness.requireAwaited(sender),
+    openingWindow: (sender) => pendingReadiness.requireAwaited(sender),
     guardedWindow({ windowId, mainFrame, address }) {
       if (draftCloseGuards.has(windowId) && mainFrame && address === addressOf('manager')) return;
       throw new Error('Draft flush acknowledgement is unavailable from this window.');

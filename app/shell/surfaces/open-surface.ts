@@ -54,7 +54,7 @@ async function bringForward(shell: Shell, window: DesktopWindow, destination?: D
 }
 
 async function replaceWindows(shell: Shell, surface: WindowSurface, destination?: Destination): Promise<void> {
-  const { slots, readiness, desktop } = shell;
+  const { slots, pendingReadiness: readiness, desktop } = shell;
   const placement = await findPlacement(shell, surface);
   const window = await createSurfaceWindow(shell, surface, placement);
   const previous = slots.occupants();

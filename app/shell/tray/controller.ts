@@ -109,7 +109,7 @@ export class TrayController {
     this.#newestRefreshShown = turn;
     this.#statusUnavailable = !reading;
     this.#lastStatus = reading ?? this.#lastStatus;
-    this.#render();
+    this.#renderStatus();
   }
 
   refreshInBackground(): void {
@@ -157,7 +157,7 @@ export class TrayController {
     const { running, waiting } = this.#engine.nativeAgent.nativeAgentActivity();
     if (running === this.#activity.running && waiting === this.#activity.waiting) return;
     this.#activity = { running, waiting };
-    this.#render();
+    this.#renderStatus();
   }
 
   #isInventoryDue(): boolean {
@@ -175,7 +175,7 @@ export class TrayController {
     this.#integrationCheckedAt = Date.now();
   }
 
-  #render(): void {
+  #renderStatus(): void {
     if (!this.#shown) return;
     const { tray, icons } = this.#shown;
     const now = Date.now();
@@ -208,7 +208,7 @@ export class TrayController {
     clearTimeout(this.#modeExpiryTimer);
     if (!until || until === 'infinity') return;
     const expire = () => {
-      this.#render();
+      this.#renderStatus();
       this.refreshInBackground();
     };
     this.#modeExpiryTimer = setTimeout(expire, Math.min(Date.parse(until) - now, LONGEST_TIMER_MS)).unref();

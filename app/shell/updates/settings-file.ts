@@ -6,6 +6,11 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 
 const MAX_BYTES = 16 * 1024;
 
+interface AppUpdateSettings {
+  schemaVersion: 1;
+  automaticDownload: boolean;
+}
+
 /** Whether updates download by themselves: yes until the user has chosen, no when their choice cannot be read. */
 export async function readAppUpdateSettings(path: string, log: Logger): Promise<boolean> {
   try {
@@ -24,10 +29,11 @@ export async function readAppUpdateSettings(path: string, log: Logger): Promise<
 }
 
 export function writeAppUpdateSettings(path: string, automaticDownload: boolean): Promise<void> {
-  return replaceFile(path, `${JSON.stringify({ schemaVersion: 1, automaticDownload })}\n`, { flush: true });
+  const settings: AppUpdateSettings = { schemaVersion: 1, automaticDownload };
+  return replaceFile(path, `${JSON.stringify(settings)}\n`, { flush: true });
 }
 
-function isSettings(value: unknown): value is { automaticDownload: boolean } {
+function isSettings(value: unknown): value is AppUpdateSettings {
   return (
     isRecord(value) &&
     hasExactKeys(value, ['schemaVersion', 'automaticDownload']) &&

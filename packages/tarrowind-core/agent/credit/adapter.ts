@@ -41,7 +41,7 @@ export function createCreditAdapter(host: CreditTaskHost, context: CreditCallCon
             protocol: 'anthropic-messages',
             endpoint: `${creditEndpoint(gateway).baseUrl}/sessions/${sessionId}/model`,
             apiKey: PLACEHOLDER_KEY,
-            fetch: (_address, request) => call.send(request),
+            fetch: (_address, request) => call.creditGatewayFetch(request),
           }).stream(messages, tools, options);
           replied.add(call.uuid);
         } catch (error) {

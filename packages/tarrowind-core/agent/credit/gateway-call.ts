@@ -54,7 +54,7 @@ export class GatewayCall {
   }
 
   /** Takes the place of the provider adapter's request, whose address and headers are left behind. */
-  async send(request: ServiceRequest): Promise<ModelResponse> {
+  async creditGatewayFetch(request: ServiceRequest): Promise<ModelResponse> {
     if (this.#used) throw new Error('This model call was already sent');
     this.#used = true;
     const body = this.#bodyFor(String(request.body));

@@ -149,13 +149,11 @@ class Adapter implements ProviderAdapter {
 
   /** The body of a successful response. Only a refused request, which costs nothing, is ever sent a second time. */
   async #open(call: ModelCall, clock: CallClock): Promise<NonNullable<ModelResponse['body']>> {
-    const { protocol, endpoint, apiKey } = this.#settings;
+    const { apiKey } = this.#settings;
     clock.signal.throwIfAborted();
     const key = typeof apiKey === 'string' ? apiKey : await unlessAborted(Promise.resolve(apiKey()), clock.signal);
     if (call.model.provider !== 'endpoint' && !isFilled(key)) throw providerFailure('invalid');
-    const { path, body } = this.#protocol.request(call);
-    const url = `${endpoint ? baseAddress(endpoint) : providerBases[protocol]}/${path}`;
-
+    const { url, body } = this.#buildProviderRequest(call);
     let response = await this.#post(url, key, body, clock);
     if (this.#protocol.afterRefusal && (response.status === 400 || response.status === 422)) {
       const reading = readBodyUpTo(response, MAX_REFUSAL_BYTES).then(refusalWords, () => '');
@@ -165,6 +163,12 @@ class Adapter implements ProviderAdapter {
     if (response.ok && response.body) return response.body;
     discard(response.body);
     throw failedResponse(response.status);
+  }
+
+  #buildProviderRequest(call: ModelCall): { url: string; body: JsonObject } {
+    const { protocol, endpoint } = this.#settings;
+    const { path, body } = this.#protocol.request(call);
+    return { url: `${endpoint ? baseAddress(endpoint) : providerBases[protocol]}/${path}`, body };
   }
 
   async #post(url: string, key: string, request: JsonObject, { signal, heard }: CallClock): Promise<ModelResponse> {

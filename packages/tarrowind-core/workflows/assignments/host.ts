@@ -95,7 +95,7 @@ export class WorkflowAssignmentHost {
   /** Registers anew first, so that what the service knows of the role's capabilities follows its receiving policies. */
   async publishPolicy(publication: PolicyPublication): Promise<void> {
     await this.#standing.allowed();
-    await this.#standing.registerAnew();
+    await this.#standing.refreshRegistration();
     await this.#options.client.nativeChildPolicies(publication);
   }
 

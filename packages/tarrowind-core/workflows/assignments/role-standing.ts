@@ -52,12 +52,12 @@ export class RoleStanding {
   /** Does nothing while the registration is fresh. */
   async register(): Promise<void> {
     const known = this.#registered;
-    if (!known || known.expiresAt - Date.now() < RENEW_BEFORE_MS) return this.registerAnew();
+    if (!known || known.expiresAt - Date.now() < RENEW_BEFORE_MS) return this.refreshRegistration();
     // A receiving policy holds only while its role is registered, so the first registration cannot tell of any.
-    if (known.isFirst && (await this.#options.recipientPoliciesAvailable())) await this.registerAnew();
+    if (known.isFirst && (await this.#options.recipientPoliciesAvailable())) await this.refreshRegistration();
   }
 
-  async registerAnew(): Promise<void> {
+  async refreshRegistration(): Promise<void> {
     const { approval, client } = this.#options;
     const { id, expires_at } = await client.register({
       project_id: approval.projectId,

@@ -24,7 +24,7 @@ type PeerExchangeState = z.output<typeof PeerExchangeState>;
 
 const UNTOUCHED: PeerExchangeState = { version: 1, seen: [], last: {}, repeats: 0, progress: [] };
 
-export interface PeerMessage {
+export interface PeerObservation {
   messageId: string;
   direction: 'out' | 'in';
   content: string;
@@ -55,7 +55,7 @@ export class PeerExchangeMonitor {
   }
 
   /** A message that was observed before does not count again. */
-  observe(conversationId: string, { messageId, direction, content }: PeerMessage): Promise<ExchangeStatus> {
+  observe(conversationId: string, { messageId, direction, content }: PeerObservation): Promise<ExchangeStatus> {
     const key = `${direction}:${messageId}`;
     return this.#change(conversationId, (state) => {
       if (state.seen.includes(key)) return undefined;

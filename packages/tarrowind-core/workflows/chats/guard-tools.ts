@@ -3,7 +3,7 @@ import type { FlowChatMessage } from '@tarrowind/shared/contracts/workflows/chat
 import type { ModelTool, ToolContext } from '../../agent/run-loop/tool.ts';
 import {
   type PeerExchangeMonitor,
-  type PeerMessage,
+  type PeerObservation,
   type RepeatedStepsNotice,
   repeatedStepsNotice,
 } from './exchange-monitor.ts';
@@ -30,7 +30,7 @@ export function guardPeerTools(tools: readonly ModelTool[], { monitor, onStop }:
   const noticed = new Set<string>();
 
   /** Undefined while the conversation is open. */
-  async function stopReply(conversationId: string, message: PeerMessage) {
+  async function stopReply(conversationId: string, message: PeerObservation) {
     const { stopped, repeats } = await monitor.observe(conversationId, message);
     if (!stopped) return undefined;
     if (!noticed.has(conversationId)) {

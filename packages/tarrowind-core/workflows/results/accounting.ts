@@ -3,18 +3,18 @@ import type { ExecutionStatus } from '@tarrowind/shared/contracts/workflows/voca
 import type { RunBudget } from '@tarrowind/shared/native/views/models.ts';
 import type { RunSnapshot } from '@tarrowind/shared/native/views/run-status.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import type { UsageEvidence } from '../../agent/service/workflow/evidence.ts';
+import type { UsageObservation } from '../../agent/service/workflow/evidence.ts';
 
 export type UsageAccounting = ReturnType<typeof executionAccounting>;
 
 /** A total is null unless every call is confirmed, covers the whole task, and has told its share. */
 export function executionAccounting(
-  observations: readonly UsageEvidence[],
+  observations: readonly UsageObservation[],
   budget: RunBudget,
   mode: 'native' | 'guided-cli',
 ) {
   const originals = observations.toSorted((a, b) => compareTexts(a.invocationId, b.invocationId));
-  const count = (isSuch: (call: UsageEvidence) => boolean) => originals.filter(isSuch).length;
+  const count = (isSuch: (call: UsageObservation) => boolean) => originals.filter(isSuch).length;
   const unconfirmedCalls = count(({ reporting }) => reporting === 'unconfirmed');
   const partialScopeCalls = count(({ scope }) => scope !== 'task');
   const isComplete = originals.length > 0 && unconfirmedCalls === 0 && partialScopeCalls === 0;

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { envelope } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test } from 'vitest';
-import type { UsageEvidence } from '../../agent/service/workflow/evidence.ts';
+import type { UsageObservation } from '../../agent/service/workflow/evidence.ts';
 import { executionAccounting, executionStatus } from './accounting.ts';
 import { checkStepResult, PROTECTED_RESULT_TEXT } from './check-step-result.ts';
 import type { StepResultPayload } from './execution.ts';
 import { fitResult, MAX_SEALED_RESULT_BYTES, SHORTENED_NOTICE } from './fit-result.ts';
 import { budget, executionOf } from './testing/executions.ts';
 
-const call = (changes: Partial<UsageEvidence> = {}): UsageEvidence => ({
+const call = (changes: Partial<UsageObservation> = {}): UsageObservation => ({
   invocationId: randomUUID(),
   runId: 'run',
   kind: 'native',
@@ -20,7 +20,7 @@ const call = (changes: Partial<UsageEvidence> = {}): UsageEvidence => ({
   ...changes,
 });
 
-test.for<[string, UsageEvidence[], number | null, string]>([
+test.for<[string, UsageObservation[], number | null, string]>([
   ['uses its whole budget', [call(), call()], 1, 'completed'],
   ['uses one token more', [call(), call({ outputTokens: 11 })], 1, 'interrupted'],
   ['takes a turn too many', [call(), ...[1, 2].map(() => call({ inputTokens: 1, costUsd: 0 }))], 0.5, 'interrupted'],

@@ -67,9 +67,9 @@ class AnthropicAccumulator extends StreamAccumulator {
   /** The argument text so far of each block that has not stopped. */
   readonly #openBlocks = new Map<number, string>();
   #started = false;
-  #input: number | null = null;
-  #cacheRead: number | null = 0;
-  #cacheWrite: number | null = 0;
+  #anthropicInput: number | null = null;
+  #anthropicCacheRead: number | null = 0;
+  #anthropicCacheWrite: number | null = 0;
 
   override complete(): boolean {
     return super.complete() && this.#openBlocks.size === 0;
@@ -151,12 +151,12 @@ class AnthropicAccumulator extends StreamAccumulator {
     if (!isRecord(usage)) return;
     const next = <Kept>(count: unknown, kept: Kept) =>
       count === undefined || count === null ? kept : countOrNull(count);
-    this.#input = next(usage.input_tokens, this.#input);
-    this.#cacheRead = next(usage.cache_read_input_tokens, this.#cacheRead);
-    this.#cacheWrite = next(usage.cache_creation_input_tokens, this.#cacheWrite);
+    this.#anthropicInput = next(usage.input_tokens, this.#anthropicInput);
+    this.#anthropicCacheRead = next(usage.cache_read_input_tokens, this.#anthropicCacheRead);
+    this.#anthropicCacheWrite = next(usage.cache_creation_input_tokens, this.#anthropicCacheWrite);
     const cachedInputTokens = next(usage.cache_read_input_tokens, this.usage.cachedInputTokens);
     this.usage = {
-      inputTokens: sumOf(this.#input, this.#cacheRead, this.#cacheWrite),
+      inputTokens: sumOf(this.#anthropicInput, this.#anthropicCacheRead, this.#anthropicCacheWrite),
       outputTokens: next(usage.output_tokens, this.usage.outputTokens),
       ...(cachedInputTokens !== undefined && { cachedInputTokens }),
     };

@@ -49,10 +49,10 @@ export class CreditFunding {
   }
 
   /** The user's agreement is its approval. */
-  async route(identity: FolderIdentity): Promise<EndpointEntry> {
+  async creditRoute(identity: FolderIdentity): Promise<EndpointEntry> {
     if (!identity.creditGateway) throw creditError('NATIVE_CREDIT_UNAVAILABLE');
     if (identity.captureMode === 'private') throw creditError('NATIVE_CREDIT_PRIVATE');
-    const approvedAt = await this.#consentedAt(identity);
+    const approvedAt = await this.#creditConsented(identity);
     if (!approvedAt) throw creditError('NATIVE_CREDIT_CONSENT');
     const endpoint = creditEndpoint(identity.creditGateway);
     return {
@@ -62,7 +62,10 @@ export class CreditFunding {
   }
 
   /** Passes only one listed model, at its listed prices and under a cost limit. */
-  async admit(identity: FolderIdentity, { models, budget, localOnly, routingMode }: CreditChoice): Promise<void> {
+  async creditAdmission(
+    identity: FolderIdentity,
+    { models, budget, localOnly, routingMode }: CreditChoice,
+  ): Promise<void> {
     if (localOnly) throw creditError('NATIVE_CREDIT_LOCAL_ONLY');
     const model = models.length === 1 && routingMode === undefined ? models[0]?.model : undefined;
     const isCapped = budget.maxCostUsd > 0 && budget.maxCostUsd <= creditMaxRunCapUsd;
@@ -84,7 +87,7 @@ export class CreditFunding {
     if (!this.enabled || !identity.creditGateway || identity.captureMode === 'private') return undefined;
     const { accessMode, models } = await readCatalogue(identity);
     if (accessMode !== 'credits' || models.length === 0) return undefined;
-    const consented = (await this.#consentedAt(identity)) !== undefined;
+    const consented = (await this.#creditConsented(identity)) !== undefined;
     return { ...creditEndpoint(identity.creditGateway, { consented, models }), approved: consented };
   }
 
@@ -106,7 +109,7 @@ export class CreditFunding {
     return { consented: true, version: CONSENT_VERSION };
   }
 
-  async #consentedAt(identity: FolderIdentity): Promise<string | undefined> {
+  async #creditConsented(identity: FolderIdentity): Promise<string | undefined> {
     const consent = await this.#folders.store(identity).read<CreditConsent>(CONSENT_KEY);
     const holds =
       consent?.version === CONSENT_VERSION &&

@@ -37,7 +37,7 @@ export class Endpoints {
 
   /** Fails unless this account approved the destination as it is now. */
   async endpoint(identity: FolderIdentity, endpointId: unknown): Promise<EndpointEntry> {
-    if (this.isReserved(endpointId)) return this.#credit.route(identity);
+    if (this.isReserved(endpointId)) return this.#credit.creditRoute(identity);
     const entry = (await this.entries(identity)).find(({ endpoint }) => endpoint.id === endpointId);
     if (!entry) throw new Error('Endpoint is not configured on this device');
     checkEndpointAuth(entry.endpoint.protocol, entry.endpoint.auth);

@@ -19,7 +19,7 @@ export class ImageHost {
     this.#assertProcessOwnership = assertProcessOwnership;
   }
 
-  async operations(): Promise<ImageOperations> {
+  async imageOperations(): Promise<ImageOperations> {
     const { ImageOperations } = await import('../../images/image-operations.ts');
     this.#operations ??= new ImageOperations({
       assertOwnership: () => this.#assertOwnership(),

@@ -59,10 +59,10 @@ export class ModelConnections {
       'agent.key.set': (request) => keys.set(request),
       'agent.key.status': (request) => keys.status(request),
       'agent.credits.consent': (request) => credit.consent(request),
-      'agent.image.prepare': async (request) => (await images.operations()).prepare(request),
-      'agent.image.generate': async (request) => (await images.operations()).generate(request),
-      'agent.image.status': async (request) => (await images.operations()).status(request),
-      'agent.image.save': async (request) => (await images.operations()).save(request),
+      'agent.image.prepare': async (request) => (await images.imageOperations()).prepare(request),
+      'agent.image.generate': async (request) => (await images.imageOperations()).generate(request),
+      'agent.image.status': async (request) => (await images.imageOperations()).status(request),
+      'agent.image.save': async (request) => (await images.imageOperations()).save(request),
     } satisfies SocketHandlers;
   }
 

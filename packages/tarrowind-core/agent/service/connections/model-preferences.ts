@@ -63,7 +63,7 @@ export class ModelPreferences {
     const { endpoint } = await this.#endpoints.endpoint(folder.identity, asked.endpointId);
     if (endpoint.funding) {
       const { model, budget, localOnly } = parseModelSettings(asked);
-      await this.#credit.admit(folder.identity, { models: [{ model }], budget, localOnly });
+      await this.#credit.creditAdmission(folder.identity, { models: [{ model }], budget, localOnly });
     }
     const preference = checkModelSettings(asked, endpoint);
     await this.#endpoints.recheck(folder, endpoint, 'Model settings approval changed');

@@ -8,6 +8,11 @@ import type { LocalApprovals } from '../access/local-approvals.ts';
 import type { Endpoints } from './endpoints.ts';
 import { isProviderKey } from './provider-key.ts';
 
+/** All that the store keeps of a key. */
+interface KeyStatus {
+  updated_at: string;
+}
+
 export class ProviderKeys {
   readonly #folders: Folders;
   readonly #endpoints: Endpoints;
@@ -30,9 +35,9 @@ export class ProviderKeys {
     if (!isProviderKey(key)) throw new Error('Invalid provider credential');
     await this.#endpoints.recheck(folder, endpoint);
     await this.#folders.vault().set(keyId(folder.identity, endpoint), key);
-    const updated_at = new Date().toISOString();
-    await folder.store.write(statusKey(endpoint), { updated_at });
-    return { configured: true, provider: endpoint.protocol, updated_at };
+    const status: KeyStatus = { updated_at: new Date().toISOString() };
+    await folder.store.write(statusKey(endpoint), status);
+    return { configured: true, provider: endpoint.protocol, ...status };
   }
 
   async set(request: unknown): Promise<ProviderKeyStatus> {
@@ -46,7 +51,7 @@ export class ProviderKeys {
     const [{ identity, store }, { endpointId }] = await this.#endpoints.open(request);
     const { endpoint } = await this.#endpoints.endpoint(identity, endpointId);
     const configured = Boolean(await this.read(identity, endpoint));
-    const status = await store.read<{ updated_at: string }>(statusKey(endpoint));
+    const status = await store.read<KeyStatus>(statusKey(endpoint));
     return { configured, provider: endpoint.protocol, updated_at: status?.updated_at ?? null };
   }
 }

@@ -4,6 +4,7 @@ import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import {
+  type Attempt,
   isParked,
   isSameOwner,
   isUnderWay,
@@ -80,30 +81,34 @@ export class TaskSummaries {
     const live = known?.store === store ? known : undefined;
     const run = live ?? (await store.read<SavedRun>(runKey(runId)));
     if (!run) return null;
-    const { localAgent, snapshot } = run;
-    const executing = live?.attempt.execution !== undefined;
-    const waits = executing && (live.attempt.approval ?? live.attempt.cliSession?.pendingApproval());
-    const summary: LocalTaskSummary = {
-      runId,
-      ...(waits && { awaitingApproval: true }),
-      state: !executing && isUnderWay(snapshot) ? 'needs_attention' : snapshot.state,
-      label: taskLabel(run.request.task),
-      ...(localAgent && {
-        createdAt: localAgent.createdAt,
-        ...conversationFacts(localAgent, runId),
-        canContinue: !executing && (await canContinue(run, store).catch(() => false)),
-      }),
-    };
     return {
       ...ownerOf(run),
       cwd: run.cwd,
-      scope: localAgent?.scope,
-      agentId: localAgent?.definition.id,
-      executing,
+      scope: run.localAgent?.scope,
+      agentId: run.localAgent?.definition.id,
+      executing: live?.attempt.execution !== undefined,
       parked: isParked(run),
-      summary,
+      summary: await taskSummary(run, store, live?.attempt),
     };
   }
+}
+
+/** `attempt` is that of a run in memory. */
+async function taskSummary(run: SavedRun, store: AgentStore, attempt?: Attempt): Promise<LocalTaskSummary> {
+  const { localAgent, snapshot } = run;
+  const executing = attempt?.execution !== undefined;
+  const waits = executing && (attempt.approval ?? attempt.cliSession?.pendingApproval());
+  return {
+    runId: snapshot.id,
+    ...(waits && { awaitingApproval: true }),
+    state: !executing && isUnderWay(snapshot) ? 'needs_attention' : snapshot.state,
+    label: taskLabel(run.request.task),
+    ...(localAgent && {
+      createdAt: localAgent.createdAt,
+      ...conversationFacts(localAgent, snapshot.id),
+      canContinue: !executing && (await canContinue(run, store).catch(() => false)),
+    }),
+  };
 }
 
 /** What a task ran on, and where it stands in its conversation. */

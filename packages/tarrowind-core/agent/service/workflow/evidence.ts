@@ -7,7 +7,7 @@ import { turnReport } from '../records/turn-reports.ts';
 import { cliReceiptKey, isReceiptOf, modelReceiptKey, type UsageReceiptRecord } from '../records/usage-receipt.ts';
 import { artifactsNamed, type NativeRun } from '../run/run.ts';
 
-export interface UsageEvidence {
+export interface UsageObservation {
   invocationId: string;
   runId: string;
   kind: 'native' | 'cli';
@@ -21,13 +21,13 @@ export interface UsageEvidence {
 export interface RunEvidence {
   invocationIds: string[];
   evidence: { id: string; kind: 'tool'; value: { operationId: string; output: string } }[];
-  usage: UsageEvidence[];
+  usage: UsageObservation[];
 }
 
 export async function readEvidence(records: RunRecords, runId: string, cwd: string): Promise<RunEvidence> {
   const run = await records.authorizedRun(runId, cwd);
   await run.persistence;
-  const usage: UsageEvidence[] = [];
+  const usage: UsageObservation[] = [];
   for (const key of artifactsNamed(run, 'invocation:')) usage.push(await callUsage(run, key));
   if (run.cli?.launchAttempted || run.cli?.dispatched) usage.push(await cliUsage(run));
 
@@ -44,7 +44,7 @@ export async function readEvidence(records: RunRecords, runId: string, cwd: stri
   return { invocationIds: usage.map(({ invocationId }) => invocationId), evidence, usage };
 }
 
-async function callUsage(run: NativeRun, key: string): Promise<UsageEvidence> {
+async function callUsage(run: NativeRun, key: string): Promise<UsageObservation> {
   const report = await turnReport(run, key);
   if (!report) throw new Error('Original usage evidence unavailable');
   const invocationId = invocationUuid(report.id);
@@ -65,7 +65,7 @@ async function callUsage(run: NativeRun, key: string): Promise<UsageEvidence> {
   };
 }
 
-async function cliUsage({ store, snapshot }: NativeRun): Promise<UsageEvidence> {
+async function cliUsage({ store, snapshot }: NativeRun): Promise<UsageObservation> {
   const invocationId = invocationUuid(`${snapshot.id}:cli`);
   const { scope = 'unknown', inputTokens = null, outputTokens = null } = snapshot.cliUsage ?? {};
   const receipt = await store.read<UsageReceiptRecord>(cliReceiptKey(snapshot.id));

@@ -32,7 +32,7 @@ export function runnerOptions(
     authorize: (claim) => bindClaim(active, claim),
     revalidate: () => between(() => active.recheck())(() => active.retried(() => standing.register())),
     revalidateGranted: ({ claim }) => checkGrantedChild(active, claim),
-    acquireCapacity: (runId) => reserveSlot(active, runId),
+    acquireCapacity: (runId) => reserveCapacity(active, runId),
     execute: (stage) => executeStage(active, stage),
     checks: checkRunners(active),
     onProgress,
@@ -40,7 +40,7 @@ export function runnerOptions(
   };
 }
 
-async function reserveSlot(active: ActiveHandoff, runId: string): Promise<(() => void) | undefined> {
+async function reserveCapacity(active: ActiveHandoff, runId: string): Promise<(() => void) | undefined> {
   const { approval, service } = active.host;
   await active.recheck();
   const slot = await service.slots.reserveWorkflowCapacity(approval.cwd, agentOf(approval), runId);

@@ -56,14 +56,14 @@ export function stageOfPolicy({ review }: Grant, policyId: string): DeliveryStag
 export function orderedDeliveryState(grant: Grant, requests: readonly OrderedRequest[]): DeliveryOrderState {
   const policyIds = grant.review.targets.map(({ policy }) => policy.id);
   const stages = policyIds.map((id) => stageOfPolicy(grant, id));
-  const present = deliveryStageOrder.filter((stage) => stages.includes(stage));
-  const ordered = !stages.includes(null) && present.length >= 2;
+  const presentStages = deliveryStageOrder.filter((stage) => stages.includes(stage));
+  const ordered = !stages.includes(null) && presentStages.length >= 2;
   const ceiling = Math.min(grant.review.draft.max_children, ordered ? orderedDeliveryChildCap : Infinity);
   const reservedCount = Math.max(grant.children_reserved, requests.length);
 
-  const hasSecondPass = present.includes('engineering') && present.includes('qa');
+  const hasSecondPass = presentStages.includes('engineering') && presentStages.includes('qa');
   const secondPass: DeliveryStage[] = hasSecondPass ? ['engineering', 'qa'] : [];
-  const sequence = ordered ? [...present, ...secondPass].slice(0, ceiling) : [];
+  const sequence = ordered ? [...presentStages, ...secondPass].slice(0, ceiling) : [];
   const progress = progressOf(grant, ordered ? requests : []);
   const done = progress.consumedSteps;
   const isInOrder = !progress.uncompleted && done.every(({ stage }, step) => stage === sequence[step]);
@@ -77,7 +77,7 @@ export function orderedDeliveryState(grant: Grant, requests: readonly OrderedReq
     ...progress,
     nextStage,
     // The second pass need not be begun, but once begun it ends with QA.
-    mandatoryNextStage: hasSecondPass && done.length === present.length ? null : candidate,
+    mandatoryNextStage: hasSecondPass && done.length === presentStages.length ? null : candidate,
     eligiblePolicyIds: policyIds.filter((_, index) => !ordered || stages[index] === nextStage),
   };
 }
@@ -91,9 +91,13 @@ export function orderedDeliveryCheck(
   const { ordered, ceiling, sequence, consumedSteps, active, uncompleted } = state;
   const requested = stageOfPolicy(grant, policyId);
   const expected = sequence[consumedSteps.length] ?? null;
-  const last = consumedSteps.at(-1);
+  const prerequisiteStep = consumedSteps.at(-1);
   const step = consumedSteps.length + 1;
-  const facts = { requestedStage: requested, expectedStage: expected, prerequisiteRequestId: last?.requestId ?? null };
+  const facts = {
+    requestedStage: requested,
+    expectedStage: expected,
+    prerequisiteRequestId: prerequisiteStep?.requestId ?? null,
+  };
   const violation = (what: string) => ({ ...facts, allowed: false, message: `Ordered delivery violation: ${what}.` });
 
   if (!ordered) return { ...facts, allowed: true, message: 'Grant does not enforce multi-stage delivery order.' };
@@ -125,7 +129,9 @@ export function orderedDeliveryCheck(
     return { ...violation(what), expectedStage: null };
   }
   if (requested !== expected) {
-    const after = last ? ` after consumed ${last.stage} result ${last.requestId}` : '';
+    const after = prerequisiteStep
+      ? ` after consumed ${prerequisiteStep.stage} result ${prerequisiteStep.requestId}`
+      : '';
     return violation(
       `cannot request ${requested} at delivery step ${step}; canonical order requires ${expected}${after}`,
     );

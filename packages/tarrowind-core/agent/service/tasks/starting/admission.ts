@@ -102,7 +102,7 @@ export class RunAdmission {
     for (const { endpointId, model } of request.models) {
       const { endpoint } = await connections.endpoint(identity, endpointId);
       assertModelFits(model, endpoint);
-      if (endpoint.funding === 'credits') await connections.credit.admit(identity, request);
+      if (endpoint.funding === 'credits') await connections.credit.creditAdmission(identity, request);
       if (request.localOnly && !endpoint.localInference)
         throw new Error('This task requires an endpoint explicitly approved for local inference');
       destinations.push(endpointFingerprint(endpoint));

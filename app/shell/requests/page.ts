@@ -6,9 +6,9 @@ import { requireEngine, type Shell } from '../shell.ts';
 
 /** What a page tells and asks of its own window: that it is ready, that its draft is saved, to copy a text. */
 export function answerPage(shell: Shell): Route[] {
-  const { pendingReadiness: readiness, draftCloseGuards, desktop } = shell;
+  const { pendingReadiness, draftCloseGuards, desktop } = shell;
   return [
-    ...routes(surface, { ready: { from: 'openingWindow', run: (_, sender) => readiness.settle(sender) } }),
+    ...routes(surface, { ready: { from: 'openingWindow', run: (_, sender) => pendingReadiness.settle(sender) } }),
     ...routes(agentPage, {
       onFlushLocalView: {
         from: 'guardedWindow',

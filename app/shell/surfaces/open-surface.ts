@@ -54,13 +54,13 @@ async function bringForward(shell: Shell, window: DesktopWindow, destination?: D
 }
 
 async function replaceWindows(shell: Shell, surface: WindowSurface, destination?: Destination): Promise<void> {
-  const { slots, pendingReadiness: readiness, desktop } = shell;
+  const { slots, pendingReadiness, desktop } = shell;
   const placement = await findPlacement(shell, surface);
   const window = await createSurfaceWindow(shell, surface, placement);
   const previous = slots.occupants();
   slots.opening = { surface, window };
   try {
-    await readiness.loadUntilReady(window, desktop.windows.pageAddress(WINDOW_KINDS[surface].page));
+    await pendingReadiness.loadUntilReady(window, desktop.windows.pageAddress(WINDOW_KINDS[surface].page));
     const keeper = await findDraftKeeper(shell);
     if (keeper) {
       window.destroy();

@@ -40,41 +40,49 @@ export async function readPlanFolders(
   reader: HostReader,
   root: string,
   folders: PlanFolder[],
-  { accept, parse, maxDepth = 1 }: PlanFormat,
+  format: PlanFormat,
 ): Promise<HostReadResult> {
   const tally: PlanTally = { found: 0, unsupported: 0 };
-  for (const { folder, keyPrefix, ...listed } of folders) {
-    if (!(await reader.isDir(folder))) continue;
-    reader.addSource(folder);
-    // A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked.
-    const inWorkspace =
-      listed.inWorkspace && isSameOrInside(await realpathOrResolved(folder), await realpathOrResolved(root));
-    for (const entry of (await reader.walk(folder, accept, { maxDepth })).sort(newestFirst)) {
-      tally.found++;
-      const { abs, name } = entry;
-      const file = await reader.readText(entry, hostReadLimits.planFileBytes);
-      if (!file) continue;
-      if (isCopyOfServicePlan(file.text)) {
-        reader.skip(abs, 'excluded', 'Vextal plan');
-        continue;
-      }
-      const parsed = parse(file.text, name);
-      if (parsed) {
-        const scope = rateItemScope({ ...parsed, inWorkspace }, { root });
-        reader.addItem({
-          ...parsed,
-          item_key: keyPrefix + posixRelative(folder, abs),
-          abs,
-          scope,
-          updated_at: file.mtime,
-        });
-      } else {
-        tally.unsupported++;
-        reader.skip(abs, file.text.trim() ? 'format_unsupported' : 'empty');
-      }
+  for (const folder of folders) await readPlanFolder(reader, root, folder, format, tally);
+  return reader.result(planReadStatus(reader, tally));
+}
+
+async function readPlanFolder(
+  reader: HostReader,
+  root: string,
+  { folder, keyPrefix, ...listed }: PlanFolder,
+  { accept, parse, maxDepth = 1 }: PlanFormat,
+  tally: PlanTally,
+): Promise<void> {
+  if (!(await reader.isDir(folder))) return;
+  reader.addSource(folder);
+  // A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked.
+  const inWorkspace =
+    listed.inWorkspace && isSameOrInside(await realpathOrResolved(folder), await realpathOrResolved(root));
+  for (const entry of (await reader.walk(folder, accept, { maxDepth })).sort(newestFirst)) {
+    tally.found++;
+    const { abs, name } = entry;
+    const file = await reader.readText(entry, hostReadLimits.planFileBytes);
+    if (!file) continue;
+    if (isCopyOfServicePlan(file.text)) {
+      reader.skip(abs, 'excluded', 'Vextal plan');
+      continue;
+    }
+    const parsed = parse(file.text, name);
+    if (parsed) {
+      const scope = rateItemScope({ ...parsed, inWorkspace }, { root });
+      reader.addItem({
+        ...parsed,
+        item_key: keyPrefix + posixRelative(folder, abs),
+        abs,
+        scope,
+        updated_at: file.mtime,
+      });
+    } else {
+      tally.unsupported++;
+      reader.skip(abs, file.text.trim() ? 'format_unsupported' : 'empty');
     }
   }
-  return reader.result(planReadStatus(reader, tally));
 }
 
 /** Plan sync puts the service's plans among the agent's own; sent back, each would be there twice. */

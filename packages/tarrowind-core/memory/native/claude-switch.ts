@@ -27,7 +27,7 @@ const settingsPath = () => join(homedir(), '.claude', 'settings.json');
 
 export async function readNativeMemoryManaged(): Promise<{ managed: boolean; settingsFile: string }> {
   const settingsFile = settingsPath();
-  const settings = await readSettings(settingsFile).catch(() => undefined);
+  const settings = await readClaudeUserSettings(settingsFile).catch(() => undefined);
   return { managed: settings?.autoMemoryEnabled === false, settingsFile };
 }
 
@@ -35,7 +35,7 @@ export async function readNativeMemoryManaged(): Promise<{ managed: boolean; set
 export async function setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMemorySwitchResult> {
   try {
     const file = await realSettingsFile();
-    const settings = await readSettings(file);
+    const settings = await readClaudeUserSettings(file);
     const isSo = mode === 'disable' ? settings.autoMemoryEnabled === false : !('autoMemoryEnabled' in settings);
     if (isSo) return { status: 'unchanged', detail: DETAILS[mode].unchanged };
     await writeSettings(file, { ...settings, autoMemoryEnabled: mode === 'disable' ? false : undefined });
@@ -52,7 +52,7 @@ async function realSettingsFile(): Promise<string> {
   return resolve(await realpathOrResolved(dirname(path)), await readlink(path));
 }
 
-async function readSettings(file: string): Promise<Record<string, unknown>> {
+async function readClaudeUserSettings(file: string): Promise<Record<string, unknown>> {
   try {
     const settings: unknown = JSON.parse((await readMemoryFile(file)).toString());
     return fieldsOf(settings);

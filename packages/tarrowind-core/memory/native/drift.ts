@@ -13,7 +13,7 @@ export function driftOf(managed: boolean, { liveDirs, archivedDirs }: ClaudeMemo
 }
 
 /** Tells of each distinct drift once, across restarts. A notice that did not go out is tried again the next time. */
-export async function notifyOnce(drift: NativeMemoryDrift, notifier: Notifier): Promise<void> {
+export async function maybeNotify(drift: NativeMemoryDrift, notifier: Notifier): Promise<void> {
   const signature = `${drift.kind}:${sha256Hex(drift.dirs.join('\n')).slice(0, 16)}`;
   const path = userConfigPath('native-memory-watch.json');
   const stored = await readJsonFile(path);

@@ -10,12 +10,7 @@ export async function surveyNativeMemory(): Promise<Omit<NativeMemoryState, 'sig
   const [scan, { managed, settingsFile }, foreignHosts] = await Promise.all([
     scanClaudeMemoryDirs(),
     readNativeMemoryManaged(),
-    Promise.all(
-      FOREIGN_HOSTS.map(async (host) => {
-        const { localDir, ...facts } = nativeMemoryFacts[host];
-        return { ...(await measureForeignMemory(host)), facts };
-      }),
-    ),
+    scanForeignNativeMemory(),
   ]);
   const summaries = await Promise.all(scan.liveDirs.map(summarizeClaudeMemoryDir));
   const archives = await Promise.all(scan.archivedDirs.map(summarizeArchives));
@@ -28,4 +23,13 @@ export async function surveyNativeMemory(): Promise<Omit<NativeMemoryState, 'sig
     archives: archives.filter((archive) => archive !== null),
     drift: driftOf(managed, scan),
   };
+}
+
+function scanForeignNativeMemory() {
+  return Promise.all(
+    FOREIGN_HOSTS.map(async (host) => {
+      const { localDir, ...facts } = nativeMemoryFacts[host];
+      return { ...(await measureForeignMemory(host)), facts };
+    }),
+  );
 }

@@ -5,7 +5,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { MemoryWatcher } from '../../engine/services/memory.ts';
-import { notifyOnce } from './drift.ts';
+import { maybeNotify } from './drift.ts';
 import { surveyNativeMemory } from './survey.ts';
 
 const CHECK_EVERY_MS = 6 * 60 * 60_000;
@@ -71,7 +71,7 @@ export class NativeMemoryWatcher implements MemoryWatcher {
     const state = this.#adopt({ ...survey, ...(await this.#readFlags()), checkedAt: Date.now() });
     // That edition offers no takeover, so there is nothing to call the user to.
     if (state.drift && !state.feryl && !this.#stopped) {
-      await notifyOnce(state.drift, this.#options.notifier).catch((error) => this.#note('notice', error));
+      await maybeNotify(state.drift, this.#options.notifier).catch((error) => this.#note('notice', error));
     }
     return state;
   }

@@ -21,7 +21,7 @@ export async function cliChoicePath(provider: CodingCliId, path: string): Promis
 
 /** Nothing when the path is the CLI's program, else the sentence that says why not. Remembers nothing. */
 export function checkCliLocation(provider: CodingCliId, path: string): Promise<string | undefined> {
-  return new LocationChecker(withCliEnvironment(), process.platform).check(provider, path);
+  return new LocationChecker(withCliEnvironment(), process.platform).checkLocation(provider, path);
 }
 
 export class LocationChecker {
@@ -35,7 +35,7 @@ export class LocationChecker {
     this.#platform = platform;
   }
 
-  async check(provider: CodingCliId, path: string): Promise<string | undefined> {
+  async checkLocation(provider: CodingCliId, path: string): Promise<string | undefined> {
     const { program, displayName, desktopApp } = CLI_NAMES[provider];
     if (!win32.isAbsolute(path)) return 'The saved location is not a full path.';
     const onWindows = this.#platform === 'win32';

@@ -37,7 +37,7 @@ export class ProgramFinder {
 
   async executable(provider: CodingCliId): Promise<string | undefined> {
     for (const { location } of await this.#savedLocations(provider)) {
-      if (!(await this.#checker.check(provider, location))) return location;
+      if (!(await this.#checker.checkLocation(provider, location))) return location;
     }
     return (await this.#discover(provider)) ?? undefined;
   }
@@ -46,7 +46,7 @@ export class ProgramFinder {
     const names = CLI_NAMES[provider];
     const [saved] = await this.#savedLocations(provider).catch(() => []);
     if (saved?.source === 'agents') {
-      return missingMessages.badChoice(names, await this.#checker.check(provider, saved.location));
+      return missingMessages.badChoice(names, await this.#checker.checkLocation(provider, saved.location));
     }
     if (saved) return missingMessages.badConnection(names);
     const home = this.#options.discoveryHome ?? homedir();

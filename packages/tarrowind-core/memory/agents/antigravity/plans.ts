@@ -50,21 +50,21 @@ async function readArtifacts(reader: HostReader, folder: string): Promise<Artifa
     if (entry?.kind !== 'file') continue;
 
     const metadataFile = await reader.readText(`${entry.abs}.metadata.json`, hostReadLimits.planFileBytes);
-    const metadata = parseJson(metadataFile?.text ?? '');
-    if (!isRecord(metadata) || metadata.artifactType !== `ARTIFACT_TYPE_${type.toUpperCase()}`) {
+    const metadata = parseArtifactMetadata(metadataFile?.text ?? '', type);
+    if (!metadata) {
       reader.skip(entry.abs, 'format_unsupported', 'metadata missing or unrecognised');
       continue;
     }
     const text = (await reader.readText(entry, hostReadLimits.planFileBytes))?.text.trim();
-    if (text)
-      artifacts.push({
-        type,
-        text,
-        summary: firstFilled(metadata.summary),
-        updatedAt: firstFilled(metadata.updatedAt),
-      });
+    if (text) artifacts.push({ type, text, ...metadata });
   }
   return artifacts;
+}
+
+function parseArtifactMetadata(text: string, type: Artifact['type']): Pick<Artifact, 'summary' | 'updatedAt'> | null {
+  const metadata = parseJson(text);
+  if (!isRecord(metadata) || metadata.artifactType !== `ARTIFACT_TYPE_${type.toUpperCase()}`) return null;
+  return { summary: firstFilled(metadata.summary), updatedAt: firstFilled(metadata.updatedAt) };
 }
 
 function assembleBrainPlan(

@@ -35,9 +35,9 @@ export class ClaudeConnection {
   readonly #replies = new PendingReplies();
   readonly #stopIsOver = Promise.withResolvers<void>();
   readonly #configRemoved: Promise<unknown>;
-  #isVerified = false;
+  #sessionVerified = false;
   #hasHadTurn = false;
-  #hasHadMessage = false;
+  #wroteMessage = false;
   #isClosed = false;
   #failure: string | undefined;
 
@@ -45,7 +45,7 @@ export class ClaudeConnection {
   constructor(
     options: CliSessionOptions,
     sessionId: string,
-    config: McpConfigFile | undefined,
+    memoryConfig: McpConfigFile | undefined,
     handlers: ClaudeHandlers,
   ) {
     this.#options = options;
@@ -53,7 +53,7 @@ export class ClaudeConnection {
     this.#handlers = handlers;
     this.#process = new AgentProcess({
       executable: options.executable,
-      args: claudeArguments(options, sessionId, config?.file),
+      args: claudeArguments(options, sessionId, memoryConfig?.file),
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
       // With these it would take itself for the child of another Claude Code.
@@ -62,7 +62,7 @@ export class ClaudeConnection {
       onEnd: (end) => this.#fail(this.#endText(end)),
     });
     this.#configRemoved = Promise.race([this.#process.ended, this.#stopIsOver.promise])
-      .then(() => config?.remove())
+      .then(() => memoryConfig?.remove())
       .catch(() => {});
   }
 
@@ -81,8 +81,8 @@ export class ClaudeConnection {
 
   /** The first message counts as sent only once Claude Code has answered under the session's id. */
   async sendMessage(content: string): Promise<void> {
-    const acknowledged = this.#hasHadMessage ? undefined : this.#expect(SIGN_OF_LIFE, CLAUDE_TEXTS.messageUnanswered);
-    this.#hasHadMessage = true;
+    const acknowledged = this.#wroteMessage ? undefined : this.#expect(SIGN_OF_LIFE, CLAUDE_TEXTS.messageUnanswered);
+    this.#wroteMessage = true;
     const written = this.write({ type: 'user', message: { role: 'user', content } }).catch(async (failure) => {
       await waitAtMost(1000, this.#process.ended);
       throw this.#failure ? new Error(this.#failure) : failure;
@@ -129,7 +129,7 @@ export class ClaudeConnection {
       // So Claude Code answers a session that it doesn't know, under that session's very id.
       this.#abort(this.#couldNotOpenText());
     } else {
-      this.#isVerified ||= hasId;
+      this.#sessionVerified ||= hasId;
       this.#hasHadTurn ||= subtype === 'init' || type === 'assistant';
       if (type === 'control_response') this.#settle(fieldsOf(line.response));
       else this.#handlers.line(line);
@@ -156,7 +156,7 @@ export class ClaudeConnection {
 
   #endText({ started }: ProcessEnd): string {
     if (!started) return CLAUDE_TEXTS.noProcess;
-    return this.#isVerified ? CLAUDE_TEXTS.stopped : this.#couldNotOpenText();
+    return this.#sessionVerified ? CLAUDE_TEXTS.stopped : this.#couldNotOpenText();
   }
 
   #couldNotOpenText(): string {

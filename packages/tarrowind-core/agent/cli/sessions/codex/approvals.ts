@@ -30,7 +30,7 @@ export class CodexApprovals {
   readonly #send: (message: object) => void;
   readonly #queue: ApprovalQueue<Request>;
   /** The request for an edit names only its item, which came before and has the changes. */
-  readonly #openChanges = new Map<string, string>();
+  readonly #fileChanges = new Map<string, string>();
 
   constructor(
     options: CliSessionOptions,
@@ -54,9 +54,9 @@ export class CodexApprovals {
   noteChanges(about: Message, item: Message, isCompleted: boolean): void {
     if (typeof item.id !== 'string' || !this.#isOfActiveTurn(about)) return;
     const key = `${about.threadId} ${item.id}`;
-    this.#openChanges.delete(key);
+    this.#fileChanges.delete(key);
     const changes = isCompleted ? undefined : actionText(item.changes ?? []);
-    if (changes && this.#openChanges.size < MOST_OPEN_CHANGES) this.#openChanges.set(key, changes);
+    if (changes && this.#fileChanges.size < MOST_OPEN_CHANGES) this.#fileChanges.set(key, changes);
   }
 
   receive(id: unknown, method: string, params: Message): void {
@@ -85,7 +85,7 @@ export class CodexApprovals {
 
   /** Codex drops the requests of a turn that ends. A sub-agent's turn goes on, and would wait for ever. */
   clear(): void {
-    this.#openChanges.clear();
+    this.#fileChanges.clear();
     for (const { id, isOfSubAgent } of this.#queue.takeAll()) {
       if (isOfSubAgent) this.#send({ id, result: { decision: 'decline' } });
     }
@@ -112,7 +112,7 @@ export class CodexApprovals {
     }
     // A root would be granted for good, and the owner allows one action only.
     if (method === FILE_CHANGE && !params.grantRoot) {
-      const action = this.#openChanges.get(`${params.threadId} ${params.itemId}`);
+      const action = this.#fileChanges.get(`${params.threadId} ${params.itemId}`);
       if (action) return { tool: 'File changes', summary: 'Apply the requested file changes', detail, action };
     }
     return undefined;

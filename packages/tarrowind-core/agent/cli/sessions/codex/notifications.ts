@@ -39,7 +39,7 @@ export class CodexNotifications {
     if (method === 'model/rerouted') addReportedModel(this.#thread.models, params.toModel);
     if (method === 'thread/tokenUsage/updated') {
       const { total, last } = fieldsOf(params.tokenUsage);
-      this.#thread.usage.update(total, last);
+      this.#thread.usageTracker.update(total, last);
     }
   }
 

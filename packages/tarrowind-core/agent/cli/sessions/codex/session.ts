@@ -96,8 +96,8 @@ export class CodexSession implements CliSession {
   }
 
   usage(): UsageReceipt {
-    const { usage, models, reportedEffort } = this.#thread;
-    return { ...usage.receipt(), reportedModels: [...models], reportedEffort };
+    const { usageTracker, models, reportedEffort } = this.#thread;
+    return { ...usageTracker.receipt(), reportedModels: [...models], reportedEffort };
   }
 
   usable(): boolean {

@@ -29,11 +29,11 @@ export class CodexThread {
   startedTurn: string | null = null;
   configuredModel: string | null = null;
   reportedEffort: string | null = null;
-  usage = new CodexUsageTracker();
+  usageTracker = new CodexUsageTracker();
   models = new Set<string>();
 
   countAnew(): void {
-    this.usage = new CodexUsageTracker();
+    this.usageTracker = new CodexUsageTracker();
     this.models = new Set(this.configuredModel ? [this.configuredModel] : []);
   }
 }

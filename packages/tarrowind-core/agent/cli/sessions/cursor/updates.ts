@@ -12,7 +12,7 @@ export class CursorUpdates {
   readonly #cwd: string;
   readonly #calls = new Map<unknown, CursorToolCall>();
   #reply = '';
-  #replyWasCut = false;
+  #replyTruncated = false;
 
   constructor(progress: SessionProgress, cwd: string) {
     this.#progress = progress;
@@ -47,16 +47,16 @@ export class CursorUpdates {
   }
 
   #addToReply({ type, text }: Message): void {
-    if (type !== 'text' || typeof text !== 'string' || this.#replyWasCut) return;
+    if (type !== 'text' || typeof text !== 'string' || this.#replyTruncated) return;
     this.#reply += text;
-    this.#replyWasCut = this.#reply.length > MOST_REPLY_CHARS;
-    if (this.#replyWasCut) this.#reply = firstUnits(this.#reply, MOST_REPLY_CHARS);
+    this.#replyTruncated = this.#reply.length > MOST_REPLY_CHARS;
+    if (this.#replyTruncated) this.#reply = firstUnits(this.#reply, MOST_REPLY_CHARS);
   }
 
   #flushReply(): void {
-    const [text, wasCut] = [this.#reply.trim(), this.#replyWasCut];
+    const [text, wasCut] = [this.#reply.trim(), this.#replyTruncated];
     this.#reply = '';
-    this.#replyWasCut = false;
+    this.#replyTruncated = false;
     if (text) this.#progress.reportAssistant(text, { wasCut });
   }
 }

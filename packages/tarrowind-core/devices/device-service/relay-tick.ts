@@ -5,12 +5,13 @@ import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import { accountKeyOf, type DeviceSession, type DeviceSessions } from './device-session.ts';
+import { parseEndpointKeyOffer } from './key-offers.ts';
 import { approvedPeer } from './peers.ts';
 import type { RememberedRoots } from './remembered-roots.ts';
 import { readRemoteProjects } from './remote-projects.ts';
 import type { WorkflowRoles } from './workflow-roles.ts';
 
-/** Between two polls of an account: after one that brought messages, one that brought none, and one that failed. */
+/** Between two polls of an account: after one that brought something to do, one that did not, and one that failed. */
 const PAUSES = { busy: 2500, idle: 10_000, failed: 30_000 };
 export type RelayPauses = typeof PAUSES;
 
@@ -101,14 +102,15 @@ export class RelayTick {
     this.#pause(account, 'failed');
     const hasProjects = (await readRemoteProjects(session)).length > 0;
     const messages = hasProjects || roles ? await session.client.poll() : [];
-    this.#pause(account, messages.length > 0 ? 'busy' : 'idle');
-    for (const message of messages) {
+    // An offered key stays in the inbox until the user takes it, which may be a day.
+    const toDeliver = messages.filter((message) => !parseEndpointKeyOffer(message));
+    this.#pause(account, toDeliver.length > 0 ? 'busy' : 'idle');
+    for (const message of toDeliver) {
       // Unacknowledged, it comes again at the next poll.
       await this.#deliver(session, message, hasProjects).catch(note('a relay message was not handled'));
     }
   }
 
-  /** Key offers stay in the inbox, for the user to accept. */
   async #deliver(session: DeviceSession, message: RelayMessage, hasProjects: boolean): Promise<void> {
     const { roles, answer } = this.#parts;
     const { kind, action } = fieldsOf(message.payload);

@@ -14,6 +14,13 @@ import { RememberedRoots } from './remembered-roots.ts';
 
 const UNAVAILABLE = { code: 'NATIVE_DEVICE_UNAVAILABLE' };
 const KEY = 'sk-walrus-0123456789';
+const OFFER = {
+  kind: 'endpoint_key_offer',
+  version: 1,
+  fingerprint: 'a'.repeat(64),
+  protocol: 'openai-chat',
+  key: KEY,
+};
 
 test('a device is trusted only by its own fingerprint, and no longer once it is revoked', async () => {
   const { devices, standIn, cwd } = await startDevices();
@@ -52,15 +59,8 @@ test('a key goes out and comes in only for a connection approved alike, is taken
   const { endpointId } = await saveModel(models, 'follows-the-task');
   const { phone } = await withPhone();
   await stopTicking();
-  const offer = {
-    kind: 'endpoint_key_offer',
-    version: 1,
-    endpointId,
-    fingerprint: endpointFingerprint(models.endpoint()),
-    protocol: 'openai-chat',
-    key: KEY,
-  };
-  await phone.client.send(phone.computer, 'a', 'a', { ...offer, fingerprint: 'a'.repeat(64) });
+  const offer = { ...OFFER, endpointId, fingerprint: endpointFingerprint(models.endpoint()) };
+  await phone.client.send(phone.computer, 'a', 'a', { ...offer, fingerprint: OFFER.fingerprint });
   await phone.client.send(phone.computer, 'b', 'b', offer);
 
   const { offers } = await devices.keyOffers({ cwd });
@@ -86,13 +86,19 @@ test('a key goes out and comes in only for a connection approved alike, is taken
 
 test('an idle app polls once for all of an account’s folders, when it is due, and writes nothing', async () => {
   let ahead = 0;
-  const { devices, standIn, cwd, tick } = await startDevices({
+  const { devices, standIn, cwd, tick, withPhone, stopTicking } = await startDevices({
     now: () => Date.now() + ahead,
     relayPauses: { busy: 0, idle: 600_000, failed: 0 },
   });
   for (const folder of [cwd, (await linkFolder(standIn, 'a')).cwd, (await linkFolder(standIn, 'b')).cwd])
     await devices.remoteSet({ cwd: folder, enabled: true });
+  const { phone } = await withPhone();
+  await stopTicking();
+  // It waits for the user, and must not keep the app busy until then.
+  await phone.client.send(phone.computer, 'a', 'a', { ...OFFER, endpointId: randomUUID() });
+  ahead += 600_000;
   await tick();
+  expect((await devices.keyOffers({ cwd })).offers).toHaveLength(1);
   await standIn.clearRequests();
   const writes: string[] = [];
   watchEffects(({ path }) => void (path.includes('native-') && writes.push(path)));

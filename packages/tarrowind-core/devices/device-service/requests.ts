@@ -1,5 +1,6 @@
 import { closed, int, open, passing, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
 import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { z } from 'zod';
 import { plainText, StrictUuid } from '../../agent/records/fields.ts';
@@ -65,8 +66,13 @@ export function deviceRequests({ sessions, roots, relay, keyOffers, roles }: Dev
 
     remoteStatus: inSession(InFolder, remoteAccess),
     remoteSet: inSession(closed({ ...InFolder.shape, enabled: z.boolean() }), async (session, { enabled }) => {
-      notCompleted.need(relay && session.identity.captureMode !== 'private' && (await session.client.publicIdentity()));
-      if (enabled) await roots.rememberRoot(session.cwd);
+      notCompleted.need(relay && (await session.client.publicIdentity()));
+      // Access can be taken back at any time.
+      if (enabled) {
+        if (session.identity.captureMode === 'private')
+          throw codedError('NATIVE_DEVICE_PRIVATE_MODE', 'Private mode is on');
+        await roots.rememberRoot(session.cwd);
+      }
       return setRemoteAccess(session, enabled).finally(() => relay.pollSoon(session));
     }),
 

@@ -211,6 +211,10 @@ test('a phone reaches nothing in Private mode, in another folder, after access i
   await devices.revoke({ cwd, deviceId: phone.identity.deviceId });
   await tick();
   expect([again === project, (await status(here)).state]).toEqual([false, 'running']);
+
+  await engine.privateMode.setPrivateMode('1h');
+  expect(await devices.remoteSet({ cwd, enabled: false })).toMatchObject({ enabled: false });
+  await expect(devices.remoteSet({ cwd, enabled: true })).rejects.toMatchObject({ code: 'NATIVE_DEVICE_PRIVATE_MODE' });
 });
 
 test('after this computer was revoked and paired again, the phone gets answers once it has approved it anew', async () => {

@@ -83,7 +83,7 @@ export class NativeDeviceService {
   }
 
   invalidateSession(): void {
-    this.#relay?.forgetAccounts();
+    this.#relay?.forgetSessions();
     this.#roles?.invalidate();
   }
 

@@ -15,8 +15,8 @@ import type { WorkflowRoles } from './workflow-roles.ts';
 const PAUSES = { busy: 2500, idle: 10_000, failed: 30_000 };
 export type RelayPauses = typeof PAUSES;
 
-/** How long a folder is taken to belong to the same account. Finding out costs three requests. */
-const ACCOUNT_KNOWN_MS = 10 * 60_000;
+/** How long a folder's session serves its polls. Opening one costs three requests, and each step checks it anyway. */
+const SESSION_LIFE_MS = 10 * 60_000;
 
 type Note = (what: string) => (failure: unknown) => unknown;
 
@@ -36,7 +36,7 @@ export class RelayTick {
   readonly #parts: RelayTickParts;
   /** By account, and by folder for one whose account could not be found. */
   readonly #nextPoll = new Map<string, { since: number; until: number }>();
-  readonly #accounts = new Map<string, { account: string; until: number }>();
+  readonly #sessions = new Map<string, { session: DeviceSession; until: number }>();
   /** By folder: what went wrong at its last turn. */
   readonly #troubles = new Map<string, Set<string>>();
   #pass: Promise<void> | undefined;
@@ -55,31 +55,47 @@ export class RelayTick {
 
   /** The next tick polls for this folder. */
   pollSoon({ cwd, identity }: DeviceSession): void {
-    this.#accounts.delete(cwd);
+    this.#sessions.delete(cwd);
     this.#nextPoll.delete(cwd);
     this.#nextPoll.delete(accountKeyOf(identity));
   }
 
-  forgetAccounts(): void {
-    this.#accounts.clear();
+  forgetSessions(): void {
+    this.#sessions.clear();
   }
 
   async #pollAll(): Promise<void> {
-    const { roots, sessions, now } = this.#parts;
+    const { roots, sessions } = this.#parts;
     const polled = new Set<string>();
     for (const root of await roots.roots()) {
       if (sessions.stopped) return;
-      const known = this.#accounts.get(root);
-      if (
-        !this.#isDue(root) ||
-        (known && now() < known.until && (polled.has(known.account) || !this.#isDue(known.account)))
-      )
-        continue;
+      const kept = this.#keptSession(root);
+      if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled))) continue;
       const troubles = new Set<string>();
       const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${errorCode(failure) ?? 'refused'})`);
       await withRequestMemo(() => this.#pollRoot(root, polled, note)).catch(note('a relay poll failed'));
       this.#logNew(root, troubles);
     }
+  }
+
+  #wantsPoll({ identity }: DeviceSession, polled: Set<string>): boolean {
+    const account = accountKeyOf(identity);
+    return !polled.has(account) && this.#isDue(account);
+  }
+
+  #keptSession(root: string): DeviceSession | undefined {
+    const kept = this.#sessions.get(root);
+    return kept && this.#parts.now() < kept.until ? kept.session : undefined;
+  }
+
+  async #sessionFor(root: string): Promise<DeviceSession> {
+    const { sessions, now } = this.#parts;
+    const kept = this.#keptSession(root);
+    const stillHolds = await kept?.current().catch(() => undefined);
+    if (kept && stillHolds) return kept;
+    const session = await sessions.open(root);
+    this.#sessions.set(root, { session, until: now() + SESSION_LIFE_MS });
+    return session;
   }
 
   /** A deleted folder, or a night without network, must not write a line every few seconds. */
@@ -89,14 +105,13 @@ export class RelayTick {
   }
 
   async #pollRoot(root: string, polled: Set<string>, note: Note): Promise<void> {
-    const { sessions, roles, now } = this.#parts;
-    const session = await sessions.open(root).catch((failure) => {
+    const { roles } = this.#parts;
+    const session = await this.#sessionFor(root).catch((failure) => {
       this.#pause(root, 'idle');
       throw failure;
     });
+    if (!this.#wantsPoll(session, polled)) return;
     const account = accountKeyOf(session.identity);
-    this.#accounts.set(root, { account, until: now() + ACCOUNT_KNOWN_MS });
-    if (polled.has(account) || !this.#isDue(account)) return;
     polled.add(account);
 
     this.#pause(account, 'failed');

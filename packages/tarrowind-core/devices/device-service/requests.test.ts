@@ -88,7 +88,7 @@ test('an idle app polls once for all of an account’s folders, when it is due, 
   let ahead = 0;
   const { devices, standIn, cwd, tick, withPhone, stopTicking } = await startDevices({
     now: () => Date.now() + ahead,
-    relayPauses: { busy: 0, idle: 600_000, failed: 0 },
+    relayPauses: { busy: 0, idle: 60_000, failed: 0 },
   });
   for (const folder of [cwd, (await linkFolder(standIn, 'a')).cwd, (await linkFolder(standIn, 'b')).cwd])
     await devices.remoteSet({ cwd: folder, enabled: true });
@@ -96,20 +96,20 @@ test('an idle app polls once for all of an account’s folders, when it is due, 
   await stopTicking();
   // It waits for the user, and must not keep the app busy until then.
   await phone.client.send(phone.computer, 'a', 'a', { ...OFFER, endpointId: randomUUID() });
-  ahead += 600_000;
+  ahead += 60_000;
   await tick();
   expect((await devices.keyOffers({ cwd })).offers).toHaveLength(1);
   await standIn.clearRequests();
   const writes: string[] = [];
   watchEffects(({ path }) => void (path.includes('native-') && writes.push(path)));
   onTestFinished(() => watchEffects());
-  const asked = async (path: string) => (await standIn.requests({ path })).length;
+  const asked = async () => (await standIn.requests()).map(({ path }) => path.replace('/api/v1', ''));
 
   await tick();
-  expect(await asked('/account/private-mode')).toBe(0);
-  ahead += 600_000;
+  expect(await asked()).toEqual([]);
+  ahead += 60_000;
   await tick();
-  expect([await asked('/agent/native/relay'), await asked('/agent/native/devices'), writes]).toEqual([1, 1, []]);
+  expect([await asked(), writes]).toEqual([['/agent/native/devices', '/agent/native/relay'], []]);
 });
 
 test('a folder that is gone is told once in the log, and its account is polled through another', async () => {

@@ -248,9 +248,9 @@ test('an agent is saved from afar only as reviewed, by the device that reviewed 
   expect((await handlers['agent.local.list']({ cwd })).agents.at(-1)).toMatchObject(agent);
 });
 
-test('a reply too large for the relay is a refusal, not silence', async () => {
-  const { ask, handlers } = await steered();
-  const codingCommands = Array(10).fill({ stdout: 'x'.repeat(30_000) });
+test('a reply too large for the relay is a refusal, not silence, and a status goes without what its commands wrote', async () => {
+  const { ask, handlers, agent } = await steered();
+  const codingCommands = Array(10).fill({ operationId: 'op', stdout: 'x'.repeat(30_000) });
   vi.spyOn(handlers, 'agent.status').mockResolvedValue({
     id: 'run',
     state: 'completed',
@@ -258,7 +258,12 @@ test('a reply too large for the relay is a refusal, not silence', async () => {
     results: [],
     codingCommands,
   });
-  await expect(ask('status', { runId: randomUUID() })).rejects.toThrow('too large to read remotely');
+  expect(await ask('status', { runId: randomUUID() })).toMatchObject({
+    state: 'completed',
+    codingCommands: Array(10).fill({ operationId: 'op', stdout: '', truncated: true }),
+  });
+  vi.spyOn(handlers, 'agent.local.history').mockResolvedValue({ tasks: codingCommands, nextCursor: null });
+  await expect(ask('history', { agentId: agent.id })).rejects.toThrow('too large to read remotely');
 });
 
 test('what was answered is not kept, so a long reading does not slow each later step', async () => {

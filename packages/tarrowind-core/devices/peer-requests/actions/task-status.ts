@@ -1,14 +1,18 @@
 import { RESULT_PIECE_CHARACTERS } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
+import { jsonBytes } from '@tarrowind/shared/json.ts';
 import type { LocalTaskView, RunResult, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import { MAX_PAYLOAD_BYTES } from '../../relay/send.ts';
 
 const MAX_SUMMARISED = 16;
+/** Leaves room for the reply around it. */
+const MAX_STATUS_BYTES = MAX_PAYLOAD_BYTES - 1024;
 
 /** A run's status for a peer: one piece of its text, and its results only as figures. */
 export function remoteStatusOf(status: RunStatus, wanted = 0) {
   const { localTask, results, text, savedFiles, savedFilesOmitted, ...rest } = status;
   const after = Math.min(wanted, text.length);
   const next = Math.min(after + RESULT_PIECE_CHARACTERS, text.length);
-  return {
+  const shown = {
     ...rest,
     ...(results.length > 0 && { resultSummary: summarizeResultUsage(results) }),
     text: text.slice(after, next),
@@ -17,6 +21,15 @@ export function remoteStatusOf(status: RunStatus, wanted = 0) {
     total: text.length,
     ...(localTask && { localTask: taskOf(localTask) }),
   };
+  if (jsonBytes(shown) <= MAX_STATUS_BYTES) return shown;
+  // A talkative command must not keep the peer from seeing the task, and what waits for approval. Its output is an artifact.
+  const codingCommands = rest.codingCommands?.map((command) => ({
+    ...command,
+    stdout: '',
+    stderr: '',
+    truncated: true,
+  }));
+  return { ...shown, codingCommands };
 }
 
 function summarizeResultUsage(results: RunResult[]) {

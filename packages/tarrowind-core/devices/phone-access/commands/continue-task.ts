@@ -30,7 +30,7 @@ export class ContinuedTasks {
   }
 
   /** The conversation behind a published reference, if it may be continued now. */
-  async resolve(
+  async resolveExistingTask(
     wanted: { reference: string; provider: Provider; workspace: AllowedWorkspace },
     workspaces: AllowedWorkspace[],
     agents: Agents,
@@ -45,11 +45,11 @@ export class ContinuedTasks {
     if (target.workspaceId !== workspace.id) throw new Error(TEXTS.gone);
     if (journal.ownedThreadIds().has(target.id)) throw new Error(TEXTS.connectedBefore);
     const thread_id = target.id;
-    return { thread_id, cwd: await this.verify({ provider, thread_id, root: workspace.root }, agents) };
+    return { thread_id, cwd: await this.verifyExistingThread({ provider, thread_id, root: workspace.root }, agents) };
   }
 
   /** The conversation's working folder, if that still lies in the workspace and nothing else works on it. */
-  async verify(conversation: Conversation, agents: Agents): Promise<string> {
+  async verifyExistingThread(conversation: Conversation, agents: Agents): Promise<string> {
     const { provider } = conversation;
     const verdict = await this.#askAgent(conversation, agents[provider].executable).catch(() => undefined);
     if (!verdict) throw new Error(TEXTS.notChecked(provider));
@@ -69,7 +69,7 @@ export class ContinuedTasks {
   }
 
   /** Whether the user has added to the conversation since, of which the agent that we keep open knows nothing. */
-  async hasMovedOn(session: RemoteSession): Promise<boolean> {
+  async transcriptMovedOn(session: RemoteSession): Promise<boolean> {
     await this.#remembering.get(session);
     const { transcript, chat_updated_at } = session;
     if (!transcript && !chat_updated_at) return false;

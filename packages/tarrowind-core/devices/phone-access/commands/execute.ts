@@ -84,7 +84,8 @@ export class CommandRunner {
     const { journal, continued, now } = this.#options;
     const { session_id, existing_task_ref: reference } = command;
     if (journal.state.sessions[session_id]) throw new Error(TEXTS.startedBefore);
-    const existing = reference && (await continued.resolve({ reference, provider, workspace }, workspaces, agents));
+    const existing =
+      reference && (await continued.resolveExistingTask({ reference, provider, workspace }, workspaces, agents));
     if (existing && hasExpired(command, now())) throw new Error(TEXTS.expiredMeanwhile);
     journal.state.sessions[session_id] = {
       provider,
@@ -123,7 +124,7 @@ export class CommandRunner {
     const { status, turn_id } = cli.snapshot();
     const hasFailed = !cli.usable() || (status === 'error' && turn_id === null);
     const isBusy = status === 'running' || cli.pendingApproval() !== null;
-    if (!hasFailed && (isBusy || !(await continued.hasMovedOn(session)))) return cli;
+    if (!hasFailed && (isBusy || !(await continued.transcriptMovedOn(session)))) return cli;
     await sessions.close(id);
     return undefined;
   }
@@ -133,7 +134,7 @@ export class CommandRunner {
     if (kind === 'interrupt') throw new Error(TEXTS.noConnection);
     if (kind === 'start') return;
     if (!thread_id) throw new Error(TEXTS.nothingSaved(provider));
-    if (adopted) session.cwd = await this.#options.continued.verify({ ...session, thread_id }, agents);
+    if (adopted) session.cwd = await this.#options.continued.verifyExistingThread({ ...session, thread_id }, agents);
   }
 
   #failed({ session_id }: RemoteCommand, failure: unknown): Outcome {

@@ -26,7 +26,7 @@ export function discoverCodexTasks(executable: string, scope: ListingScope): Pro
     const quota = new TaskQuota('codex', scope);
     for (const thread of await recentThreads(reader, quota)) {
       const place = thread.isOwners && (await quota.placeFor(thread.id, thread.cwd));
-      const turns = place && (await lastTurns(reader, thread.id, 1));
+      const turns = place && (await readCodexTurns(reader, thread.id, 1));
       if (!place || !turns) continue;
       const [turn = {}] = turns;
       const reply = recordsOf(turn.items).findLast(({ type, text }) => type === 'agentMessage' && isFilled(text));
@@ -46,7 +46,7 @@ export function verifyCodexThread(executable: string, threadId: string, root: st
     const reply = await reader.request('thread/read', { threadId, includeTurns: false }).catch(unlessRejected);
     const thread = threadOf(reply?.thread);
     const cwd = thread?.id === threadId && thread.isOwners && (await folderInside(thread.cwd, root));
-    const turns = cwd && (await lastTurns(reader, threadId, 1));
+    const turns = cwd && (await readCodexTurns(reader, threadId, 1));
     if (!thread || !cwd || !turns) return { ok: false, reason: 'missing' };
     const isIdle = codexThreadActivity(turns[0] ?? {}, Date.now() - thread.updatedAt) === 'idle';
     return isIdle ? { ok: true, cwd } : { ok: false, reason: 'working' };
@@ -54,7 +54,7 @@ export function verifyCodexThread(executable: string, threadId: string, root: st
 }
 
 /** Newest first; nothing when Codex refuses to tell them. */
-export async function lastTurns(reader: CodexThreadReader, threadId: string, limit: number) {
+export async function readCodexTurns(reader: CodexThreadReader, threadId: string, limit: number) {
   const reply = await reader.request('thread/turns/list', { threadId, limit, itemsView: 'full' }).catch(unlessRejected);
   return reply && recordsOf(reply.data);
 }

@@ -5,7 +5,7 @@ import { type AcpHandlers, METHOD_NOT_FOUND } from '../../../agent/cli/sessions/
 import type { Message } from '../../../agent/cli/sessions/lines.ts';
 import { locateTranscript, readTranscriptRecords } from '../existing-tasks/claude/transcript-files.ts';
 import { claudeStillWorking, transcriptState } from '../existing-tasks/claude/transcript-state.ts';
-import { isActiveTurn, lastTurns } from '../existing-tasks/codex.ts';
+import { isActiveTurn, readCodexTurns } from '../existing-tasks/codex.ts';
 import { CURSOR_TIMEOUT_MS, withCursorAgent } from '../existing-tasks/cursor.ts';
 import type { ExistingTaskTarget } from '../existing-tasks/existing-task.ts';
 import { hideIds } from '../existing-tasks/texts.ts';
@@ -50,14 +50,26 @@ async function readClaude({ id, cwd }: ExistingTaskTarget, { now }: ActivitySour
 
 async function readCodex({ id, cwd }: ExistingTaskTarget, { codex, signal }: ActivitySources): Promise<Activity> {
   if (!codex) return NOTHING;
-  const turns = await withCodexReader({ executable: codex, signal }, (reader) => lastTurns(reader, id, CODEX_TURNS));
+  const turns = await withCodexReader({ executable: codex, signal }, (reader) =>
+    readCodexTurns(reader, id, CODEX_TURNS),
+  );
   if (!turns) return NOTHING;
   return { entries: codexEntries(turns.toReversed(), cwd), working: isActiveTurn(turns[0] ?? {}) };
 }
 
-/** Cursor tells a chat's history while it loads the chat. */
-async function readCursor({ id, cwd }: ExistingTaskTarget, { cursor, signal }: ActivitySources): Promise<Activity> {
+async function readCursor(target: ExistingTaskTarget, { cursor, signal }: ActivitySources): Promise<Activity> {
   if (!cursor) return NOTHING;
+  const updates = await loadCursorHistory(cursor, target, signal);
+  const working = UNFINISHED_UPDATES.includes(updates.at(-1)?.sessionUpdate);
+  return { entries: cursorEntries(updates, target.cwd), working };
+}
+
+/** Cursor tells a chat's history while it loads the chat. */
+async function loadCursorHistory(
+  executable: string,
+  { id, cwd }: ExistingTaskTarget,
+  signal: AbortSignal,
+): Promise<Message[]> {
   const updates: Message[] = [];
   const handlers: AcpHandlers = {
     request(_method, _params, requestId, connection) {
@@ -69,8 +81,8 @@ async function readCursor({ id, cwd }: ExistingTaskTarget, { cursor, signal }: A
       if (updates.push(update) > MAX_CURSOR_UPDATES) updates.shift();
     },
   };
-  await withCursorAgent({ executable: cursor, cwd, handlers, signal }, (connection) =>
+  await withCursorAgent({ executable, cwd, handlers, signal }, (connection) =>
     connection.request('session/load', { sessionId: id, cwd, mcpServers: [] }, CURSOR_TIMEOUT_MS),
   );
-  return { entries: cursorEntries(updates, cwd), working: UNFINISHED_UPDATES.includes(updates.at(-1)?.sessionUpdate) };
+  return updates;
 }

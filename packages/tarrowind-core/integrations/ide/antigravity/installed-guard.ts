@@ -22,10 +22,16 @@ export async function captureAntigravityInstalledGuards(home: string): Promise<G
 }
 
 export async function pinAntigravityInstalledGuards(home: string): Promise<Guards> {
-  return { 'managed-ide': await pinGuard(home, 'managed-ide'), agy: await pinGuard(home, 'agy') };
+  return {
+    'managed-ide': await pinAntigravityInstalledGuard(home, 'managed-ide'),
+    agy: await pinAntigravityInstalledGuard(home, 'agy'),
+  };
 }
 
-async function pinGuard(home: string, installMode: InstallMode): Promise<AntigravityInstalledGuard> {
+async function pinAntigravityInstalledGuard(
+  home: string,
+  installMode: InstallMode,
+): Promise<AntigravityInstalledGuard> {
   const destination = await antigravityPluginDestination(home, installMode);
   const isMissing = (await readDirectoryState(destination, LABEL)) === 'missing';
   return { installMode, destination, plugin: isMissing ? undefined : await pinAntigravityPlugin(destination, LABEL) };

@@ -32,7 +32,7 @@ export async function has(realHome: string, path: string, kind: EntryKind, label
   throw new Error(`${label} is unsafe: ${join(realHome, path)}`);
 }
 
-export function archivePathOf(id: string, { sourceRelativeHome: source }: DirectoryMutation): string {
+export function cursorArchivePath(id: string, { sourceRelativeHome: source }: DirectoryMutation): string {
   const place = isRetiredImportPath(source)
     ? `imported/${posix.relative('.cursor/plugins', source)}`
     : `extensions/${posix.basename(source)}`;

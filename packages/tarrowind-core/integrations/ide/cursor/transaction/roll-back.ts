@@ -20,7 +20,7 @@ import { namePath } from '../../name-path.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
 import type { CursorLegacyMutation, DirectoryMutation, FileMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
-import { archivePathOf, exists, has, moveTree, publishNewFileByLink, verifyHomeTree } from './moves.ts';
+import { cursorArchivePath, exists, has, moveTree, publishNewFileByLink, verifyHomeTree } from './moves.ts';
 import { rollBackCursorNative } from './roll-back-plugin.ts';
 
 const RESTORED = 'restored Cursor legacy file';
@@ -101,7 +101,7 @@ async function rebuildFromBackup(realHome: string, mutation: FileMutation): Prom
 /** A folder is never rebuilt from its copy: whether it should be there is Cursor's to say. */
 async function restoreDirectory(realHome: string, id: string, mutation: DirectoryMutation): Promise<void> {
   const { sourceRelativeHome: source, holdingRelativeHome: holding, originalTree: files } = mutation;
-  const archive = archivePathOf(id, mutation);
+  const archive = cursorArchivePath(id, mutation);
   const isInPlace = await has(realHome, source, 'directory', 'Cursor rollback path');
   const isHeld = await has(realHome, holding, 'directory', 'Cursor rollback holding');
   if (await exists(realHome, archive)) {

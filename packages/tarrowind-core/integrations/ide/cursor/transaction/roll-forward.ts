@@ -9,9 +9,15 @@ import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
 import { namePath } from '../../name-path.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
-import { backupFolderOf, type CursorOuterJournal, type DirectoryMutation, type FileMutation } from './journal.ts';
+import {
+  backupFolderOf,
+  type CursorLegacyMutation,
+  type CursorOuterJournal,
+  type DirectoryMutation,
+  type FileMutation,
+} from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
-import { archivePathOf, exists, has, movePlugin, moveTree, verifyHomeTree, verifyNewPlugin } from './moves.ts';
+import { cursorArchivePath, exists, has, movePlugin, moveTree, verifyHomeTree, verifyNewPlugin } from './moves.ts';
 
 export async function commitCursorOuterJournal(handle: CursorTransactionHandle): Promise<void> {
   const { realHome } = handle;
@@ -19,14 +25,16 @@ export async function commitCursorOuterJournal(handle: CursorTransactionHandle):
   await verifyNewPlugin(handle, 'committed Cursor native plugin');
   for (const mutation of record.mutations) {
     await verifyLegacyBackupEntry(realHome, mutation);
-    const committing =
-      mutation.kind === 'file'
-        ? commitFile(realHome, mutation)
-        : archiveRetiredDirectory(realHome, record.id, mutation);
-    await committing.catch(namePath(join(realHome, mutation.sourceRelativeHome)));
+    await commitCursorMutation(realHome, record.id, mutation).catch(
+      namePath(join(realHome, mutation.sourceRelativeHome)),
+    );
   }
   await archivePreviousNative(realHome, record).catch(namePath(join(realHome, record.nativeBackupRelativeHome)));
   await verifyNewPlugin(handle, 'committed Cursor native plugin after cleanup');
+}
+
+function commitCursorMutation(realHome: string, id: string, mutation: CursorLegacyMutation): Promise<void> {
+  return mutation.kind === 'file' ? commitFile(realHome, mutation) : archiveRetiredDirectory(realHome, id, mutation);
 }
 
 async function commitFile(realHome: string, mutation: FileMutation): Promise<void> {
@@ -46,7 +54,7 @@ async function commitFile(realHome: string, mutation: FileMutation): Promise<voi
 
 async function archiveRetiredDirectory(realHome: string, id: string, mutation: DirectoryMutation): Promise<void> {
   const { sourceRelativeHome: source, holdingRelativeHome: holding, originalTree: files } = mutation;
-  const archive = archivePathOf(id, mutation);
+  const archive = cursorArchivePath(id, mutation);
   const isInPlace = await has(realHome, source, 'directory', 'Cursor extension quarantine');
   const isHeld = await has(realHome, holding, 'directory', 'Cursor extension holding');
   if (await exists(realHome, archive)) {

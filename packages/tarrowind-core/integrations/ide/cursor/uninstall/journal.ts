@@ -5,7 +5,8 @@ import { z } from 'zod';
 import type { FileIdentity } from '../../../files/entry-identity.ts';
 import { type ContentDescriptor, describeBytes } from '../../../files/file-contents.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
-import type { OpenJournal } from '../../../files/journal/open-journal.ts';
+import { realHomeOrNull } from '../../../files/home-paths.ts';
+import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { StoredDescriptor, StoredIdentity, TransactionId } from '../../../files/journal/stored-records.ts';
 import { nativeCliLauncherScript, runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import { isStrictVersion } from '../../../versions.ts';
@@ -84,6 +85,13 @@ export function parseCursorUninstallJournal(value: unknown): CursorUninstallJour
   const launcher = value.launcher === null ? null : parseLauncher(value.launcher, id);
   if (!launcher && phase === 'launcher-archived') throw refusal('inconsistent launcher metadata');
   return { ...metadata, pluginArchiveRelativeHome, pluginIdentity, pluginFiles, pluginRestore, launcher };
+}
+
+export async function readCursorUninstallJournal(home: string): Promise<CursorUninstallHandle | null> {
+  const realHome = await realHomeOrNull(home);
+  if (!realHome) return null;
+  const journal = await OpenJournal.read(realHome, JOURNAL_PATH, parseCursorUninstallJournal, JOURNAL_LABEL);
+  return journal && { realHome, journal };
 }
 
 function parseRestore(value: unknown, files: ManifestFileEntry[]): PluginRestore {

@@ -2,26 +2,16 @@
 
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { realHomeOrNull } from '../../../files/home-paths.ts';
-import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { namePath } from '../../name-path.ts';
 import { nameArchive, removeCursorUninstallArchive, verifyWholeArchive } from './archive.ts';
-import {
-  type CursorUninstallHandle,
-  JOURNAL_LABEL,
-  JOURNAL_PATH,
-  LAUNCHER_PATH,
-  parseCursorUninstallJournal,
-} from './journal.ts';
+import { type CursorUninstallHandle, JOURNAL_LABEL, LAUNCHER_PATH, readCursorUninstallJournal } from './journal.ts';
 import { restoreCursorLauncherFromArchive } from './restore-launcher.ts';
 import { restoreCursorPluginFromArchive, verifyRestoredCursorPlugin } from './restore-plugin.ts';
 
 /** To run before anything else reads or changes Cursor's plugin. Writes nothing where no removal was interrupted. */
 export async function recoverCursorUninstallTransaction(home: string): Promise<void> {
-  const realHome = await realHomeOrNull(home);
-  const journal =
-    realHome && (await OpenJournal.read(realHome, JOURNAL_PATH, parseCursorUninstallJournal, JOURNAL_LABEL));
-  if (journal) await settleCursorUninstall({ realHome, journal });
+  const removal = await readCursorUninstallJournal(home);
+  if (removal) await settleCursorUninstall(removal);
 }
 
 /** After a failure the journal says what it last said, for the next attempt. */

@@ -26,7 +26,7 @@ export const connectionErrors = errorPlace();
 
 const loads = new Scope();
 let isLatestLoad = () => false;
-let enrichment = Promise.resolve();
+let integrationEnrichment = Promise.resolve();
 
 /** Gives the agents as this computer knows them; nothing when the load failed or a later one has overtaken it. */
 export async function loadIntegrations(): Promise<IntegrationInspection[] | undefined> {
@@ -46,7 +46,7 @@ export async function loadIntegrations(): Promise<IntegrationInspection[] | unde
       integrationInventoryState.value = 'ready';
       show(agents);
     });
-    enrichment = enrich(isCurrent);
+    integrationEnrichment = enrich(isCurrent);
     return agents;
   } catch (failure) {
     if (!isCurrent()) return undefined;
@@ -64,7 +64,7 @@ export function reloadScreen(): Promise<IntegrationInspection[] | undefined> {
 
 /** Resolves when the latest load has its published versions, or has given up on them. */
 export function enriched(): Promise<void> {
-  return enrichment;
+  return integrationEnrichment;
 }
 
 export function keepEvidence(hostId: IntegrationHostId, evidence: ManualEvidence | undefined): void {

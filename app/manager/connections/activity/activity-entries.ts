@@ -58,7 +58,7 @@ export function integrationActivity(
     const result = state?.hosts[agent.hostId].lastResult;
     if (!result) return [];
     const kind = kindOf(result, agent);
-    return agreesWithCard(kind, result.at, agent, now) ? [entryOf({ ...result, kind }, agent)] : [];
+    return activityEntryAgreesWithCard(kind, result.at, agent, now) ? [entryOf({ ...result, kind }, agent)] : [];
   });
   const timeOf = ({ at = '' }: ActivityEntry) => Date.parse(at) || 0;
   entries.sort((a, b) => timeOf(b) - timeOf(a) || a.hostName.localeCompare(b.hostName));
@@ -71,7 +71,12 @@ function kindOf(result: AutoUpdateResult, agent: IntegrationInspection): Activit
   return agent.hostId === 'cursor' && tellsOfCursorOwnership(result) ? 'skipped-ownership-unresolved' : result.kind;
 }
 
-function agreesWithCard(kind: ActivityKind, at: string, agent: IntegrationInspection, now: number): boolean {
+function activityEntryAgreesWithCard(
+  kind: ActivityKind,
+  at: string,
+  agent: IntegrationInspection,
+  now: number,
+): boolean {
   if (kind === 'ownership-check-pending') return true;
   // A stored one outlives the migration that it asked for.
   if (kind === 'migration-available') return agent.codexLegacyMigrationAvailable === true;

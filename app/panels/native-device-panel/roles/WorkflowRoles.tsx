@@ -8,7 +8,7 @@ import { PartStatus } from '../panel/PartStatus.tsx';
 import { ReceivingRules } from '../receiving/ReceivingRules.tsx';
 import { approveRole, beginAddingRole, cancelAddingRole, chooseRole, disableRole, retryRole } from './actions.ts';
 import { Activity } from './activity/Activity.tsx';
-import { addingRole, selectedRole, setupUnavailable, workflowStatus } from './roles-state.ts';
+import { addingWorkflow, selectedWorkflowRole, setupUnavailable, workflowStatus } from './roles-state.ts';
 import { RoleForm } from './setup/RoleForm.tsx';
 import { RoleReview } from './setup/RoleReview.tsx';
 import { currentState, roleOption, statusLine } from './status-line.ts';
@@ -57,13 +57,13 @@ export function WorkflowRoles() {
 function RoleChooser() {
   const roles = workflowStatus.value?.roles ?? [];
   if (roles.length === 0) return null;
-  const adding = addingRole.value;
+  const adding = addingWorkflow.value;
   return (
     <div class="cluster role-chooser">
       <Chooser
         label="Approved role"
         entries={roles.map((role) => ({ value: role.id, label: roleOption(role, Date.now()) }))}
-        value={selectedRole.value ?? ''}
+        value={selectedWorkflowRole.value ?? ''}
         onChange={chooseRole}
       />
       {/* One button for both, so that cancelling keeps the focus. */}
@@ -84,14 +84,14 @@ function RoleStatus() {
 /** Both name their role: a request without one would reach a role that the user did not choose. */
 function RoleControls() {
   const status = workflowStatus.value;
-  const id = selectedRole.value;
+  const id = selectedWorkflowRole.value;
   if (!status || !id) return null;
   const canRetry = status.enabled && currentState(status) === 'needs_attention';
-  if (!canRetry && addingRole.value) return null;
+  if (!canRetry && addingWorkflow.value) return null;
   return (
     <div class="cluster device-part">
       {canRetry && <Button onClick={() => retryRole(id)}>Retry connection</Button>}
-      {!addingRole.value && <Button onClick={() => disableRole(id)}>Stop and disable selected role</Button>}
+      {!addingWorkflow.value && <Button onClick={() => disableRole(id)}>Stop and disable selected role</Button>}
     </div>
   );
 }

@@ -3,19 +3,19 @@ import type { RoleReviewView } from '@tarrowind/shared/native/views/devices.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { act, call, note } from '../panel/act.ts';
 import { refresh } from '../panel/refresh.ts';
-import { addingRole, selectedRole } from './roles-state.ts';
+import { addingWorkflow, selectedWorkflowRole } from './roles-state.ts';
 import { dropRoleReview, formOpen } from './setup/role-form.ts';
 
 export function beginAddingRole(): void {
   batch(() => {
-    addingRole.value = true;
+    addingWorkflow.value = true;
     formOpen.value = true;
   });
 }
 
 export function cancelAddingRole(): void {
   batch(() => {
-    addingRole.value = false;
+    addingWorkflow.value = false;
     formOpen.value = false;
     dropRoleReview();
   });
@@ -53,7 +53,7 @@ export function disableRole(id: string): Promise<void> {
 
 function showRole(cwd: string, id: string | undefined): Promise<void> {
   batch(() => {
-    selectedRole.value = id;
+    selectedWorkflowRole.value = id;
     cancelAddingRole();
   });
   return refresh(cwd);

@@ -3,7 +3,7 @@ import type { WorkflowStatusView } from '@tarrowind/shared/native/views/devices.
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { call } from '../panel/act.ts';
 import { shownProject } from '../panel/panel-state.ts';
-import { addingRole, selectedRole, setupUnavailable, showStatus } from './roles-state.ts';
+import { addingWorkflow, selectedWorkflowRole, setupUnavailable, showStatus } from './roles-state.ts';
 import { formOpen, offerChoices } from './setup/role-form.ts';
 
 /** The roles' part of a refresh. When it fails, the rest of the panel is still of use. */
@@ -12,7 +12,7 @@ export async function loadRoles(cwd: string): Promise<void> {
   try {
     const status = await readStatus(cwd);
     showStatus(status);
-    const wantsForm = !status.review || addingRole.value;
+    const wantsForm = !status.review || addingWorkflow.value;
     if (!wantsForm) formOpen.value = false;
     const [{ personas }, { agents }] = await call(
       Promise.all([bridge.nativeDevices.workflowChoices(cwd), bridge.nativeAgent.localAgents(cwd)]),
@@ -34,6 +34,6 @@ export async function loadRoles(cwd: string): Promise<void> {
 /** Of the selected role, unless that is gone. */
 async function readStatus(cwd: string): Promise<WorkflowStatusView> {
   const ofFolder = await call(bridge.nativeDevices.workflowStatus(cwd));
-  if (!ofFolder.roles?.some(({ id }) => id === selectedRole.value)) return ofFolder;
-  return { ...ofFolder, ...(await call(bridge.nativeDevices.workflowStatus(cwd, selectedRole.value))) };
+  if (!ofFolder.roles?.some(({ id }) => id === selectedWorkflowRole.value)) return ofFolder;
+  return { ...ofFolder, ...(await call(bridge.nativeDevices.workflowStatus(cwd, selectedWorkflowRole.value))) };
 }

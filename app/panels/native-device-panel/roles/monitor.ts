@@ -4,7 +4,7 @@ import { bridge } from '../../../manager/frame/bridge.ts';
 import { visit } from '../../../manager/frame/navigation.ts';
 import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';
 import { busy, cwd, opening, ownDevice, shownProject } from '../panel/panel-state.ts';
-import { activity, selectedRole, showStatus } from './roles-state.ts';
+import { activity, selectedWorkflowRole, showStatus } from './roles-state.ts';
 
 const MONITOR_MS = 10_000;
 
@@ -24,7 +24,7 @@ async function readAgain(): Promise<void> {
   const stopWatching = busy.subscribe((running) => {
     overtaken ||= running;
   });
-  const status = await readStatus(cwd.value, selectedRole.value).catch(() => null);
+  const status = await readStatus(cwd.value, selectedWorkflowRole.value).catch(() => null);
   stopWatching();
   if (overtaken || !isCurrent()) return;
   if (status) showStatus(status);

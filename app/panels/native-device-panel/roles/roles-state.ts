@@ -4,11 +4,11 @@ import type { WorkflowStatusView } from '@tarrowind/shared/native/views/devices.
 import { shownProject } from '../panel/panel-state.ts';
 
 export const workflowStatus = shownProject.state<WorkflowStatusView | null>(() => null);
-export const selectedRole = shownProject.state<string | undefined>(() => undefined);
+export const selectedWorkflowRole = shownProject.state<string | undefined>(() => undefined);
 /** Apart from the status, as it is taken away when it may be out of date. */
 export const activity = shownProject.state<NonNullable<WorkflowStatusView['activity']>>(() => []);
 export const setupUnavailable = shownProject.state(() => false);
-export const addingRole = shownProject.state(() => false);
+export const addingWorkflow = shownProject.state(() => false);
 
 /** The role that a status tells of. */
 export function roleOf({ roles, review }: WorkflowStatusView) {
@@ -20,7 +20,7 @@ export const peerChat = computed(() => workflowStatus.value?.peerChat === true);
 export function showStatus(status: WorkflowStatusView): void {
   batch(() => {
     workflowStatus.value = status;
-    selectedRole.value = status.review?.id;
+    selectedWorkflowRole.value = status.review?.id;
     activity.value = status.activity ?? [];
     // Without a role only the setup is of interest, and a status does not say whether that works again.
     if (status.review) setupUnavailable.value = false;

@@ -44,18 +44,18 @@ export function Toolbar() {
 
 /** Says that what the conversation shows may be out of date. */
 export function ConnectionLine() {
-  const { connection, lastUpdated } = selectedRun.value?.notes.value ?? {};
+  const { connectionMessage, lastUpdated } = selectedRun.value?.notes.value ?? {};
   const since = lastUpdated ? ` Last updated ${new Date(lastUpdated).toLocaleTimeString()}.` : '';
   return (
     <div class="status-line" role="status">
-      {connection && <Banner tone="warn">{connection + since}</Banner>}
+      {connectionMessage && <Banner tone="warn">{connectionMessage + since}</Banner>}
     </div>
   );
 }
 
 function TaskButtons({ run }: { run: TaskRunEntry }) {
   const stopping = isStopping(run);
-  const outOfTouch = !ready.value || Boolean(run.notes.value.connection);
+  const outOfTouch = !ready.value || Boolean(run.notes.value.connectionMessage);
   return (
     <>
       {canContinue(run) && (

@@ -10,8 +10,8 @@ const UNCONFIRMED = 'Couldn’t confirm this decision. Refresh the task before t
 
 /** Not while the task's status is in doubt: what is shown may no longer be what it asks. */
 export function mayAnswer(run: TaskRunEntry): boolean {
-  const { connection, approvalAnswered } = run.notes.value;
-  return ready.value && !connection && !approvalAnswered && !run.doing.value.has('answer') && !isStopping(run);
+  const { connectionMessage, approvalAnswered } = run.notes.value;
+  return ready.value && !connectionMessage && !approvalAnswered && !run.doing.value.has('answer') && !isStopping(run);
 }
 
 /** Never rejects. */
@@ -24,13 +24,13 @@ export async function answerApproval(run: TaskRunEntry, decision: ApprovalAnswer
   const noteOfThis = (change: RunNotes) => waitingApproval(run)?.id === approvalId && note(run, change);
 
   await whileDoing(run, 'answer', async () => {
-    noteOfThis({ approval: undefined });
+    noteOfThis({ approvalMessage: undefined });
     try {
       await bridge.nativeAgent.answerApproval({ cwd: run.root, runId: run.id, approvalId, turnId, decision });
-      noteOfThis({ approvalAnswered: true, approval: 'Decision sent. Checking the task…' });
+      noteOfThis({ approvalAnswered: true, approvalMessage: 'Decision sent. Checking the task…' });
       if (isCurrent()) await readAfresh(run);
     } catch (failure) {
-      noteOfThis({ approval: TarrowindCopy.error(failure, { fallback: UNCONFIRMED }) });
+      noteOfThis({ approvalMessage: TarrowindCopy.error(failure, { fallback: UNCONFIRMED }) });
     }
   });
 }

@@ -62,7 +62,7 @@ async function readStatus(run: TaskRunEntry): Promise<void> {
     const status = await read;
     if (counts()) batch(() => take(run, status));
   } catch (failure) {
-    if (counts()) note(run, { connection: TarrowindCopy.error(failure, { fallback: UNREACHED }) });
+    if (counts()) note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: UNREACHED }) });
   }
   if (reads.get(run) === read) reads.delete(run);
 }
@@ -75,9 +75,9 @@ function take(run: TaskRunEntry, status: RunStatus): void {
   keepKnown(run);
   note(run, {
     lastUpdated: Date.now(),
-    connection: undefined,
+    connectionMessage: undefined,
     error: status.error && TarrowindCopy.error(status.error, { fallback: NEEDS_ATTENTION }),
     ...(!isLive(status.state) && { stopRequested: false }),
-    ...(status.approval?.id !== before?.approval?.id && { approval: undefined, approvalAnswered: false }),
+    ...(status.approval?.id !== before?.approval?.id && { approvalMessage: undefined, approvalAnswered: false }),
   });
 }

@@ -19,13 +19,13 @@ export async function cancelRun(run: TaskRunEntry): Promise<void> {
   await whileDoing(run, 'stop', async () => {
     try {
       const { cancelled } = await bridge.nativeAgent.cancel(run.id);
-      const connection = cancelled
+      const connectionMessage = cancelled
         ? 'Stop requested. Waiting for confirmed task status.'
         : 'No running task was confirmed. Checking its status.';
-      note(run, { stopRequested: cancelled, connection });
+      note(run, { stopRequested: cancelled, connectionMessage });
       answered = true;
     } catch (failure) {
-      note(run, { connection: TarrowindCopy.error(failure, { fallback: STOP_UNCONFIRMED }) });
+      note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: STOP_UNCONFIRMED }) });
     }
   });
   if (answered && isCurrent()) await catchUp(run);
@@ -58,9 +58,9 @@ export async function resumeRun(run: TaskRunEntry): Promise<void> {
     try {
       const resumed = await bridge.nativeAgent.resumeLocalAgent({ cwd: run.root, agentId: run.agentId, runId: run.id });
       if (!isSameUser()) stopUnasked(resumed.runId);
-      else if (resumed.runId !== run.id) note(run, { connection: RESUME_UNCONFIRMED });
+      else if (resumed.runId !== run.id) note(run, { connectionMessage: RESUME_UNCONFIRMED });
     } catch (failure) {
-      note(run, { connection: TarrowindCopy.error(failure, { fallback: RESUME_UNCONFIRMED }) });
+      note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: RESUME_UNCONFIRMED }) });
     }
   });
   if (isCurrent()) await catchUp(run);

@@ -23,9 +23,9 @@ export interface TaskOutline {
 export interface RunNotes {
   error?: string | undefined;
   /** Why the last contact with the host failed, or a note after "Stop". */
-  connection?: string | undefined;
+  connectionMessage?: string | undefined;
   /** What became of the decision on the waiting approval. */
-  approval?: string | undefined;
+  approvalMessage?: string | undefined;
   approvalAnswered?: boolean;
   /** The host refused the start outright, so the task is known not to have run. */
   startRefused?: boolean;

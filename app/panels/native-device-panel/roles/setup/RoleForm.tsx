@@ -5,16 +5,16 @@ import { Choice } from '../../../../windows/look/controls/Choice.tsx';
 import { Chooser } from '../../../../windows/look/controls/Chooser.tsx';
 import { Field, TextInput } from '../../../../windows/look/controls/Field.tsx';
 import { trustedDevices } from '../../panel/panel-state.ts';
-import { addingRole } from '../roles-state.ts';
+import { addingWorkflow } from '../roles-state.ts';
 import {
   choosePersona,
   editRoleForm,
   formOpen,
   personaKey,
-  personas,
   readyAgents,
   reviewRole,
   roleForm,
+  workflowPersonas,
 } from './role-form.ts';
 
 /** A cancelled review hands the focus back to this button. */
@@ -23,10 +23,10 @@ export const REVIEW_ROLE_BUTTON = 'review-role';
 export function RoleForm() {
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
-    if (!addingRole.value) return;
+    if (!addingWorkflow.value) return;
     form.current?.querySelector('select')?.focus({ preventScroll: true });
     form.current?.scrollIntoView({ block: 'nearest' });
-  }, [addingRole.value]);
+  }, [addingWorkflow.value]);
   if (!formOpen.value) return null;
 
   const { persona, sameHostChildren, commandFiles } = roleForm.value;
@@ -84,7 +84,7 @@ function Choosers() {
         label="Workflow role"
         placeholder="Choose a workflow role"
         required
-        entries={personas.value.map((offered) => ({
+        entries={workflowPersonas.value.map((offered) => ({
           value: personaKey(offered),
           label: `${offered.name} · revision ${offered.revision}`,
         }))}

@@ -6,10 +6,10 @@ import { PanelPart } from '../../panel/PanelPart.tsx';
 import { devices } from '../../panel/panel-state.ts';
 import { REVIEW_ROLE_BUTTON } from './RoleForm.tsx';
 import { explanationOf, reviewRows } from './review-rows.ts';
-import { dropRoleReview, roleReview } from './role-form.ts';
+import { dropRoleReview, workflowReview } from './role-form.ts';
 
 export function RoleReview({ onApprove }: { onApprove(review: RoleReviewView): unknown }) {
-  const review = roleReview.value;
+  const review = workflowReview.value;
   if (!review) return null;
   const cancel = () => {
     document.getElementById(REVIEW_ROLE_BUTTON)?.focus();

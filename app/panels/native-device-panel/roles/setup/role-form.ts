@@ -22,18 +22,18 @@ const EMPTY: Form = { agentId: '', persona: undefined, peerDeviceId: '', sameHos
 
 export const formOpen = shownProject.state(() => false);
 export const readyAgents = shownProject.state<ListedAgent[]>(() => []);
-export const personas = shownProject.state<Persona[]>(() => []);
+export const workflowPersonas = shownProject.state<Persona[]>(() => []);
 export const roleForm = shownProject.state(() => EMPTY);
 
 const prepared = shownProject.state<{ review: RoleReviewView; form: Form } | null>(() => null);
 /** A review counts only while its form is unchanged, so what is approved is what is seen. */
-export const roleReview = computed(() => (prepared.value?.form === roleForm.value ? prepared.value.review : null));
+export const workflowReview = computed(() => (prepared.value?.form === roleForm.value ? prepared.value.review : null));
 
 export const personaKey = ({ id, revision }: Persona) => `${id}:${revision}`;
 
 export function offerChoices(offered: Persona[], agents: ListedAgent[]): void {
   batch(() => {
-    personas.value = offered;
+    workflowPersonas.value = offered;
     readyAgents.value = agents.filter(
       ({ paused, availability }) => !paused && ['ready', 'busy'].includes(availability),
     );
@@ -46,7 +46,7 @@ export function editRoleForm(change: Partial<Form>): void {
 }
 
 export function choosePersona(key: string): void {
-  const persona = personas.value.find((offered) => personaKey(offered) === key);
+  const persona = workflowPersonas.value.find((offered) => personaKey(offered) === key);
   const commandFiles = persona?.checks.map((check) => ({ check, file: '' })) ?? [];
   editRoleForm({ persona, commandFiles, sameHostChildren: false });
 }

@@ -27,7 +27,7 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
       <div class="run-decision">
         <div class="caption">
           <p>Approve this action once, or decline it.</p>
-          <p role="status">{run.notes.value.approval}</p>
+          <p role="status">{run.notes.value.approvalMessage}</p>
         </div>
         <Button busy={busy} onClick={() => answerApproval(run, 'deny')}>
           Decline

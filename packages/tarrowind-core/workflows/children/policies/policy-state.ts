@@ -4,7 +4,7 @@ import { agentOf } from '../../role-approval.ts';
 import { roleIfAvailable } from './check-policy.ts';
 import { PolicyStore } from './policy-store.ts';
 import type { RecipientPorts } from './ports.ts';
-import { eligibleRecipientRoles, rolePeer, runtimeLabel } from './recipient-roles.ts';
+import { listEligibleRoles, rolePeer, runtimeLabel } from './recipient-roles.ts';
 
 /** What the one who asks may see: a paired device only what its own user controls. */
 export async function policyState(
@@ -14,7 +14,7 @@ export async function policyState(
 ): Promise<RecipientPolicyState> {
   const store = new PolicyStore(ports);
   const isShown = ({ controller }: { controller: DeviceIdentity }) => !sender || sameDeviceIdentity(controller, sender);
-  const roles = (await eligibleRecipientRoles(ports, sender)).map((role) => ({
+  const roles = (await listEligibleRoles(ports, sender)).map((role) => ({
     peer: rolePeer(ports, role),
     agentName: agentOf(role.approval).name,
     personaName: role.approval.persona.name,

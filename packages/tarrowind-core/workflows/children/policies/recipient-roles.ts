@@ -8,7 +8,7 @@ import { policyChanged, type RecipientPorts, type RoleEntry } from './ports.ts';
 const MAX_ROLES = 100;
 
 /** A paired device sees only the roles that its user approved. */
-export async function eligibleRecipientRoles(ports: RecipientPorts, sender?: DeviceIdentity): Promise<RoleEntry[]> {
+export async function listEligibleRoles(ports: RecipientPorts, sender?: DeviceIdentity): Promise<RoleEntry[]> {
   await ports.current();
   const roles = await ports.roles();
   policyChanged.need(roles.length <= MAX_ROLES);

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { onTestFinished } from 'vitest';
@@ -40,25 +39,31 @@ async function devicesOn(agent: StartedAgent) {
   const paired = engine.services.devices.paired as PairedDevices;
   const deviceService = await paired.load();
   const devices = deviceService.handlers;
-  let pause: AbortController | undefined;
-  let ticking: Promise<void> | undefined;
-  const keepTicking = (everyMs = 50) => {
-    if (pause) return;
-    pause = new AbortController();
-    ticking = tickUntil(pause.signal, everyMs);
+  const { tick } = paired;
+  let ticker: NodeJS.Timeout | undefined;
+  let held = false;
+  let begun: Promise<unknown> = Promise.resolve();
+  // The engine ticks too, every few seconds.
+  paired.tick = async () => {
+    if (held) return;
+    const pass = tick();
+    begun = Promise.all([begun, pass]);
+    await pass;
   };
-  // One after the other: of ticks that overlap, a late one could still begin a pass once they have stopped.
-  const tickUntil = async (stopped: AbortSignal, everyMs: number) => {
-    for (; !stopped.aborted; await sleep(everyMs)) await paired.tick();
+  const keepTicking = (everyMs = 50) => {
+    held = false;
+    ticker ??= setInterval(() => paired.tick(), everyMs);
   };
   const endTicking = () => {
-    pause?.abort();
-    pause = undefined;
+    clearInterval(ticker);
+    ticker = undefined;
   };
+  /** From here on there are only the passes of `tick`. */
   const stopTicking = async () => {
+    held = true;
     endTicking();
-    await ticking;
-    await paired.tick();
+    await begun;
+    await tick();
   };
   onTestFinished(endTicking);
 
@@ -77,7 +82,7 @@ async function devicesOn(agent: StartedAgent) {
     keepTicking,
     stopTicking,
     /** One whole pass that begins after this call. */
-    tick: () => paired.tick().then(() => paired.tick()),
+    tick: () => tick().then(tick),
     pair: async () => devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Laptop' })) }),
     /** A trusted phone, with remote access to the folder. `ask` gives a result, and fails with a refusal's sentence. */
     async withPhone() {

@@ -11,13 +11,13 @@ interface ImageWork {
 /** What the engine tells the service: the user signed out, turned Private mode on, or quits. */
 export class Lifecycle {
   readonly #ground: Ground;
-  readonly #slots: WorkflowSlots;
+  readonly #workflowSlots: WorkflowSlots;
   readonly #recent: ReadingMemo;
   readonly #images: ImageWork;
 
-  constructor(ground: Ground, slots: WorkflowSlots, recent: ReadingMemo, images: ImageWork) {
+  constructor(ground: Ground, workflowSlots: WorkflowSlots, recent: ReadingMemo, images: ImageWork) {
     this.#ground = ground;
-    this.#slots = slots;
+    this.#workflowSlots = workflowSlots;
     this.#recent = recent;
     this.#images = images;
   }
@@ -32,7 +32,7 @@ export class Lifecycle {
     this.#images.abortActive();
     // The runs first: a slot's end aborts its run too, but without saying why.
     this.#ground.runs.abortForSignOut();
-    this.#slots.releaseAll();
+    this.#workflowSlots.releaseAll();
   }
 
   suspendForPrivateMode(accountId: string): void {
@@ -53,7 +53,7 @@ export class Lifecycle {
     // Now already, since an admission may wait long for the service; and again for the run that it may still start.
     void runs.abortAll();
     await idle;
-    this.#slots.releaseAll();
+    this.#workflowSlots.releaseAll();
     await Promise.all([runs.abortAll(), images]);
   }
 }

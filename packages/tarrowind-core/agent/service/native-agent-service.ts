@@ -57,8 +57,8 @@ export type NativeAgentService = ReturnType<typeof createNativeAgentService>;
 export function createNativeAgentService(options: NativeAgentOptions) {
   const ground = openGround(options);
   const recent = new ReadingMemo();
-  const slots = new WorkflowSlots();
-  const capacity = new Capacity(ground.runs, slots, options.maxConcurrentRuns);
+  const workflowSlots = new WorkflowSlots();
+  const capacity = new Capacity(ground.runs, workflowSlots, options.maxConcurrentRuns);
   const approvals = new LocalApprovals(ground.folders);
   const authority = new LiveAuthority(ground, options.checkFreshMs);
   const connections = new ModelConnections(ground, approvals, options);
@@ -108,7 +108,7 @@ export function createNativeAgentService(options: NativeAgentOptions) {
     records,
     connections,
     capacity,
-    slots,
+    workflowSlots,
     retirement,
     reservations,
     dispatcher,
@@ -124,7 +124,7 @@ export function createNativeAgentService(options: NativeAgentOptions) {
     credit,
   });
   const catalogues = new Catalogues(ground.folders, approvals, options.cli);
-  const savedStages = new SavedStages(ground, slots, summaries, options.assertProcessOwnership);
+  const savedStages = new SavedStages(ground, workflowSlots, summaries, options.assertProcessOwnership);
 
   return {
     directory: options.directory,
@@ -146,17 +146,17 @@ export function createNativeAgentService(options: NativeAgentOptions) {
       resumer: new RunResumer(ground, records, capacity, dispatcher),
     }),
     readiness: (cwd: string) => withRequestMemo(() => readiness(ground, cwd)).finally(() => recent.forget()),
-    lifecycle: new Lifecycle(ground, slots, recent, connections.images),
+    lifecycle: new Lifecycle(ground, workflowSlots, recent, connections.images),
     approvals,
     catalogues,
     connections,
     workflowAgents: new WorkflowAgents(ground, connections, cliStatuses),
-    slots: new SlotReservations(ground, slots, capacity, records),
+    slots: new SlotReservations(ground, workflowSlots, capacity, records),
     savedStages,
     stageRuns: new StageRuns({
       ground,
       records,
-      slots,
+      workflowSlots,
       capacity,
       admission,
       starter,

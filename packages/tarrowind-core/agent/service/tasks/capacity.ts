@@ -26,14 +26,14 @@ const REFUSALS = {
 export class Capacity {
   readonly concurrency: number;
   readonly #runs: LiveRuns;
-  readonly #slots: WorkflowSlots;
+  readonly #workflowSlots: WorkflowSlots;
 
-  constructor(runs: LiveRuns, slots: WorkflowSlots, concurrency = 3) {
+  constructor(runs: LiveRuns, workflowSlots: WorkflowSlots, concurrency = 3) {
     if (!Number.isSafeInteger(concurrency) || concurrency < 1 || concurrency > 8)
       throw new Error('Invalid device concurrency limit');
     this.concurrency = concurrency;
     this.#runs = runs;
-    this.#slots = slots;
+    this.#workflowSlots = workflowSlots;
   }
 
   /** `ownSlot` is the one that was kept for this very demand. */
@@ -48,7 +48,7 @@ export class Capacity {
         agent: run.localAgent?.definition,
         cliRoot: run.cli?.workspaceRoot,
       })),
-      ...this.#slots.allBut(ownSlot).filter(({ requestId }) => !this.#runs.isExecuting(requestId)),
+      ...this.#workflowSlots.allBut(ownSlot).filter(({ requestId }) => !this.#runs.isExecuting(requestId)),
     ];
     if (cliRoot && taken.some((other) => other.cliRoot && overlap(other.cliRoot, cliRoot))) return 'workspace';
     if (taken.length >= this.concurrency) return 'device';

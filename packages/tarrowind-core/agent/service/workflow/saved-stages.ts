@@ -24,18 +24,18 @@ export interface WorkflowOwnershipLease {
 /** What became of the runs of a workflow's stages, for a role that starts again. What cannot be confirmed is false. */
 export class SavedStages {
   readonly #ground: Ground;
-  readonly #slots: WorkflowSlots;
+  readonly #workflowSlots: WorkflowSlots;
   readonly #summaries: TaskSummaries;
   readonly #assertProcessOwnership: () => Promise<void>;
 
   constructor(
     ground: Ground,
-    slots: WorkflowSlots,
+    workflowSlots: WorkflowSlots,
     summaries: TaskSummaries,
     assertProcessOwnership: () => Promise<void>,
   ) {
     this.#ground = ground;
-    this.#slots = slots;
+    this.#workflowSlots = workflowSlots;
     this.#summaries = summaries;
     this.#assertProcessOwnership = assertProcessOwnership;
   }
@@ -108,7 +108,7 @@ export class SavedStages {
         !agent ||
         agent.paused ||
         this.#ground.runs.get(runId) ||
-        this.#slots.isReserved(runId) ||
+        this.#workflowSlots.isReserved(runId) ||
         (await store.has(runKey(runId)))
       )
         return false;

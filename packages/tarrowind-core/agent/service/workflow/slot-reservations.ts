@@ -54,13 +54,13 @@ export interface WorkflowCapacityReservation {
 /** Keeps room on this device for a workflow's stage, and lets its holder say, once each, what the stage's run gets. */
 export class SlotReservations {
   readonly #ground: Ground;
-  readonly #slots: WorkflowSlots;
+  readonly #workflowSlots: WorkflowSlots;
   readonly #capacity: Capacity;
   readonly #records: RunRecords;
 
-  constructor(ground: Ground, slots: WorkflowSlots, capacity: Capacity, records: RunRecords) {
+  constructor(ground: Ground, workflowSlots: WorkflowSlots, capacity: Capacity, records: RunRecords) {
     this.#ground = ground;
-    this.#slots = slots;
+    this.#workflowSlots = workflowSlots;
     this.#capacity = capacity;
     this.#records = records;
   }
@@ -78,7 +78,7 @@ export class SlotReservations {
   ): Promise<WorkflowCapacityReservation | undefined> {
     const { folders, queue } = this.#ground;
     if (!isUuid(requestId)) throw new Error('Invalid workflow task identifier');
-    const { generation } = this.#slots;
+    const { generation } = this.#workflowSlots;
     const folder = await folders.open(cwd);
     const agent = reviewed && parseLocalAgentDefinition(reviewed);
 
@@ -97,13 +97,13 @@ export class SlotReservations {
         cliRoot,
         lifecycle,
       };
-      if (this.#slots.isReserved(requestId) || this.#capacity.capacityBlock(slot)) return undefined;
+      if (this.#workflowSlots.isReserved(requestId) || this.#capacity.capacityBlock(slot)) return undefined;
 
       await folder.check();
-      if (queue.stopped || this.#slots.generation !== generation)
+      if (queue.stopped || this.#workflowSlots.generation !== generation)
         throw new Error('Workflow session changed before capacity reservation');
-      const token = this.#slots.add(slot);
-      return { token, signal: lifecycle.signal, release: () => this.#slots.release(token) };
+      const token = this.#workflowSlots.add(slot);
+      return { token, signal: lifecycle.signal, release: () => this.#workflowSlots.release(token) };
     });
   }
 
@@ -157,7 +157,7 @@ export class SlotReservations {
   }
 
   #held(token: SlotToken, requestId: string): WorkflowSlot | undefined {
-    return this.#ground.queue.stopped ? undefined : this.#slots.get(token, requestId);
+    return this.#ground.queue.stopped ? undefined : this.#workflowSlots.get(token, requestId);
   }
 }
 

@@ -16,7 +16,7 @@ import type { SavedStages } from './saved-stages.ts';
 export interface StageRunParts {
   ground: Ground;
   records: RunRecords;
-  slots: WorkflowSlots;
+  workflowSlots: WorkflowSlots;
   capacity: Capacity;
   admission: RunAdmission;
   starter: TaskStarter;
@@ -104,9 +104,9 @@ export class StageRuns {
     signal: AbortSignal,
     slotToken: SlotToken,
   ): Promise<void> {
-    const { ground, slots, capacity, dispatcher, savedStages } = this.#parts;
+    const { ground, workflowSlots, capacity, dispatcher, savedStages } = this.#parts;
     const { snapshot, workflowWait, localAgent, cwd } = run;
-    const slot = slots.get(slotToken, snapshot.id);
+    const slot = workflowSlots.get(slotToken, snapshot.id);
     const needsReview = () => new Error('Original parked workflow requires review');
     if (!slot?.recovery || !slot.tools || !workflowWait || run.attempt.execution || signal.aborted) throw needsReview();
     const { binding, guard } = slot.recovery;

@@ -49,7 +49,7 @@ export interface AdmissionParts {
   records: RunRecords;
   connections: ModelConnections;
   capacity: Capacity;
-  slots: WorkflowSlots;
+  workflowSlots: WorkflowSlots;
   retirement: Retirement;
   reservations: WorkingTreeReservations;
   dispatcher: Dispatcher;
@@ -173,7 +173,7 @@ export class RunAdmission {
     { slotToken, localAgent }: AdmissionOptions,
   ): WorkflowSlot | undefined {
     if (!slotToken) return undefined;
-    const slot = this.#parts.slots.get(slotToken, request.clientRequestId);
+    const slot = this.#parts.workflowSlots.get(slotToken, request.clientRequestId);
     if (slot?.cwd !== cwd || !isSameOwner(slot, identity) || !sameRecord(slot.agent, localAgent?.definition)) {
       throw new Error('Workflow capacity reservation changed');
     }

@@ -11,10 +11,20 @@ export async function enablePreview(home: string): Promise<void> {
   await new AgentPreviewSwitch(join(home, configuration, 'Vextal Tarrowind')).write(true);
 }
 
+/** The shell leads a window that it has just opened to Home, which undoes a press on "Agents" that was faster. */
+async function beginAgent(manager: Page): Promise<void> {
+  const add = manager.getByRole('button', { name: 'Add agent', exact: true });
+  for (let tries = 0; tries < 10 && !(await add.isVisible()); tries++) {
+    await press(manager, 'Agents');
+    await add.waitFor({ timeout: 5000 }).catch(() => {});
+  }
+  await add.click();
+}
+
 /** Leads from the Agents screen to the task screen of a new agent that runs on this CLI. */
 export async function addCliAgent(desktop: DesktopDriver, name: string, cli: 'Claude Code' | 'Codex'): Promise<void> {
   const manager = await desktop.page('manager.html');
-  await press(manager, 'Add agent');
+  await beginAgent(manager);
   await manager.getByLabel('Agent name').fill(name);
   await manager.getByLabel('Run this agent with').selectOption('cli');
   await manager
@@ -31,7 +41,7 @@ export async function addCliAgent(desktop: DesktopDriver, name: string, cli: 'Cl
  */
 export async function addModelAgent(desktop: DesktopDriver, name: string, model: string): Promise<void> {
   const manager = await desktop.page('manager.html');
-  await press(manager, 'Add agent');
+  await beginAgent(manager);
   await manager.getByLabel('Agent name').fill(name);
   await manager.getByLabel('Run this agent with').selectOption('api');
   await press(manager, 'Set up direct API');

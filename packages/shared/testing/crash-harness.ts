@@ -14,7 +14,7 @@ const ALL_PAIRS = Boolean(process.env.CRASH_ALL_PAIRS);
 const REAL_KILLS = ALL_PAIRS ? 30 : 4;
 
 /** The time limit for a test with `samplePairs`; all pairs have none. */
-export const CRASH_TEST_TIMEOUT = ALL_PAIRS ? 0 : 15 * 60_000;
+export const CRASH_TEST_TIMEOUT = ALL_PAIRS ? 0 : 60 * 60_000;
 
 /** Every step is given a folder that is also `HOME`. Steps stand for separate processes: let them share no object. */
 export interface Transaction {

@@ -76,9 +76,16 @@ export function decodeRun(value: unknown, resolveId: string): StoredRun {
 
 function encodePayload(payload: ResolvePayload | null): Buffer {
   if (!payload) return Buffer.from('null');
-  const bytes = encodedPayloads.get(payload) ?? Buffer.from(JSON.stringify(payload));
+  const bytes = encodedPayloads.get(payload) ?? lastingBuffer(JSON.stringify(payload));
   encodedPayloads.set(payload, bytes);
   return bytes;
+}
+
+/** `Buffer.from` cuts a short text's bytes from a shared block of 64 KB, which a kept payload would hold whole. */
+function lastingBuffer(text: string): Buffer {
+  const buffer = Buffer.allocUnsafeSlow(Buffer.byteLength(text));
+  buffer.write(text);
+  return buffer;
 }
 
 function phaseIn(member: unknown): ResolvePhaseResult | null {

@@ -45,15 +45,18 @@ export async function nativeAccount(tokens: TokenKeeper): Promise<AccountConfig>
   return config;
 }
 
+/** An idle role's one look at its inbox asks for it some thirty times, and would read as many files for each. */
+const linkOf = (folder: string) => memoized(`workspace-link:${folder}`, () => findWorkspaceBinding(folder));
+
 /** Fails unless the same user is still signed in to the same account. */
 export async function assertSameLogin(tokens: TokenKeeper, login: AccountConfig): Promise<void> {
-  const now = await nativeAccount(tokens);
+  const now = await memoized('native-account', () => nativeAccount(tokens));
   if (now.account_id !== login.account_id || now.auth0_sub !== login.auth0_sub) throw signInRequired();
 }
 
 export async function nativeIdentity(sources: IdentitySources, folder: string): Promise<FolderIdentity> {
   const generation = sources.sessionGeneration();
-  const [login, link] = await Promise.all([nativeAccount(sources.tokens), findWorkspaceBinding(folder)]);
+  const [login, link] = await Promise.all([nativeAccount(sources.tokens), linkOf(folder)]);
   const baseUrl = apiBaseUrl(login);
   const { accountId, projectId } = projectOf(await sources.resolveWorkspace(folder), link?.binding);
 
@@ -65,7 +68,7 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
     assertSession();
   };
   const assertDeviceSession = async () => {
-    const [linkNow] = await Promise.all([findWorkspaceBinding(folder), assertSignIn()]);
+    const [linkNow] = await Promise.all([linkOf(folder), assertSignIn()]);
     if (!isSameLink(linkNow, link)) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
     assertSession();
   };

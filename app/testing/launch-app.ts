@@ -10,6 +10,8 @@ import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/clie
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
+import { OTHER_HOME, TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
+import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
 const BUILT_MAIN = join(import.meta.dirname, '..', '..', 'build', 'app', 'main.js');
@@ -25,6 +27,8 @@ export interface LaunchOptions {
   env?: NodeJS.ProcessEnv;
   /** Other pages, another version and the like. Without this it is the built app, as its launcher starts it. */
   installation?: Partial<Installation> & { asInstalled?: boolean };
+  /** The built app as `npm start` runs it, with the key of its protected storage in this home. */
+  asTrial?: boolean;
 }
 
 /**
@@ -49,12 +53,13 @@ export class LaunchedApp {
   output = '';
   readonly #configuration: string;
 
-  constructor({ home, args = [], env, installation }: LaunchOptions) {
+  constructor({ home, args = [], env, installation, asTrial }: LaunchOptions) {
     mkdirSync(home, { recursive: true });
     this.#configuration = join(home, '.config', 'vextal');
     this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
-    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : [BUILT_MAIN];
-    this.process = spawn(process.execPath, [...entry, ...args], {
+    const built = asTrial ? [TRIAL_PROGRAM, OTHER_HOME] : [BUILT_MAIN];
+    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : built;
+    this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
       env: {
         ...withoutUsersDesktop(process.env),
         // Or each new home would compile the sources again.

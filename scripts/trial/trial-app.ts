@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { NODE_FLAGS } from '../../app/node-flags.ts';
 
 /** Built from `app-main.ts`. */
 export const TRIAL_PROGRAM = join(import.meta.dirname, '..', '..', 'build', 'trial', 'main.js');
@@ -33,7 +34,7 @@ export class TrialApp {
   }
 
   async #run(env: NodeJS.ProcessEnv): Promise<number> {
-    const args = [TRIAL_PROGRAM];
+    const args = [...NODE_FLAGS, TRIAL_PROGRAM];
     if (env.HOME !== undefined && env.HOME !== homedir()) args.push(OTHER_HOME);
     for (;;) {
       this.#child = spawn(process.execPath, args, { env, stdio: 'inherit' });

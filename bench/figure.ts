@@ -13,7 +13,7 @@ export interface Reference {
 /** The usual figure. A slow or busy machine moves both values, so their ratio says the same everywhere. */
 export interface Ratio {
   name: string;
-  unit: 'ms' | 'MB' | 'KB' | 'wakes' | 'requests' | 'processes';
+  unit: 'ms' | 'MB' | 'KB' | 'wakes' | 'requests' | 'processes' | 'files' | 'writes';
   value: number;
   reference: Reference;
   /** At most so many times the reference: 1 is "no more", 0 is "none". Without an aim a figure is only shown. */

@@ -11,12 +11,13 @@ import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { addCliAgent, addModelAgent, sendTask, taskIs } from '../../app/testing/agent-steps.ts';
+import { approveRole, fillInRole, shopBuilder } from '../../app/testing/device-steps.ts';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/testing/user-steps.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
-import { approveRole, fillInRole, pairPhone, shopBuilder } from './testing/device-steps.ts';
 import { launchWithRuntime, trayLines } from './testing/journey.ts';
 import { filesWith, processesOf } from './testing/left-behind.ts';
+import { pairPhone } from './testing/pair-phone.ts';
 import { onlyWindow, signIn, usersBrowser } from './testing/sign-in-steps.ts';
 
 const PROMPT = 'How do we handle refunds?';

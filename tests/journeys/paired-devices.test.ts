@@ -7,11 +7,11 @@ import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { enablePreview } from '../../app/testing/agent-steps.ts';
+import { approve, pair } from '../../app/testing/device-steps.ts';
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { launchApp } from '../../app/testing/launch-app.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
-import { approve, pair } from './testing/device-steps.ts';
 import { AT_LOGIN, strayFailures, trayLines } from './testing/journey.ts';
 import { filesWith } from './testing/left-behind.ts';
 

@@ -4,11 +4,12 @@ import { join } from 'node:path';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
 import { addCliAgent } from '../../app/testing/agent-steps.ts';
+import { approveRole, choose, fillInRole, shopBuilder } from '../../app/testing/device-steps.ts';
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
-import { approveRole, choose, fillInRole, pairPhone, shopBuilder } from './testing/device-steps.ts';
 import { launch, launchWithRuntime, strayFailures } from './testing/journey.ts';
+import { pairPhone } from './testing/pair-phone.ts';
 
 /** The panel looks again every ten seconds. */
 const SOON = { timeout: 60_000 };

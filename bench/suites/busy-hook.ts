@@ -1,0 +1,125 @@
+/** A prompt's wait for its context while a scan, a memory pass and a task all run, beside the same app at rest. */
+import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type {
+  LocalSourceLinkResult,
+  LocalSourcePlan,
+  LocalSourceScanStatus,
+} from '@tarrowind/shared/app-records/local-sources.ts';
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { deliverContext } from '@tarrowind/stand-ins/agents/deliver-context.ts';
+import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
+import type { Page } from 'playwright-core';
+import type { Figure } from '../figure.ts';
+import { percentile, repeat, timed } from '../measuring/samples.ts';
+import { fiveAgents } from '../memory-sync/crowded-home.ts';
+import { goFile } from '../scanning/corpus.ts';
+import { bridge, equipHome, launchEquipped, openManager, runTask } from '../whole-app/equipped-app.ts';
+import { withStandIn } from '../with-stand-in.ts';
+
+const TURNS = 200;
+const PAUSE_MS = 20;
+const MEMORY_ITEMS = 100;
+const SCANNED_FILES = 5000;
+
+export function measure(): Promise<Figure[]> {
+  return withStandIn(async (standIn) => {
+    const [shop, till] = (await equipHome(standIn)) as [string, string];
+    await fill(standIn, shop, till);
+    const app = launchEquipped();
+    try {
+      const manager = await openManager(app);
+      const source = await addSource(manager, standIn, till);
+      // The first pass uploads everything, and a task refuses to start while its project's documents change.
+      await passOverMemory(manager);
+      await turnsIn(shop);
+      const atRest = await turnsIn(shop);
+
+      const work = new Map<string, () => Promise<void>>([
+        ['scan', () => scan(manager, source)],
+        ['memory pass', () => passOverMemory(manager)],
+        ['task', () => runTask(manager, shop, 'say: Done.')],
+      ]);
+      const { end, rounds } = keepDoing(work);
+      const meanwhile = await turnsIn(shop);
+      await end();
+      const idle = [...rounds].filter(([, count]) => count === 0).map(([name]) => name);
+      if (idle.length > 0) throw new Error(`No ${idle.join(' and no ')} came to its end, so there was no full load.`);
+      return [
+        ['half of the turns', 0.5],
+        ['99 in 100 turns', 0.99],
+      ].map(([which, share]) => ({
+        name: `${which} beside a scan, a memory pass and a task`,
+        unit: 'ms',
+        value: percentile(meanwhile, share as number),
+        reference: { name: 'at rest', value: percentile(atRest, share as number) },
+        aim: { times: 2 },
+      }));
+    } finally {
+      await app.stop();
+    }
+  });
+}
+
+/** Memories, plans and skills of five agents to fold and sync, and code to scan. */
+async function fill(standIn: StandInControl, shop: string, till: string): Promise<void> {
+  const [project] = await standIn.read('projects', { name: 'shop' });
+  const feryl = { enrolled: true, active: true, project_id: project!.id };
+  await standIn.update('accounts', standIn.demo.accountId, { feryl });
+  fiveAgents(MEMORY_ITEMS)({ home: homedir(), root: shop });
+  writeFiles(till, Object.fromEntries(Array.from({ length: SCANNED_FILES }, (_, index) => goFile(index))));
+}
+
+async function addSource(manager: Page, standIn: StandInControl, folder: string): Promise<string> {
+  const [project] = await standIn.read('projects', { name: 'till' });
+  const { planId } = await bridge<LocalSourcePlan>(manager, 'discoverLocalSources', folder);
+  const link = { planId, accountId: standIn.demo.accountId, projectId: project!.id };
+  const { sources } = await bridge<LocalSourceLinkResult>(manager, 'confirmLocalSources', link);
+  return sources[0]!.sourceId;
+}
+
+async function scan(manager: Page, source: string): Promise<void> {
+  await bridge(manager, 'scanLocalSource', source);
+  for (;;) {
+    const [status] = await bridge<LocalSourceScanStatus[]>(manager, 'getLocalSourceStatus', source);
+    if (status?.error) throw new Error(`The scan failed: ${status.error}`);
+    if (status?.finishedAt) return;
+    await sleep(100);
+  }
+}
+
+async function passOverMemory(manager: Page): Promise<void> {
+  const report = await bridge<FerylSyncReport | null>(manager, 'feryl.syncNow');
+  if (!report?.ok) throw new Error(`The memory pass failed: ${JSON.stringify(report?.errors)}`);
+}
+
+/** Does each over and over, until `end`. */
+function keepDoing(work: Map<string, () => Promise<void>>) {
+  const rounds = new Map([...work.keys()].map((name) => [name, 0]));
+  let ended = false;
+  const loops = [...work].map(async ([name, once]) => {
+    while (!ended) {
+      await once();
+      rounds.set(name, rounds.get(name)! + 1);
+    }
+  });
+  const end = async () => {
+    ended = true;
+    await Promise.all(loops);
+  };
+  return { end, rounds };
+}
+
+function turnsIn(cwd: string): Promise<number[]> {
+  return repeat(TURNS, async () => {
+    const turn = { host: 'claude-code', session_id: 'bench', turn_id: randomUUID(), task: 'Why twice?', cwd };
+    const ms = await timed(async () => {
+      const problem = await deliverContext(turn, () => {});
+      if (problem) throw new Error(problem);
+    });
+    await sleep(PAUSE_MS);
+    return ms;
+  });
+}

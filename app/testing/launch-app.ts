@@ -61,9 +61,9 @@ export class LaunchedApp {
     const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : built;
     this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
       env: {
-        ...withoutUsersDesktop(process.env),
-        // Or each new home would compile the sources again.
+        // Or each new home would compile the sources again. Tests name a folder of their own.
         NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
+        ...withoutUsersDesktop(process.env),
         HOME: home,
         USERPROFILE: home,
         ...this.desktop.env,

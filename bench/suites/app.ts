@@ -2,12 +2,15 @@
  * The whole app as its launcher starts it, signed in. It runs headless and in test mode,
  * so a window manager's time and the memory of a real tray's connection are not in these figures.
  */
-import { readdir, readFile } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { cp, readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { gzipSync } from 'node:zlib';
+import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import { browserProcesses } from '@tarrowind/platform/desktop/testing/browser-processes.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
@@ -21,14 +24,15 @@ import { packRuntime } from '../../scripts/pack-runtime.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
 import type { Figure } from '../figure.ts';
 import { bareNodeAfterOneRequest, residentMegabytes } from '../measuring/memory.ts';
-import { fiveRuns, median } from '../measuring/samples.ts';
+import { fiveRuns, median, mediansInTurns, timed } from '../measuring/samples.ts';
+import { bridge } from '../whole-app/equipped-app.ts';
 import { throughBareCalls, timeWindows } from '../windows/timed-windows.ts';
 import { withStandIn } from '../with-stand-in.ts';
 
 /** For the work that follows a start or a closed window. */
 const PAUSE_MS = 1000;
 /** Node gives back the memory of a start only after some seconds of quiet. */
-const SETTLE_MS = 20_000;
+const SETTLE_MS = 45_000;
 const VIEW_LIBRARIES = ['preact', 'preact/hooks', '@preact/signals', '@preact/signals-core'];
 
 export async function measure(): Promise<Figure[]> {
@@ -37,6 +41,7 @@ export async function measure(): Promise<Figure[]> {
     // This first run also installs the runtime.
     await withApp([], (app) => passSetup(app, standIn));
     return [
+      await startFigure(),
       ...(await openingFigures()),
       await scriptFigure(),
       ...(await withApp([AUTOSTART_ARGUMENT], (app) => requestFigures(app, standIn))),
@@ -63,7 +68,39 @@ async function passSetup({ desktop }: LaunchedApp, { demo }: StandInControl): Pr
   await press(setup, 'Set up remaining later');
   await linkFolder(desktop, demo.projects[0].name, checkout!);
   await press(setup, 'Open Tarrowind');
-  await (await desktop.page('manager.html')).getByText(demo.projects[0].name).waitFor();
+  const manager = await desktop.page('manager.html');
+  await manager.getByText(demo.projects[0].name).waitFor();
+  for (const copy of ['second', 'third']) {
+    await cp(checkout!, `${checkout}-${copy}`, { recursive: true });
+    await bridge(manager, 'linkProject', `${checkout}-${copy}`, demo.accountId, demo.projects[0].id);
+  }
+}
+
+async function startFigure(): Promise<Figure> {
+  const start = async () => {
+    const began = performance.now();
+    const app = launchApp({ home: homedir(), args: [AUTOSTART_ARGUMENT] });
+    try {
+      for (;;) {
+        const answered = await callSocket('status.get').catch(() => undefined);
+        if (answered) return performance.now() - began;
+        await sleep(2);
+      }
+    } finally {
+      await app.started();
+      await app.stop();
+    }
+  };
+  const startBare = () => timed(() => once(spawn(process.execPath, ['-e', '']), 'exit'));
+  const [value, bare] = await mediansInTurns(9, start, startBare);
+  return {
+    name: 'start to the first answer of the socket',
+    unit: 'ms',
+    value,
+    reference: { name: 'bare Node process', value: bare },
+    // A fifth more than when the app had no plugins, memory, agents or devices.
+    aim: { times: 5.4 },
+  };
 }
 
 async function openingFigures(): Promise<Figure[]> {
@@ -79,8 +116,8 @@ async function openingFigures(): Promise<Figure[]> {
     reference: { name: 'an empty page by bare calls', value: median(runs.map(({ bare }) => bare[step])) },
     aim: { times },
   });
-  // Both leave the manager the same time of its own; the browser's start makes the first reference five times longer.
-  return [figure('not running', 'first', 1.15), figure('running', 'next', 1.8)];
+  // A fifth more than when the manager had four screens. The browser's start makes the first reference five times longer.
+  return [figure('not running', 'first', 1.47), figure('running', 'next', 2.35)];
 }
 
 /**

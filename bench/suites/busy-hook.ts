@@ -23,6 +23,7 @@ const TURNS = 200;
 const PAUSE_MS = 20;
 const MEMORY_ITEMS = 100;
 const SCANNED_FILES = 5000;
+const POLL_MS = 500;
 
 export function measure(): Promise<Figure[]> {
   return withStandIn(async (standIn) => {
@@ -86,7 +87,7 @@ async function scan(manager: Page, source: string): Promise<void> {
     const [status] = await bridge<LocalSourceScanStatus[]>(manager, 'getLocalSourceStatus', source);
     if (status?.error) throw new Error(`The scan failed: ${status.error}`);
     if (status?.finishedAt) return;
-    await sleep(100);
+    await sleep(POLL_MS);
   }
 }
 

@@ -1,7 +1,9 @@
 /** What stays of a long day's work: the built app with all that a person can switch on, before it and after. */
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { deliverContext } from '@tarrowind/stand-ins/agents/deliver-context.ts';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
@@ -15,11 +17,13 @@ import { withStandIn } from '../with-stand-in.ts';
 const SETTLE_MS = 45_000;
 /**
  * The app keeps a turn for a quarter of an hour, and V8 its garbage for as long as it likes. So a first signal sets the
- * app's clock past that time, and a second one sets it right and collects. It is no file, whose types Node would strip.
+ * app's clock past that time, and a second one sets it right, collects and notes what is left. It is plain text, since
+ * Node's type stripper, once loaded, would stay in the measured memory.
  */
 const AGEING = `
   import { setFlagsFromString } from 'node:v8';
   import { runInNewContext } from 'node:vm';
+  import { writeFileSync } from 'node:fs';
   const { now } = Date;
   let ahead = 0;
   Date.now = () => now() + ahead;
@@ -28,11 +32,14 @@ const AGEING = `
     if (ahead) return;
     setFlagsFromString('--expose-gc');
     runInNewContext('gc')();
+    writeFileSync(process.env.LIVE_HEAP, String(process.memoryUsage().heapUsed));
   });`;
+const liveHeapFile = () => join(homedir(), 'live-heap');
 /** Of the day's 1,000 turns, 50 tasks and 20 openings. */
 const TENTH = { turns: 100, tasks: 5, openings: 2 };
 
 interface Held {
+  heapMegabytes: number;
   megabytes: number;
   openFiles: number;
   processes: number;
@@ -41,7 +48,8 @@ interface Held {
 export function measure(): Promise<Figure[]> {
   return withStandIn(async (standIn) => {
     const [folder] = await equipHome(standIn);
-    const app = launchEquipped({ NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(AGEING)}` });
+    const ageing = `--import=data:text/javascript,${encodeURIComponent(AGEING)}`;
+    const app = launchEquipped({ NODE_OPTIONS: ageing, LIVE_HEAP: liveHeapFile() });
     try {
       await app.started();
       const bare = await bareNodeAfterOneRequest();
@@ -100,6 +108,7 @@ async function heldBy({ process: app }: LaunchedApp, cwd: string): Promise<Held>
   const family = new Set([pid]);
   for (const member of family) for (const [child, parent] of parents) if (parent === member) family.add(child);
   return {
+    heapMegabytes: Number(readFileSync(liveHeapFile(), 'utf8')) / 2 ** 20,
     megabytes: residentMegabytes(pid!),
     openFiles: readdirSync(`/proc/${pid}/fd`).length,
     processes: family.size,
@@ -116,7 +125,9 @@ function comparison(late: Held, early: Held): Figure[] {
     aim: { times },
   });
   return [
-    figure('resident memory', 'MB', 'megabytes', 1.05),
+    figure('live heap', 'MB', 'heapMegabytes', 1.05),
+    // The allocators take some 500 turns to find their size, and stay there.
+    figure('resident memory', 'MB', 'megabytes', 1.2),
     figure('open files', 'files', 'openFiles', 1),
     figure('processes', 'processes', 'processes', 1),
   ];

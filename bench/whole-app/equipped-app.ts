@@ -23,6 +23,7 @@ import { buildPages } from '../../scripts/build-pages.ts';
 import { packRuntime } from '../../scripts/pack-runtime.ts';
 
 const FOLDERS = ['shop', 'till', 'stock'];
+const POLL_MS = 250;
 
 /** Sets this home up in the app's own windows. Answers the linked folders; the agent works in the first. */
 export async function equipHome(standIn: StandInControl): Promise<string[]> {
@@ -90,7 +91,7 @@ export async function runTask(page: Page, cwd: string, task: string): Promise<vo
     const status = await bridge<RunStatus>(page, 'nativeAgent.status', runId, cwd);
     if (status.state === 'completed') return;
     if (!isUnderWay(status)) throw new Error(`The task ended ${status.state}: ${status.error}`);
-    await sleep(100);
+    await sleep(POLL_MS);
   }
 }
 

@@ -1,3 +1,4 @@
+import { isBuiltin } from 'node:module';
 import { expect, test } from 'vitest';
 import { importsOf, readProductSources, type Sources } from './testing/sources.ts';
 
@@ -23,6 +24,16 @@ function loadedAtStart(sources: Sources, first = ENTRY): Map<string, string> {
 function waysToRecords(loaded: Map<string, string>): string[] {
   return [...loaded].filter(([path]) => RECORDS.test(path) && !PLAIN_HELPERS.test(path)).map(([, way]) => way);
 }
+
+test("the app's start loads nobody else's package", () => {
+  const sources = readProductSources();
+  const packages = [...loadedAtStart(sources)].flatMap(([path, way]) =>
+    importsOf(path, sources[path]!)
+      .filter(({ target, typeOnly, lazy }) => !typeOnly && !lazy && !(target in sources) && !isBuiltin(target))
+      .map(({ target }) => `${way} → ${target}`),
+  );
+  expect(packages).toEqual([]);
+});
 
 test("the app's start loads none of the records shared with the service", () => {
   const loaded = loadedAtStart(readProductSources());

@@ -7,21 +7,31 @@ import type { RemoteControlWorker } from './worker.ts';
 
 const POLL_MS = 2000;
 
-/** The worker and its timer begin with the first tick that finds a folder allowed. Without phone access, nothing wakes. */
+/** The worker begins with the first tick that finds a folder allowed. Without phone access, no timer wakes. */
 export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now = () => Date.now()): RemoteControl {
   let worker: Promise<RemoteControlWorker> | undefined;
   let timer: NodeJS.Timeout | undefined;
   let stopped = false;
 
+  const setPolling = (isOn: boolean) => {
+    if (!isOn) clearInterval(timer);
+    timer = isOn ? (timer ?? setInterval(tick, POLL_MS).unref()) : undefined;
+  };
+
   const tick = async () => {
     const isWanted = worker !== undefined || (await remoteControlEnabled());
     if (stopped || !isWanted) return;
-    timer ??= setInterval(tick, POLL_MS).unref();
+    setPolling(true);
     worker ??= import('./on-the-engine.ts').then(({ workerOnEngine }) => workerOnEngine(core, secrets, now));
     await worker.then(
-      (loaded) => loaded.tick(),
+      async (loaded) => {
+        await loaded.tick();
+        // A pass that began before phone access was switched off leaves its agents for the next one to end.
+        const isOn = loaded.isConnected || (await remoteControlEnabled());
+        setPolling(isOn && !stopped);
+      },
       (error) => {
-        clearInterval(timer);
+        setPolling(false);
         core.log.error(`remote control could not be loaded: ${errorMessage(error)}`);
       },
     );
@@ -32,7 +42,7 @@ export function buildRemoteControl(core: EngineCore, secrets: SecretVault, now =
     start: () => void tick(),
     async stop() {
       stopped = true;
-      clearInterval(timer);
+      setPolling(false);
       await (await worker)?.stop();
     },
   };

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
 import { post } from './service-requests.ts';
 import { journalFile, type StartedPhoneAccess, startPhoneAccess } from './testing/start-phone-access.ts';
@@ -26,10 +26,18 @@ test('with no folder allowed, nothing is sent, started or stored', async () => {
   expect([vault.secrets.size, await journalFile().catch(() => 'none')]).toEqual([0, 'none']);
 });
 
-test('from the first allowed folder on, the worker polls by itself', async () => {
-  const { standIn } = await startPhoneAccess();
-  await standIn.clearRequests();
-  await expect.poll(() => standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
+test('from the first allowed folder on, the worker polls by itself, until the last is switched off', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const { standIn, cwd, allow } = await startPhoneAccess({ allow: false });
+  const asleep = vi.getTimerCount();
+  for (const _ of ['first', 'again']) {
+    await allow(cwd, true);
+    await standIn.clearRequests();
+    vi.advanceTimersByTime(2000);
+    await expect.poll(() => standIn.requests({ path: '/agent-control/worker' })).not.toEqual([]);
+    await allow(cwd, false);
+    expect(vi.getTimerCount()).toBe(asleep);
+  }
 });
 
 test('an idle worker writes nothing, and tells the service no path', async () => {

@@ -75,6 +75,11 @@ export class RemoteControlWorker {
     await this.#disconnect();
   }
 
+  /** Whether the service may still have work here, or agents may run for it. */
+  get isConnected(): boolean {
+    return this.#sender !== undefined;
+  }
+
   get #isStopped(): boolean {
     return this.#stopping.signal.aborted;
   }

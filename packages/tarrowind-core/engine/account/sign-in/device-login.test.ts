@@ -94,9 +94,12 @@ test('a sign-out while the account is being set up removes the new token again',
   expect([keeper.state, existsSync(tokenFilePath())]).toEqual(['signed-out', false]);
 });
 
-test('each "slow_down" makes the poll wait a second longer', async () => {
+test.each([
+  ['"slow_down"', { status: 400, body: { error: 'slow_down' } }],
+  ['lost poll', { drop: true }],
+])('each %s makes the poll wait a second longer; a tenant that stays away ends it', async (_, fault) => {
   const standIn = await startStandIn();
-  await standIn.fault({ path: '/oauth/token', status: 400, body: { error: 'slow_down' }, times: 2 });
+  await standIn.fault({ path: '/oauth/token', ...fault, times: 2 });
   const waits: unknown[] = [];
   const realTimer = setTimeout;
   vi.spyOn(globalThis, 'setTimeout').mockImplementation((run, ms = 0) => {
@@ -106,6 +109,10 @@ test('each "slow_down" makes the poll wait a second longer', async () => {
   });
   await expect(pollForToken('unknown', 70)).rejects.toThrow('token poll: Invalid or used device code.');
   expect(waits).toEqual([70_000, 71_000, 72_000]);
+
+  await standIn.fault({ path: '/oauth/token', drop: true });
+  await expect(pollForToken('unknown', 70)).rejects.toThrow('fetch failed');
+  expect(waits).toHaveLength(9);
 });
 
 test('the default account is chosen, else the first; without any the user is sent to finish the set-up', async () => {

@@ -1,11 +1,15 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { postToTenant, tokenRecordFromGrant } from '../tenant.ts';
+import { postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
 import type { TokenRecord } from '../token-file.ts';
 
 const SCOPES = 'openid profile email offline_access';
 const DEVICE_CODE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
 /** What RFC 8628 prescribes when the tenant names no interval. */
 const DEFAULT_INTERVAL_SECONDS = 5;
+/** Polls without a reply. It takes half a minute, in which a computer finds another network. */
+const MOST_LOST_IN_A_ROW = 5;
+/** RFC 8628 wants fewer polls after a lost one too. */
+const UNANSWERED: Pick<TenantReply, 'ok' | 'fields'> = { ok: false, fields: { error: 'slow_down' } };
 
 export interface DeviceAuthorization {
   device_code: string;
@@ -39,19 +43,21 @@ export async function startDeviceFlow(): Promise<DeviceAuthorization> {
   };
 }
 
-/** Waits for the user's approval, until the tenant gives up on the code or the signal cancels. */
+/** Waits for the user's approval, until the tenant gives up on the code, cannot be reached, or the signal cancels. */
 export async function pollForToken(
   deviceCode: string,
   intervalSeconds: number,
   signal?: AbortSignal,
 ): Promise<TokenRecord> {
-  for (let seconds = intervalSeconds; ; ) {
+  for (let [seconds, lost] = [intervalSeconds, 0]; ; ) {
     await new Promise((resolve) => setTimeout(resolve, seconds * 1000).unref());
     signal?.throwIfAborted();
-    const { ok, fields } = await postToTenant('/oauth/token', {
-      grant_type: DEVICE_CODE_GRANT,
-      device_code: deviceCode,
+    const form = { grant_type: DEVICE_CODE_GRANT, device_code: deviceCode };
+    const reply = await postToTenant('/oauth/token', form).catch((failure) => {
+      if (lost === MOST_LOST_IN_A_ROW) throw failure;
     });
+    lost = reply ? 0 : lost + 1;
+    const { ok, fields } = reply ?? UNANSWERED;
     if (ok && fields.access_token) return tokenRecordFromGrant(fields);
     if (fields.error === 'slow_down') seconds += 1;
     else if (fields.error !== 'authorization_pending') {

@@ -46,7 +46,10 @@ export interface CursorAcpOptions {
 /** Starts Cursor's agent, and gives a connection that has completed the handshake. The signal closes it at any time. */
 export async function connectCursorAcp(options: CursorAcpOptions, signal?: AbortSignal): Promise<AcpConnection> {
   const connection = new AcpConnection(options);
-  signal?.addEventListener('abort', () => connection.close(200).catch(() => {}), { once: true });
+  const cancel = () => void connection.close(200).catch(() => {});
+  signal?.addEventListener('abort', cancel);
+  // The signal may live all day, and would keep every connection with all that it has read.
+  void connection.ended.then(() => signal?.removeEventListener('abort', cancel));
   await connection.handshake(options.timeoutMs);
   return connection;
 }
@@ -74,6 +77,11 @@ export class AcpConnection {
 
   get closed(): boolean {
     return this.#hasEnded;
+  }
+
+  /** Completes when the process has exited, for whatever reason. */
+  get ended(): Promise<void> {
+    return this.#process.ended;
   }
 
   get pid(): number | undefined {

@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events';
 import { expect, test } from 'vitest';
 import type { Message } from '../lines.ts';
 import { driveSession, expectGone, print, standIn, startSearchTool } from '../testing/drive-session.ts';
@@ -153,7 +154,8 @@ test("a connection by itself reads a chat's history", async () => {
   await turn('say: one');
   const updates: Message[] = [];
   const handlers = { notification: (_method: string, params: Message) => updates.push(params) };
-  const connection = await connectCursorAcp({ executable: standIn('Cursor').program, cwd, handlers });
+  const { signal } = new AbortController();
+  const connection = await connectCursorAcp({ executable: standIn('Cursor').program, cwd, handlers }, signal);
   const { pid } = connection;
   await connection.request('session/load', { sessionId: threads[0], cwd, mcpServers: [] });
   await expect(connection.request('no/such', {})).rejects.toMatchObject({ name: 'AcpError', code: -32601 });
@@ -161,5 +163,6 @@ test("a connection by itself reads a chat's history", async () => {
 
   expect(updates).toMatchObject(['say: one', 'one'].map((text) => ({ update: { content: { text } } })));
   await expectGone([pid!]);
+  expect(getEventListeners(signal, 'abort')).toEqual([]);
   await expect(connection.request('session/list', {})).rejects.toThrow('The agent connection is closed.');
 });

@@ -27,7 +27,7 @@ export function TrustForm() {
       <Field label="Fingerprint from the other device">
         <TextInput
           required
-          pattern={`( *[A-Za-z0-9_\\-]){${FINGERPRINT_LENGTH}} *`}
+          pattern={`(\\s*[A-Za-z0-9_\\-]){${FINGERPRINT_LENGTH}}\\s*`}
           title={`The ${FINGERPRINT_LENGTH} characters that the other device shows`}
           class="device-code"
           spellcheck={false}

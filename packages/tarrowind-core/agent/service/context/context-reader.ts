@@ -1,9 +1,13 @@
+import { failureFacts, isContextChanged } from '@tarrowind/shared/native/errors.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { type HostedContext, resolveHostedContext } from '../../run-context/hosted-context.ts';
 import { type InventorySelection, type Lookup, selectFromInventory } from '../../run-context/inventory-selection.ts';
 import type { StageMarker } from '../../run-context/read-back.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import type { CliRun, NativeRun } from '../run/run.ts';
+
+/** What changed while it was being read: the project's inventory, or a document after it was listed. */
+export type Unsteady = 'inventory' | 'version';
 
 /** One piece of work on a run's context, which knows the stage that it has reached. */
 export class ContextReader {
@@ -35,6 +39,13 @@ export class ContextReader {
     const { snapshot, cwd, request } = this.run;
     const scope = this.#scope(await this.enter('resolve'));
     return resolveHostedContext({ ...scope, provider, runId: snapshot.id, cwd, maxTokens: request.budget.maxTokens });
+  }
+
+  /** Undefined when the last step failed for another reason than a change. */
+  whatChanged(failure: unknown): Unsteady | undefined {
+    if (isContextChanged(failure)) return 'inventory';
+    const { code, status } = failureFacts(failure);
+    return this.marker.stage === 'version' && code === undefined && status === undefined ? 'version' : undefined;
   }
 
   #scope({ api, accountId, projectId }: FolderIdentity) {

@@ -1,9 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { newAttempt } from '../run/run.ts';
 import { cachedSelection, cacheSelection } from './offline-context.ts';
 import { contextRuns } from './testing/context-runs.ts';
+
+// The pauses between two attempts come to two minutes.
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<object>()),
+  setTimeout: (ms: number) => new Promise((resolve) => (ms < 1000 ? setTimeout(resolve, ms) : setImmediate(resolve))),
+}));
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -37,7 +43,7 @@ test.each([
   },
 );
 
-test('a context that changes before the session opens is chosen once more, but only once', async () => {
+test('a context that changes before the session opens is chosen anew, but not for ever', async () => {
   const { standIn, identity, add, context, newRun } = await contextRuns();
   const { request } = identity;
   let changesBefore = /\/agent\/sessions/;
@@ -49,11 +55,27 @@ test('a context that changes before the session opens is chosen once more, but o
 
   await standIn.fault({ path: '/agent/native/sessions/*', status: 503, times: 1 });
   await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'registration', status: 503 });
-  changesBefore = /\/agent\/sessions|inventory/;
-  await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'sessionReceipt' });
-  changesBefore = /\/context$/;
-  expect(await context.freeze(newRun()).catch(nativeErrorMessage)).toMatch(/^Project context changed while loading/);
+  for (changesBefore of [/\/agent\/sessions|inventory/, /\/context$/]) {
+    expect(await context.freeze(newRun()).catch(nativeErrorMessage)).toMatch(/^Project context changed while loading/);
+  }
 });
+
+test.each(['local agent', 'CLI agent'] as const)(
+  'a %s that starts while memory is being synced waits until that is done',
+  async (kind) => {
+    const { standIn, identity, add, context, newRun } = await contextRuns();
+    const { request } = identity;
+    const notes = ['one', 'two', 'three', 'four', 'five'];
+    identity.request = async (path, ...rest) => {
+      const note = path.endsWith('/context') && notes.pop();
+      if (note) await add(note, { required: true });
+      return request(path, ...rest);
+    };
+    const { sessionId, documents } = await context.freeze(newRun(kind));
+    expect(await standIn.read('contexts')).toMatchObject([{ session_id: sessionId }]);
+    expect([notes, documents.length]).toEqual([[], kind === 'local agent' ? 5 : 0]);
+  },
+);
 
 test('a receipt for another inventory is refused', async () => {
   const { standIn, context, newRun } = await contextRuns();

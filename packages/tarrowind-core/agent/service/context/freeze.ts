@@ -2,7 +2,9 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { withRetry } from '../../retry.ts';
 import type { ContextDocument } from '../../run-context/context-document.ts';
 import type { InventorySelection } from '../../run-context/inventory-selection.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
@@ -18,6 +20,8 @@ interface Chosen {
   bundle: ResolvePayload;
   limitedEnrichment: boolean;
 }
+
+const CHANGED = 'Context inventory changed before session registration';
 
 export class ContextFreezer {
   readonly #records: RunRecords;
@@ -50,7 +54,7 @@ export class ContextFreezer {
     if (stored && !hasSameBoundary(stored, run))
       throw new Error('Saved context belongs to a different execution boundary');
     if (stored) return stored;
-    const frozen = await (run.cli ? hostedContext(reader, run.cli) : localContext(reader));
+    const frozen = await (run.cli ? hostedContext(reader, run.cli) : onceSteady(reader, () => localContext(reader)));
     reader.marker.stage = 'storage';
     await this.#records.artifact(run, key, frozen);
     return frozen;
@@ -59,7 +63,14 @@ export class ContextFreezer {
 
 async function hostedContext(reader: ContextReader, cli: CliRun): Promise<FrozenContext> {
   const chosen = await reader.resolve(cli);
-  return frozenContext(reader.run, chosen, await bindContext(reader, await openSession(reader), chosen.documents));
+  const bind = async () => bindContext(reader, await openSession(reader), chosen.documents);
+  return frozenContext(reader.run, chosen, await onceSteady(reader, bind));
+}
+
+/** While an agent's memory is first synced, the project changes several times a second. A task waits for the end of that. */
+function onceSteady<T>(reader: ContextReader, load: () => Promise<T>): Promise<T> {
+  const isRetryable = (failure: unknown) => reader.whatChanged(failure) !== undefined;
+  return withRetry(load, { signal: reader.run.attempt.controller.signal, isRetryable });
 }
 
 async function localContext(reader: ContextReader): Promise<FrozenContext> {
@@ -107,12 +118,10 @@ async function selectOrRecall(reader: ContextReader): Promise<{ selection: Inven
 async function selectAgain(reader: ContextReader, session: Session): Promise<InventorySelection> {
   const { snapshot, artifacts } = reader.run;
   const isUntouched = snapshot.state === 'starting' && snapshot.results.length === 0 && artifacts.length === 0;
-  const selection = isUntouched && isSha256Hex(session.manifestHash) ? await reader.select() : undefined;
-  reader.marker.stage = 'sessionReceipt';
-  if (!selection || selection.manifestHash !== session.manifestHash) {
-    throw new Error('Context inventory changed before session registration');
-  }
-  return selection;
+  if (!isUntouched || !isSha256Hex(session.manifestHash)) throw new Error(CHANGED);
+  const selection = await reader.select();
+  if (selection.manifestHash === session.manifestHash) return selection;
+  throw codedError('NATIVE_INVENTORY_FAILURE', CHANGED, { reason: 'inventory_changed' });
 }
 
 function frozenContext(run: NativeRun, chosen: Chosen, receipt?: ContextReceipt): FrozenContext {

@@ -1,6 +1,6 @@
 /** A run's searches and reads of project memory: live for a local agent, within the frozen context for any other. */
 import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
-import { codedError, failureFacts, isContextChanged, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import { codedError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
 import type { MemoryActivity, RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
 import type { ContextDocument } from '../../run-context/context-document.ts';
 import type { Lookup } from '../../run-context/inventory-selection.ts';
@@ -8,10 +8,7 @@ import type { LiveAuthority } from '../access/live-authority.ts';
 import type { RunRecords } from '../records/run-records.ts';
 import { isStopped, type NativeRun } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';
-import { ContextReader } from './context-reader.ts';
-
-/** Why an attempt read nothing: the inventory was changing, or a document changed after it was listed. */
-type Unsteady = 'inventory' | 'version';
+import { ContextReader, type Unsteady } from './context-reader.ts';
 
 export function memoryActivity({ snapshot }: NativeRun): MemoryActivity {
   snapshot.memory ??= { searches: 0, reads: 0, queued: 0, saved: [], state: 'reading' };
@@ -63,12 +60,11 @@ export class MemoryLookup {
     try {
       return (await reader.select(lookup)).documents;
     } catch (failure) {
-      const { stage } = reader.marker;
-      const { code, status } = failureFacts(failure);
-      if (isContextChanged(failure)) return 'inventory';
-      if (stage === 'version' && code === undefined && status === undefined) return 'version';
+      const change = reader.whatChanged(failure);
+      if (change) return change;
       // A lookup that a stop cut short is not why the run ends.
-      if (!isStopped(run)) await this.#explainStop(run, contextStageError(stage, failure), accessChange(failure));
+      if (!isStopped(run))
+        await this.#explainStop(run, contextStageError(reader.marker.stage, failure), accessChange(failure));
       throw failure;
     }
   }

@@ -1,7 +1,7 @@
 /** Builds the windows' pages: `node scripts/build-pages.ts`. */
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { build, defaultClientConditions, type Rolldown } from 'vite';
 
 const SOURCES = join(import.meta.dirname, '../app/pages');

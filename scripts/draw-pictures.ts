@@ -3,7 +3,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { spawnStandIn } from '@tarrowind/stand-ins/service/testing/spawn-stand-in.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';

@@ -13,7 +13,7 @@ import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-pat
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { buildApp } from './build-app.ts';

@@ -1,7 +1,7 @@
 import { join, posix } from 'node:path';
 import { close, createExclusive } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { saveBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 

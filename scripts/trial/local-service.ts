@@ -1,5 +1,5 @@
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { ModelPorts } from '@tarrowind/shared/network/address-map.ts';
 import { serveModels } from '@tarrowind/stand-ins/models/server.ts';
 import { type StandInAddress, serveStandIn } from '@tarrowind/stand-ins/service/stand-in.ts';

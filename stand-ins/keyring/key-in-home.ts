@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KEY_BYTES, type StorageKey } from '@tarrowind/platform/desktop/system/protected-storage.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 
 /** Stands in for the system's keyring where the home is not the person's own: the key lies in a file of that home. */
 export function keyInHome(home: string): StorageKey {

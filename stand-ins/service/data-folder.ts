@@ -5,7 +5,7 @@ import { serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { addDemoAccount } from './data/demo-account.ts';
 import { Store } from './data/store.ts';
 import { makeReleaseKey } from './publisher/release-key.ts';

@@ -4,7 +4,7 @@ import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 
 export const POINTERS = ['current', 'previous'] as const;
 type Pointer = (typeof POINTERS)[number];

@@ -2,8 +2,8 @@ import { readdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { executableName, isOurManifest, MANIFEST_NAME } from './bundle.ts';
 import { installRoot, POINTERS, readPointer, regularFileIn } from './install-root.ts';
 

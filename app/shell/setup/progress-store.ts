@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';

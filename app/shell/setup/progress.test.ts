@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';

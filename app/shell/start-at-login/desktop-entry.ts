@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { access, constants, lstat, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { ownAppImage } from '../own-app-image.ts';
 import { AUTOSTART_ARGUMENT, type Registration } from './registration.ts';
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
 const FILE_NAME = 'autostart-state.json';

@@ -1,7 +1,7 @@
 /** The offer to turn start at login back on, and the record of the offers that the user dismissed. */
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 
 const FILE_NAME = 'autostart-nudge.json';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { AgentPreviewState } from '../../windows/bridge/areas/agent.ts';
 

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { ProtectedStorage } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 
 const MAX_FILE_BYTES = 16_384;

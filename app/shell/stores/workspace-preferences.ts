@@ -3,9 +3,9 @@ import { isAbsolute, join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
-import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
+import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 

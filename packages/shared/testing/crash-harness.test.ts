@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { close, createExclusive, rename, setMode, unlink, write } from '../files/disk.ts';
-import { removeFile } from '../files/remove-file.ts';
+import { removeFile } from '../files/removing/remove-file.ts';
 import { crashAtEveryEffect, type Transaction } from './crash-harness.ts';
 import { writeFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';

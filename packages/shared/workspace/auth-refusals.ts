@@ -4,10 +4,10 @@
  */
 import { join, resolve } from 'node:path';
 import { readJsonFile } from '../files/read-json-file.ts';
-import { removeFile } from '../files/remove-file.ts';
-import { removeTree } from '../files/remove-tree.ts';
-import { replaceFile } from '../files/replace-file.ts';
+import { removeFile } from '../files/removing/remove-file.ts';
+import { removeTree } from '../files/removing/remove-tree.ts';
 import { userConfigPath } from '../files/user-config.ts';
+import { replaceFile } from '../files/writing/replace-file.ts';
 import { isRecord } from '../json.ts';
 import { sha256Hex } from '../sha256.ts';
 

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { accountConfigPath } from './account/account-config.ts';

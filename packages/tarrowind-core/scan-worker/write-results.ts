@@ -1,6 +1,6 @@
 import { gzipSync } from 'node:zlib';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
-import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import type { Scan, ScanDocument, ScanJob, ScanPayload, ScanResult } from './records.ts';
 import { safePayloadText, stripSource } from './strip-source.ts';
 

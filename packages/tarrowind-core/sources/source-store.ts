@@ -5,7 +5,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { scrubLocalPathError } from './scrub-local-path.ts';

@@ -3,8 +3,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
-import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
+import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { type AgentHome, readJson } from '../agent-home.ts';
 import type { Commands } from '../run-command.ts';
 

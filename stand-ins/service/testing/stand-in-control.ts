@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { closeIdleConnections, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ChannelDrop, JoinedChannel } from '../change-feed.ts';
 import type { AppReleaseOrder, PluginOrder } from '../control/control-interface.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { WindowSurface } from '../surface.ts';
 import { normalizeWindowState, type WindowState } from './window-state.ts';

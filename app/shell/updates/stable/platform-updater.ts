@@ -5,7 +5,7 @@ import { type DownloadProgress, downloadToCache } from '@tarrowind/platform/upda
 import { type FeedFile, readFeed, type UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
 import { handOverCommand, type Launcher, launchDetached } from '@tarrowind/platform/updater/hand-over.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { updatesFolder } from './feed-check.ts';
 

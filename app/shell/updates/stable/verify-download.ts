@@ -1,6 +1,6 @@
 import type { UpdateArtifact } from '@tarrowind/core/engine/release/artifacts.ts';
 import { verifyDownloadedArtifact } from '@tarrowind/core/engine/release/downloaded-file.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 
 /** Fails with the given message unless the file is the signed artifact. A file that is not is removed. */

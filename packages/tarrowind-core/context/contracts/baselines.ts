@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 
 /** What was last synced of a project's contract. */

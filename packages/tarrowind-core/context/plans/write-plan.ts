@@ -3,10 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flush, write } from '@tarrowind/shared/files/disk.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type PlanBinding, withBinding } from './plan-file.ts';
 

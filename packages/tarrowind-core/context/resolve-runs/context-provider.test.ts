@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';

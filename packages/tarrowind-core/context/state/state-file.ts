@@ -1,5 +1,5 @@
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 
 /** Replaces a state file in the form, and through the sibling, that the other programs sharing it use. */
 export async function writeStateFile(path: string, state: object): Promise<void> {

@@ -3,8 +3,8 @@ import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.t
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
 export function workspacesFilePath(): string {

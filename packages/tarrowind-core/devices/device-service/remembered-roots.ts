@@ -3,7 +3,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 
 const MAX_ROOTS = 100;

@@ -3,8 +3,8 @@ import { realpath } from 'node:fs/promises';
 import type { RemoteControlSettings } from '@tarrowind/shared/app-records/remote-control.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 
 export const MAX_FOLDERS = 100;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname } from 'node:path';
-import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 
 const SIBLING_ENDING = /^\.(?:tmp|rollback)-\d+-[0-9a-f-]{36}$/;
 

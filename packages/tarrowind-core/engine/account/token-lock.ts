@@ -7,7 +7,7 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { close, createExclusive, flush, type OpenFile, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { tokenFilePath } from './token-file.ts';
 
 const WAIT_LIMIT_MS = 15_000;

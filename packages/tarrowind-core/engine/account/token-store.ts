@@ -2,7 +2,7 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { tarrowindGetToken } from '@tarrowind/shared/control-socket/calls.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { type AccountConfig, accountConfigPath } from './account-config.ts';
 import { removePrivateLeftovers } from './private-file.ts';
 import { refreshWithTenant } from './tenant.ts';

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { expect, test } from 'vitest';
 import {
   privateSessionsPath,

@@ -3,8 +3,8 @@
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { SessionMode } from './write-gates.ts';
 

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';

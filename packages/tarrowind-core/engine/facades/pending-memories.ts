@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 
 export interface Memory {

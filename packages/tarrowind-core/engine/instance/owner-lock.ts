@@ -9,8 +9,8 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flush, link, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { holdsClaim, isStale, type OwnerLockRecord, readOwnerLock } from './lock-record.ts';
 

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-path.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isProcessId } from '@tarrowind/shared/process-id.ts';
 
 /** Writes this process's id beside the socket and gives the file's path. */

@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { readPidBeside } from './pid-file.ts';
 import { probeSocket } from './socket-probe.ts';

@@ -11,7 +11,7 @@ import {
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isComparableVersion } from '../../engine/release/plugin-versions.ts';

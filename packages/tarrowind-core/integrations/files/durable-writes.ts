@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { close, flush, flushFolder, openExisting, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 
 export async function syncFile(path: string): Promise<void> {
   const file = await openExisting(path);

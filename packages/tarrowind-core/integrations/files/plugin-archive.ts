@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from './durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, type FileIdentity } from './entry-identity.ts';
 import { assertTreeMatches, type TreeSnapshotEntry } from './file-trees.ts';

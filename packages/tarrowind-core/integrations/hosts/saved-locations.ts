@@ -5,7 +5,7 @@ import type { IntegrationLocations } from '@tarrowind/shared/app-records/integra
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';

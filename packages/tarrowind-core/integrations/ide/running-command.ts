@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isStillRunning, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';

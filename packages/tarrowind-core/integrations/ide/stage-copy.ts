@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../files/entry-identity.ts';
 import { IDE_NAMES } from '../releases/bundles/preparation-errors.ts';

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { MAX_JOURNAL_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
 import { syncDirectory } from '../files/durable-writes.ts';

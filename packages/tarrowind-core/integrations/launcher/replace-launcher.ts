@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { link, rename, setMode, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
 import { syncDirectory, writeFlushedFile } from '../files/durable-writes.ts';
 import { identityOf, isSameIdentity } from '../files/entry-identity.ts';

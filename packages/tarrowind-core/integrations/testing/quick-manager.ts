@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { agyCommands, cursorCommands } from '@tarrowind/stand-ins/agents/command-lines.ts';
 import { ANTIGRAVITY_PATHS } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';

@@ -11,10 +11,10 @@ import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
-import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
+import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { linesOf, openRegularFile, probeWithoutFile, readOpenFile } from './file-text.ts';
 
 const REST_MS = 100;

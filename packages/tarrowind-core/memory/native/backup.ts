@@ -4,8 +4,8 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flush, write } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { makeFreshFolder, readMemoryFile } from './memory-files.ts';
 

@@ -1,8 +1,8 @@
 /** When the agent's memory is not as the user's last choice left it, and the one notice that says so. */
 import type { ClaudeMemoryScan, NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';

@@ -2,7 +2,7 @@
 import { dirname } from 'node:path';
 import type { Contents } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { jsonWithRests } from './json-with-rests.ts';
 
 export async function refuseLink(path: string): Promise<void> {

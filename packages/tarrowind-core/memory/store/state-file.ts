@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { removeLeftovers } from '@tarrowind/shared/files/remove-leftovers.ts';
+import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { readProjectChoices, writeProjectChoices } from './project-choices.ts';

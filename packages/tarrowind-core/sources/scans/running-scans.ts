@@ -1,6 +1,6 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
 import { readGitMetadata } from '../identity/git-metadata.ts';

@@ -4,7 +4,7 @@ import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/write-json-file.ts';
+import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isCodingCli } from './cli-names.ts';
 

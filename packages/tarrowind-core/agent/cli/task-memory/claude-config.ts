@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
-import { writeNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
+import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { checkTaskMemoryConnection, TASK_MEMORY_SERVER, type TaskMemoryConnection } from './connection.ts';
 
 /** As long as Codex is given. Left to itself, Claude Code gives a call up after a minute. */

@@ -2,7 +2,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 
 /** The names of run files and markers. Those of temporary files differ. */
 export const RECORD_NAME = /^[0-9a-f-]+\.json$/i;

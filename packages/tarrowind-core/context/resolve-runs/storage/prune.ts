@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { removeFolder } from '@tarrowind/shared/files/disk.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { countOf } from '../requests/fields.ts';
 import { LOOKUP_FOLDER } from './lookup-markers.ts';

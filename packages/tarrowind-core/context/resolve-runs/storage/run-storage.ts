@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { toResolveError } from '../failures.ts';
 import type { LookupScope } from '../requests/lookup-key.ts';

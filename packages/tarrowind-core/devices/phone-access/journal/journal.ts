@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { hasExpired, type RemoteCommand } from '../commands/command.ts';

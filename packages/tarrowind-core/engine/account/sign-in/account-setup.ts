@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { ApiClient } from '../../api/client.ts';
 import { type AccountConfig, accountConfigPath, envApiBaseUrl, writeAccountConfig } from '../account-config.ts';

@@ -5,8 +5,8 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { link, unlink } from '@tarrowind/shared/files/disk.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
-import { renameAtomically } from '@tarrowind/shared/files/rename-atomically.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readTextWithIdentity } from '../../files/bounded-reads.ts';
 import { syncDirectory, writeFlushedFile } from '../../files/durable-writes.ts';

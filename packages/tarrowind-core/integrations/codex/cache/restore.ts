@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { makeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,

@@ -5,7 +5,7 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { flush, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { MAX_JOURNAL_BYTES } from '../bounded-reads.ts';
 import { assertPathAbsent, assertSameIdentity, type FileIdentity, identityOf } from '../entry-identity.ts';
 import {

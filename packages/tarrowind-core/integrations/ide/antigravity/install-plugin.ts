@@ -2,7 +2,7 @@
 import { basename } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import type { PreparedArtifact } from '../../releases/prepare-artifact.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../../../files/durable-writes.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { unlink } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
-import { replaceFile } from '@tarrowind/shared/files/replace-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { MAX_JOURNAL_BYTES } from '../../../files/bounded-reads.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';

@@ -6,7 +6,7 @@ import { rename } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
-import { removeFile } from '@tarrowind/shared/files/remove-file.ts';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,

@@ -2,7 +2,7 @@
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, readDirectoryState } from '../../../files/entry-identity.ts';
 import type { HostSession } from '../../../hosts/host-session.ts';

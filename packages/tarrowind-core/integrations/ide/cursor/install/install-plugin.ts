@@ -7,7 +7,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { removeTree } from '@tarrowind/shared/files/remove-tree.ts';
+import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,

@@ -5,7 +5,7 @@
 
 import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { fillNewFile } from '@tarrowind/shared/files/write-new-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { assertPathAbsent, type FileIdentity, identityOf } from '../../../files/entry-identity.ts';
 import {
   assertParentUnchanged,

@@ -1,5 +1,5 @@
-import { errorCode } from '../errors.ts';
-import { unlink } from './disk.ts';
+import { errorCode } from '../../errors.ts';
+import { unlink } from '../disk.ts';
 
 /** Removes a file, and tells whether there was one. */
 export async function removeFile(path: string): Promise<boolean> {

@@ -1,9 +1,9 @@
 import { join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { readFiles, writeFiles } from '../testing/folder-contents.ts';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
-import { watchEffects } from './disk.ts';
+import { readFiles, writeFiles } from '../../testing/folder-contents.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { watchEffects } from '../disk.ts';
 import { renameAtomically } from './rename-atomically.ts';
 
 vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(() => new Promise(setImmediate)) }));

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
-import { errorCode } from '../errors.ts';
-import { type Contents, close, createExclusive, flush, type OpenFile, unlink, write } from './disk.ts';
-import { ensureFolder } from './ensure-folder.ts';
+import { errorCode } from '../../errors.ts';
+import { type Contents, close, createExclusive, flush, type OpenFile, unlink, write } from '../disk.ts';
+import { ensureFolder } from '../ensure-folder.ts';
 import { renameAtomically } from './rename-atomically.ts';
 
 export interface ReplaceOptions {

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode } from '../errors.ts';
-import { linkStatus } from './link-status.ts';
+import { errorCode } from '../../errors.ts';
+import { linkStatus } from '../link-status.ts';
 import { removeFile } from './remove-file.ts';
 
 /**

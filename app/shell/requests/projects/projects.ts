@@ -1,9 +1,9 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { projects } from '../../windows/bridge/areas/projects.ts';
-import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../gate/argument-checks.ts';
-import { type Route, routes } from '../gate/handler.ts';
-import { requireEngine, type Shell } from '../shell.ts';
+import { projects } from '../../../windows/bridge/areas/projects.ts';
+import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
+import { type Route, routes } from '../../gate/handler.ts';
+import { requireEngine, type Shell } from '../../shell.ts';
 import { thenRefreshTray } from './then-refresh-tray.ts';
 
 const FOLDER_CHOICE = { title: 'Choose a project workspace', buttonLabel: 'Choose workspace' };

@@ -2,11 +2,11 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { crashAtEveryEffect } from '../testing/crash-harness.ts';
-import { readFiles, writeFiles } from '../testing/folder-contents.ts';
-import { watchEffects } from './disk.ts';
+import { crashAtEveryEffect } from '../../testing/crash-harness.ts';
+import { readFiles, writeFiles } from '../../testing/folder-contents.ts';
+import { watchEffects } from '../disk.ts';
+import { userConfigPath } from '../user-config.ts';
 import { replaceFile } from './replace-file.ts';
-import { userConfigPath } from './user-config.ts';
 
 test('makes the file and its missing folders for their owner only', async () => {
   const path = userConfigPath('state.json');

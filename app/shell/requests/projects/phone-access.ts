@@ -1,7 +1,7 @@
-import { phoneAccess } from '../../windows/bridge/areas/projects.ts';
-import { requireOnOff, requireWorkspaceRoot } from '../gate/argument-checks.ts';
-import { type Route, routes } from '../gate/handler.ts';
-import { requireEngine, type Shell } from '../shell.ts';
+import { phoneAccess } from '../../../windows/bridge/areas/projects.ts';
+import { requireOnOff, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
+import { type Route, routes } from '../../gate/handler.ts';
+import { requireEngine, type Shell } from '../../shell.ts';
 
 export function answerPhoneAccess(shell: Shell): Route[] {
   const remoteControl = () => requireEngine(shell).remoteControl;

@@ -1,8 +1,8 @@
 import { readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readFiles, writeFiles } from '../testing/folder-contents.ts';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { readFiles, writeFiles } from '../../testing/folder-contents.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { removeTree } from './remove-tree.ts';
 
 test('removes a tree, also twice at once, but nothing that it links to', async () => {

@@ -1,4 +1,4 @@
-import { close, createExclusive, type OpenFile, write } from './disk.ts';
+import { close, createExclusive, type OpenFile, write } from '../disk.ts';
 
 /** Writes a file that must not exist yet, open to its owner only. */
 export function writeNewFile(path: string, contents: string | Uint8Array): Promise<void> {

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { KeyedQueue } from '../async/serial-queue.ts';
-import { errorCode } from '../errors.ts';
-import { rename } from './disk.ts';
+import { KeyedQueue } from '../../async/serial-queue.ts';
+import { errorCode } from '../../errors.ts';
+import { rename } from '../disk.ts';
 
 const MAX_ATTEMPTS = 10;
 /** How a system says that another process, such as a virus scanner, holds the target for a moment. */

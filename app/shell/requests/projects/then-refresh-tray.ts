@@ -1,4 +1,4 @@
-import type { Shell } from '../shell.ts';
+import type { Shell } from '../../shell.ts';
 
 /** For a change that the tray tells of, which would else show the old state until its next round. */
 export async function thenRefreshTray<Answer>(shell: Shell, change: Promise<Answer>): Promise<Answer> {

@@ -1,4 +1,4 @@
-import { localSources } from '../../windows/bridge/areas/projects.ts';
+import { localSources } from '../../../windows/bridge/areas/projects.ts';
 import {
   optional,
   requireAccountId,
@@ -10,9 +10,9 @@ import {
   requireProjectId,
   requireProjectName,
   requireWorkspaceRoot,
-} from '../gate/argument-checks.ts';
-import { type Route, routes } from '../gate/handler.ts';
-import { requireEngine, type Shell } from '../shell.ts';
+} from '../../gate/argument-checks.ts';
+import { type Route, routes } from '../../gate/handler.ts';
+import { requireEngine, type Shell } from '../../shell.ts';
 import { thenRefreshTray } from './then-refresh-tray.ts';
 
 export function answerLocalSources(shell: Shell): Route[] {

@@ -59,21 +59,15 @@ test('a report that the stop left unsent goes out when its run comes back', asyn
   await expect.poll(() => runs.reports().slice(sent)).toMatchObject([{ outcome: 'inline_hot' }]);
 });
 
-/** A run with the reports of both phases pending, under a test clock. `sent` is each outcome with its second. */
-function pendingReports(statuses: number[]) {
-  vi.useFakeTimers({ now: 0 });
-  const sent: string[] = [];
-  const reportResolveV2Delivery = async (_id: string, { outcome }: { outcome: string }) => {
-    sent.push(`${outcome} ${Date.now() / 1000}`);
-    const status = statuses.shift();
-    if (status) throw new VextalApiError('refused', status);
-  };
+type Send = (resolveId: string, report: { outcome: string }) => Promise<void>;
+
+function pendingRun(resolve_id: string, phases: string[], reportResolveV2Delivery: Send) {
   const pending_delivery_reports = parseDeliveryReports(
-    ['hot', 'full'].map((phase) => ({ id: `phase:${phase}`, outcome: `inline_${phase}`, latency_ms: 1 })),
+    phases.map((phase) => ({ id: `phase:${phase}`, outcome: `inline_${phase}`, latency_ms: 1 })),
   );
-  const run = makeRun(
+  return makeRun(
     {
-      identity: { resolve_id: 'r', turn_id: 't', host: 'h' },
+      identity: { resolve_id, turn_id: 't', host: 'h' },
       request_hash: '',
       expires_at: 1,
       pending_delivery_reports,
@@ -81,7 +75,22 @@ function pendingReports(statuses: number[]) {
     { task: 'task' },
     { accountId: 'own', projectId: null, api: { reportResolveV2Delivery } as unknown as ApiClient },
   );
-  const reports = new DeliveryReports(recordingLogger(), { queuePersist: async () => true } as unknown as RunStorage);
+}
+
+function startReports() {
+  vi.useFakeTimers({ now: 0 });
+  return new DeliveryReports(recordingLogger(), { queuePersist: async () => true } as unknown as RunStorage);
+}
+
+/** A run with the reports of both phases pending, under a test clock. `sent` is each outcome with its second. */
+function pendingReports(statuses: number[]) {
+  const reports = startReports();
+  const sent: string[] = [];
+  const run = pendingRun('r', ['hot', 'full'], async (_id, { outcome }) => {
+    sent.push(`${outcome} ${Date.now() / 1000}`);
+    const status = statuses.shift();
+    if (status) throw new VextalApiError('refused', status);
+  });
   reports.queueDeliveryFlush(run);
   return { sent, run, reports };
 }
@@ -104,6 +113,34 @@ test('a refused report is dropped; a conflict only once the run had ended before
   early.run.full = {} as never;
   await vi.runAllTimersAsync();
   expect(early.sent).toEqual(['inline_hot 0', 'inline_hot 1', 'inline_full 1']);
+});
+
+test('after a day without the service one report a minute looks for it; once it is back, all are sent', async () => {
+  const reports = startReports();
+  let [isAway, tries] = [true, 0];
+  const taken: string[] = [];
+  const send: Send = async (id, { outcome }) => {
+    tries++;
+    if (isAway || id === 'refused for ever') throw new VextalApiError('refused', 503);
+    taken.push(`${id} ${outcome}`);
+  };
+  const ids = ['refused for ever', ...Array.from({ length: 100 }, (_, turn) => `turn ${turn}`)];
+  for (const id of ids) {
+    reports.queueDeliveryFlush(pendingRun(id, ['hot', 'full'], send));
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+  }
+  tries = 0;
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(tries).toBe(60);
+
+  isAway = false;
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  expect(taken.sort()).toEqual(
+    ids
+      .slice(1)
+      .flatMap((id) => [`${id} inline_full`, `${id} inline_hot`])
+      .sort(),
+  );
 });
 
 test('nothing is sent after the stop', async () => {

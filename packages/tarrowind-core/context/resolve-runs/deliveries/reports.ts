@@ -8,12 +8,16 @@ import type { DeliveryReport } from './records.ts';
 const FIRST_RETRY_MS = 1000;
 const LONGEST_WAIT_MS = 60_000;
 
-/** Tells the service what became of each phase: a run's reports one at a time, in order, until it takes or refuses them. */
+/**
+ * Tells the service what became of each phase: a run's reports one at a time, in order, until it takes or refuses them.
+ * Runs whose report failed take turns: a day without the service leaves hundreds, and one is enough to find it back.
+ */
 export class DeliveryReports {
   readonly #log: Logger;
   readonly #storage: RunStorage;
   readonly #sending = new Map<ResolveRun, Promise<void>>();
-  readonly #retryTimers = new Map<ResolveRun, NodeJS.Timeout>();
+  readonly #waiting = new Set<ResolveRun>();
+  #retryTimer: NodeJS.Timeout | undefined;
   #stopped = false;
 
   constructor(log: Logger, storage: RunStorage) {
@@ -26,31 +30,37 @@ export class DeliveryReports {
     const [report] = run.pending_delivery_reports;
     if (this.#stopped || !report || this.#sending.has(run)) return;
     const dueInMs = report.next_attempt_at - Date.now();
-    if (dueInMs > 0) this.#lookAgain(run, Math.min(dueInMs, LONGEST_WAIT_MS));
-    else this.#sending.set(run, this.#flushDeliveryReports(run, report));
+    if (dueInMs > 0) {
+      this.#waiting.add(run);
+      this.#retryTimer ??= setTimeout(() => this.#retryNext(), Math.min(dueInMs, LONGEST_WAIT_MS)).unref();
+    } else {
+      this.#waiting.delete(run);
+      this.#sending.set(run, this.#flushDeliveryReports(run, report));
+    }
   }
 
   /** Waits for the reports that are on their way. The others stay in their run files. */
   async stop(): Promise<void> {
     this.#stopped = true;
-    for (const timer of this.#retryTimers.values()) clearTimeout(timer);
+    clearTimeout(this.#retryTimer);
     await Promise.all(this.#sending.values());
   }
 
-  #lookAgain(run: ResolveRun, delayMs: number): void {
-    if (this.#retryTimers.has(run)) return;
-    const look = () => {
-      this.#retryTimers.delete(run);
-      this.queueDeliveryFlush(run);
-    };
-    this.#retryTimers.set(run, setTimeout(look, delayMs).unref());
+  /** The one that failed least often, so that a report which always fails holds up no other run's. */
+  #retryNext(): void {
+    clearTimeout(this.#retryTimer);
+    this.#retryTimer = undefined;
+    const attempts = (run: ResolveRun) => run.pending_delivery_reports[0]?.attempts ?? 0;
+    const [next] = [...this.#waiting].sort((a, b) => attempts(a) - attempts(b));
+    if (next) this.queueDeliveryFlush(next);
   }
 
   async #flushDeliveryReports(run: ResolveRun, report: DeliveryReport): Promise<void> {
     if (await this.#settle(run, report)) run.pending_delivery_reports.shift();
     await this.#storage.queuePersist(run);
     this.#sending.delete(run);
-    this.queueDeliveryFlush(run);
+    if (run.pending_delivery_reports.length > 0) this.queueDeliveryFlush(run);
+    else this.#retryNext();
   }
 
   /** Tells whether the report is done with. If not, it knows when it is due again. */

@@ -26,7 +26,12 @@ const OPENERS = {
 };
 
 /** A shell in the test's own process, with real windows on fixture pages, the real engine and the stand-ins. No tray. */
-export async function startShell({ signedIn = true, preview = false, silent = [] as WindowKind[] } = {}) {
+export async function startShell({
+  signedIn = true,
+  preview = false,
+  silent = [] as WindowKind[],
+  keyring = temporaryFolder(),
+} = {}) {
   const agents = standInAgents();
   const standIn = await startStandIn();
   if (signedIn) await standIn.signIn();
@@ -34,7 +39,7 @@ export async function startShell({ signedIn = true, preview = false, silent = []
   const { desktop, driver } = drivenDesktop({
     pages: fixturePages(silent),
     executable,
-    storageKey: keyInHome(temporaryFolder()),
+    storageKey: keyInHome(keyring),
   });
   const log = recordingLogger();
   const shell = createShell(desktop, log, temporaryFolder());

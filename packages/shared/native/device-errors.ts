@@ -18,6 +18,7 @@ function deviceCodeOf(failure: unknown): keyof typeof deviceCodeMessages {
   if (code === 'NATIVE_PROJECT_CONFLICT' || code === 'NATIVE_PROJECT_UNAVAILABLE')
     return 'NATIVE_DEVICE_PROJECT_CHANGED';
   if (code === 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE') return 'NATIVE_DEVICE_PROTECTED_STORAGE';
+  if (code === 'TARROWIND_PROTECTED_STORAGE_UNREADABLE') return 'NATIVE_DEVICE_STORAGE_UNREADABLE';
   if (status === 404) return 'NATIVE_DEVICE_NOT_FOUND';
   if (status === 409) return 'NATIVE_DEVICE_CHANGED';
   if (status === 423) return 'NATIVE_DEVICE_PRIVATE_MODE';

@@ -1,5 +1,8 @@
 /** The fixed sentence of each failure code. The main process words its failures with them, and the windows show them. */
 
+const savedDataUnreadable =
+  'Tarrowind can’t open saved agents, tasks or pairings: this computer’s key store was replaced or reset, or their files are damaged. Nothing was deleted. Restore the earlier key store, then restart Tarrowind.';
+
 /** Why a saved agent's model cannot take a workflow role. */
 export const workflowModelErrorTexts = Object.freeze({
   NATIVE_WORKFLOW_MODEL_REQUIRED: 'Choose a saved model for this agent before reviewing its Workflow role.',
@@ -33,6 +36,7 @@ export const deviceCodeMessages = Object.freeze({
   NATIVE_DEVICE_TIMED_OUT: 'The device request timed out. Refresh to check its current state before trying again.',
   NATIVE_DEVICE_PROTECTED_STORAGE:
     'This computer’s protected storage is unavailable. Restart Tarrowind and allow access to its operating system key store if prompted.',
+  NATIVE_DEVICE_STORAGE_UNREADABLE: savedDataUnreadable,
   NATIVE_DEVICE_PROJECT_REQUIRED: 'Link this folder to a Vextal project you can access before connecting devices.',
   NATIVE_DEVICE_PROJECT_CHANGED:
     'This folder’s project link changed or is unavailable. Review its project link and refresh.',
@@ -44,6 +48,7 @@ export const deviceCodeMessages = Object.freeze({
 export const agentCodeMessages = Object.freeze({
   TARROWIND_PROTECTED_STORAGE_UNAVAILABLE:
     'This computer’s protected storage is unavailable. Restart Tarrowind and allow access to the operating system key store if prompted.',
+  TARROWIND_PROTECTED_STORAGE_UNREADABLE: savedDataUnreadable,
   NATIVE_CAPTURE_POLICY_UNAVAILABLE: 'Privacy settings could not be verified. Refresh Vextal Agent and try again.',
   NATIVE_PRIVATE_MODE:
     'Private mode is on. Vextal Agent preview saves local task history, so native tasks are unavailable until Private mode is off.',

@@ -3,10 +3,12 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { agentCodeMessages, hostCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test, vi } from 'vitest';
 import { ask } from '../../../testing/fixture-pages.ts';
+import { shutdownApp } from '../../life/shutdown.ts';
+import type { Shell } from '../../shell.ts';
 import { pretendWindow } from '../../testing/pretend-window.ts';
 import { startShell } from '../../testing/start-shell.ts';
 import { findActiveTask } from './active-task.ts';
@@ -29,8 +31,8 @@ const endpoint = {
   privateNetwork: false,
 };
 
-async function inLinkedFolder() {
-  const started = await startShell({ preview: true });
+async function inLinkedFolder(keyring?: string) {
+  const started = await startShell({ preview: true, keyring });
   const { root: cwd } = await started.engine.links.linkWorkspace(
     temporaryFolder(),
     demo.accountId,
@@ -115,4 +117,27 @@ test('only a linked folder can be chosen, and it is remembered', async () => {
     defaultAccountId: demo.accountId,
     accounts: [{ id: demo.accountId, name: expect.any(String) }],
   });
+});
+
+test('under another keyring the window says why nothing opens; the earlier one brings everything back', async () => {
+  const keyring = temporaryFolder();
+  const approve = (shell: Shell) => {
+    vi.spyOn(shell.desktop.dialogs, 'ask').mockResolvedValue(1);
+    return pretendWindow(shell, 'manager')('nativeAgent.approve', { cwd, endpoint });
+  };
+  const { shell: first, cwd } = await inLinkedFolder(keyring);
+  await approve(first);
+  await pretendWindow(first, 'manager')('nativeDevices.status', cwd);
+  await shutdownApp(first);
+
+  const { shell: second } = await startShell({ preview: true });
+  const refusal = (code: keyof typeof hostCodeMessages) => ({ refused: `${hostCodeMessages[code]} [${code}]` });
+  expect(await approve(second)).toEqual(refusal('TARROWIND_PROTECTED_STORAGE_UNREADABLE'));
+  const ofDevices = await pretendWindow(second, 'manager')('nativeDevices.status', cwd);
+  expect(ofDevices).toEqual(refusal('NATIVE_DEVICE_STORAGE_UNREADABLE'));
+  await shutdownApp(second);
+
+  const send = pretendWindow((await startShell({ preview: true, keyring })).shell, 'manager');
+  expect(await send('nativeAgent.endpoints', cwd)).toMatchObject({ endpoints: [{ id: endpoint.id }] });
+  expect(await send('nativeDevices.status', cwd)).toMatchObject({ enabled: true });
 });

@@ -55,7 +55,10 @@ test.each<[string, (path: string, other: string) => Promise<unknown>]>([
   const { store, fileOf } = openStore();
   await Promise.all([store.write('a', 'one'), store.write('b', 'two')]);
   await damage(fileOf('a'), fileOf('b'));
-  await expect(store.read('a')).rejects.toThrow('Agent storage could not be authenticated');
+  await expect(store.read('a')).rejects.toMatchObject({
+    message: 'Agent storage could not be authenticated',
+    code: 'TARROWIND_PROTECTED_STORAGE_UNREADABLE',
+  });
 });
 
 test('a write that is called off, or too large to read back, leaves the old value and nothing else', async () => {

@@ -10,11 +10,13 @@ import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { openValue, sealValue } from './envelope.ts';
 import { forgetStoreKey, storeKey } from './store-key.ts';
 
 const MAX_FILE_BYTES = 16_000_000;
+const LOCKED = 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE';
 const LARGE_VALUE = 100_000;
 const VALUE_FILE = /^[0-9a-f]{64}\.json$/;
 
@@ -41,10 +43,9 @@ export class AgentStore {
       if (text === undefined) return null;
       return openValue(await storeKey(this.#vault, this.#scope), `${this.#scope}:${key}`, text) as Value;
     } catch (error) {
-      const refusal = new Error('Agent storage could not be authenticated');
-      const code = errorCode(error);
-      // The user can unlock a keyring, if that is what they are told.
-      throw code === 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE' ? Object.assign(refusal, { code }) : refusal;
+      // The user can unlock a keyring, or bring back an earlier one, if that is what they are told.
+      const code = isLocked(error) ? LOCKED : 'TARROWIND_PROTECTED_STORAGE_UNREADABLE';
+      throw codedError(code, 'Agent storage could not be authenticated');
     }
   }
 
@@ -111,6 +112,11 @@ export class AgentStore {
   #pathOf(key: string): string {
     return join(this.directory, `${sha256Hex(`${this.#scope}:${key}`)}.json`);
   }
+}
+
+/** Whether the failure will pass once the keyring is unlocked; nothing of the store is lost. */
+export function isLocked(failure: unknown): boolean {
+  return errorCode(failure) === LOCKED;
 }
 
 /** A value that is replaced meanwhile is no fault: the open file stays the old one, whole. */

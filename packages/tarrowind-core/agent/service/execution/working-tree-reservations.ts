@@ -3,14 +3,13 @@
  * outlive the app that started it.
  */
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
-import { AgentStore } from '../../store/agent-store.ts';
+import { AgentStore, isLocked } from '../../store/agent-store.ts';
 
 const DEVICE_SCOPE = 'native-cli-device-reservations-v1';
 const KEY = 'reservations';
@@ -99,7 +98,7 @@ export class WorkingTreeReservations {
 
 /** A list whose key is lost never opens again, and must not refuse every task from then on. A locked keyring will open. */
 async function startOverUnlessLocked(store: AgentStore, failure: unknown): Promise<void> {
-  if (errorCode(failure)) throw failure;
+  if (isLocked(failure)) throw failure;
   await store.startOver();
 }
 

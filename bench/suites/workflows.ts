@@ -17,6 +17,8 @@ import { withStandIn } from '../with-stand-in.ts';
 
 const ROUNDS = 5;
 const TASK = 'say: Done.';
+const TICK_MS = 2500;
+const IDLE_MS = 2 * 60_000;
 
 interface Scene extends AgentScene {
   devices: NativeDeviceService['handlers'];
@@ -117,10 +119,17 @@ async function stage(scene: Scene, role: Awaited<ReturnType<typeof approveRole>>
 
 async function idleTicks(scene: Scene): Promise<Figure[]> {
   const { standIn, tick } = scene;
+  const { now } = Date;
+  let aheadMs = 0;
+  Date.now = () => now() + aheadMs;
+  const nextTick = () => {
+    aheadMs += TICK_MS;
+    return timed(tick);
+  };
   const measureTicks = async () => {
-    const ms = median(await repeat(9, () => timed(tick)));
+    await repeat(2, nextTick);
     await standIn.clearRequests();
-    await tick();
+    const ms = median(await repeat(IDLE_MS / TICK_MS, nextTick));
     return {
       ms,
       lookups: (await standIn.requests()).filter(({ path }) => !path.endsWith('/workflow-executors')).length,
@@ -131,7 +140,7 @@ async function idleTicks(scene: Scene): Promise<Figure[]> {
   const ten = await measureTicks();
   return [
     {
-      name: 'lookups of identity and devices in a tick of ten idle roles',
+      name: 'lookups of identity and devices in two minutes of ten idle roles',
       unit: 'requests',
       value: ten.lookups,
       reference: { name: 'of one role', value: one.lookups },

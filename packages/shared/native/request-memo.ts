@@ -61,6 +61,12 @@ export class ReadingMemo {
   forget(): void {
     this.#entries = new Map();
   }
+
+  /** Gives the test of whether nothing was forgotten since this call. */
+  watch(): () => boolean {
+    const entries = this.#entries;
+    return () => entries === this.#entries;
+  }
 }
 
 async function inScope<T>(entries: Scope['entries'], reading: boolean, work: () => Promise<T>): Promise<T> {

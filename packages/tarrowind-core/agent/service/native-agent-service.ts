@@ -146,6 +146,8 @@ export function createNativeAgentService(options: NativeAgentOptions) {
       resumer: new RunResumer(ground, records, capacity, dispatcher),
     }),
     readiness: (cwd: string) => withRequestMemo(() => readiness(ground, cwd)).finally(() => recent.forget()),
+    /** Gives the test of whether nothing has changed since this call that an agent's right to work depends on, as far as the service was told. */
+    watchChanges: () => recent.watch(),
     lifecycle: new Lifecycle(ground, workflowSlots, recent, connections.images),
     approvals,
     catalogues,

@@ -94,22 +94,28 @@ test('an idle app polls once for all of an account’s folders, when it is due, 
     await devices.remoteSet({ cwd: folder, enabled: true });
   const { phone } = await withPhone();
   await stopTicking();
+  const writes: string[] = [];
+  watchEffects(({ path }) => void (path.includes('native-') && writes.push(path)));
+  onTestFinished(() => watchEffects());
+  const askedByTick = async () => {
+    await standIn.clearRequests();
+    await tick();
+    return (await standIn.requests()).map(({ path }) => path.replace('/api/v1', ''));
+  };
+
+  expect(await askedByTick()).toEqual([]);
+  ahead += 60_000;
+  expect([await askedByTick(), writes]).toEqual([['/agent/native/relay'], []]);
+
   // It waits for the user, and must not keep the app busy until then.
   await phone.client.send(phone.computer, 'a', 'a', { ...OFFER, endpointId: randomUUID() });
   ahead += 60_000;
   await tick();
   expect((await devices.keyOffers({ cwd })).offers).toHaveLength(1);
-  await standIn.clearRequests();
-  const writes: string[] = [];
-  watchEffects(({ path }) => void (path.includes('native-') && writes.push(path)));
-  onTestFinished(() => watchEffects());
-  const asked = async () => (await standIn.requests()).map(({ path }) => path.replace('/api/v1', ''));
-
-  await tick();
-  expect(await asked()).toEqual([]);
+  writes.length = 0;
+  expect(await askedByTick()).toEqual([]);
   ahead += 60_000;
-  await tick();
-  expect([await asked(), writes]).toEqual([['/agent/native/devices', '/agent/native/relay'], []]);
+  expect([await askedByTick(), writes]).toEqual([['/agent/native/relay', '/agent/native/devices'], []]);
 });
 
 test('a folder that is gone is told once in the log, and its account is polled through another', async () => {

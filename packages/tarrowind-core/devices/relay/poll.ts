@@ -25,12 +25,14 @@ export interface Polled {
   passedOver: number;
 }
 
-/** Takes the relay's next page into the inbox. A message that does not open is passed over, or it would hold up all later ones. */
+/**
+ * Takes the relay's next page into the inbox. A message that does not open is passed over, or it would hold up all later
+ * ones. The registry is read only when there is a message to judge by it: most polls bring none.
+ */
 export async function poll(device: OwnDevice, token: () => Promise<string>): Promise<Polled> {
   const identity = await ownIdentity(device);
   const deviceToken = await token();
   const { state, passedOver } = await withState(device, async (state) => {
-    await registryWith(device, identity);
     const query = new URLSearchParams({ device_id: device.deviceId, after: state.cursor });
     const arrived = newMessages(await device.request('GET', `/relay?${query}`, undefined, deviceToken), state.cursor);
     if (arrived.length === 0) return { state, passedOver: 0 };
@@ -49,6 +51,7 @@ export async function poll(device: OwnDevice, token: () => Promise<string>): Pro
     return { state, passedOver };
   });
 
+  if (state.inbox.length === 0) return { messages: [], passedOver };
   const senders = trustedRecords(await registryWith(device, identity), state.peers);
   return {
     messages: state.inbox.filter(({ sender, expiresAt }) => expiresAt > device.now() && recordOf(senders, sender)),

@@ -17,7 +17,7 @@ import { assertNotCancelled, GRACEFUL_SHUTDOWN, unavailable } from '../refusals.
 import { mergeRunNotices } from '../results/run-progress.ts';
 import { ActiveHandoff } from './active-handoff.ts';
 import type { AssignmentHostOptions } from './host-options.ts';
-import { nextHandoff } from './inbox.ts';
+import { isFor, nextHandoff } from './inbox.ts';
 import { RoleStanding } from './role-standing.ts';
 import { runnerOptions } from './wiring/runner-options.ts';
 
@@ -75,6 +75,12 @@ export class WorkflowAssignmentHost {
       this.#current = undefined;
       this.#activeHandoffId = undefined;
     }
+  }
+
+  /** For a role that was idle at its last poll: whether there is something to poll for. Only a poll may take it. */
+  async hasMail(): Promise<boolean> {
+    const { watcher, approval } = this.#options;
+    return (await watcher.inbox()).some((handoff) => isFor(approval, handoff));
   }
 
   /** Only a quit is graceful: it parks a wait for permission, and leaves granted children running. */

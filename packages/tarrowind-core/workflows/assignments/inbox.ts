@@ -1,3 +1,4 @@
+import type { InboxHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
 import type { RoleOnDevice } from '../handoff/options.ts';
 import { suspendedPermissionWaits } from '../handoff/permission-waits.ts';
 import { unavailable } from '../refusals.ts';
@@ -17,16 +18,17 @@ export function bindingOfRole({ hostEvidence, crypto: { identity } }: RoleOnDevi
   return { version: 1 as const, ...hostEvidence, deviceId: identity.deviceId, deviceEpoch: identity.epoch };
 }
 
+export function isFor({ persona }: RoleApproval, { persona_id, persona_revision }: InboxHandoff): boolean {
+  return persona_id === persona.id && persona_revision === persona.revision;
+}
+
 /** The oldest of the role's handoffs at the service, else one that this computer has parked. */
 export async function nextHandoff(
   { approval, client, service }: AssignmentHostOptions,
   role: RoleOnDevice,
 ): Promise<ActiveHandoff['entry'] | undefined> {
   const inbox = await client.inbox();
-  const own = inbox.filter(
-    ({ persona_id, persona_revision }) =>
-      persona_id === approval.persona.id && persona_revision === approval.persona.revision,
-  );
+  const own = inbox.filter((handoff) => isFor(approval, handoff));
   const parked = canBeRestored(approval)
     ? [
         ...(await suspendedPermissionWaits(role)),

@@ -12,6 +12,8 @@ export interface HostedRole {
   pending: Promise<void> | undefined;
   /** Whether that poll has reported progress on a handoff. */
   started: boolean;
+  /** Its last poll found nothing to do. */
+  isIdle: boolean;
 }
 
 /** The hosts of all folders' roles. */

@@ -68,6 +68,11 @@ export class RecipientPolicyRegistry {
     });
   }
 
+  /** Whether `sync` has nothing to do. */
+  isInSync(approvalId: string): boolean {
+    return this.#inSync.has(approvalId);
+  }
+
   /** Publishes what is still unpublished of one role. */
   sync(ports: RecipientPorts, approvalId: string): Promise<void> {
     return new PolicyStore(ports).exclusive(async () => {

@@ -21,16 +21,20 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
     // Disabling a role stops its host at once, so this too may be a moment old.
     return memoized(`workflow-role-in-force:${hostKeyOf(grant)}`, () => isStillInForce(session, grant));
   };
+  let lastCredential = '';
   const getCredential = () =>
     withRequestMemo(async () => {
       setupRefusal.need(await authorizeLocal());
-      return memoized(credentialKey(grant), () => readCredential(session, grant));
+      lastCredential = await memoized(credentialKey(grant), () => readCredential(session, grant));
+      return lastCredential;
     });
 
+  const access = session.identity.workflowClient(getCredential);
   const host = new WorkflowAssignmentHost({
     log,
     approval,
-    client: new WorkflowExecutorClient(session.identity.workflowClient(getCredential)),
+    client: new WorkflowExecutorClient(access),
+    watcher: new WorkflowExecutorClient({ ...access, getCredential: async () => lastCredential }),
     service: agent,
     session,
     supportedCapabilities: [
@@ -58,6 +62,6 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
     sameHostParent: (child) => sameHostParent(parts, session, grant, child),
     sameHostGrantedParent: (claim) => sameHostGrantedParent(parts, session, grant, claim),
   });
-  const entry: HostedRole = { host, grant, pending: undefined, started: false };
+  const entry: HostedRole = { host, grant, pending: undefined, started: false, isIdle: false };
   return entry;
 }

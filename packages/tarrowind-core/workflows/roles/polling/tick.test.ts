@@ -8,11 +8,13 @@ import { grantKey } from '../grants/grant-store.ts';
 const INBOX = { method: 'GET', path: '/workflow-executors' };
 
 /** As if the folder's one role had been approved earlier. */
-async function expireIn({ deviceService, cwd }: StartedWorkflows, minutes: number): Promise<string> {
+async function expireIn({ deviceService, cwd, roleStatus }: StartedWorkflows, minutes: number): Promise<string> {
   const session = await deviceService.workflowSession(cwd);
   const [store, key] = [session.crypto.persistence, grantKey(session)];
   const credentialExpiresAt = new Date(Date.now() + minutes * 60_000).toISOString();
   await store.write(key, { ...(await store.read<RoleGrant>(key)), credentialExpiresAt });
+  // Whoever looks at a role has the next tick look too.
+  await roleStatus();
   return credentialExpiresAt;
 }
 
@@ -30,6 +32,25 @@ test('an idle role starts no process and writes nothing', async () => {
   onTestFinished(() => void vi.useRealTimers());
   await someTicks();
   expect(traces()).toEqual(before);
+});
+
+test('an idle role only has its inbox read, and what comes is claimed only if the role may work now', async () => {
+  const { approveRole, standIn, someTicks, phone, setPrivateMode, roleStatus } = await startWorkflows();
+  const role = await approveRole({ agent: 'codex' });
+  await someTicks();
+  await standIn.clearRequests();
+  await someTicks();
+  const asked = (await standIn.requests()).map(({ method, path }) => `${method} ${path.replace('/api/v1', '')}`);
+  expect(new Set(asked)).toEqual(new Set(['GET /workflow-executors', 'GET /agent/native/relay']));
+
+  // At the service alone, so that the app can't know of it.
+  await setPrivateMode(true);
+  const stage = await phone.startStage(role, { task: 'say: At last.' });
+  await someTicks();
+  expect(await standIn.requests({ path: '/workflow-handoffs/*' })).toEqual([]);
+  await setPrivateMode(false);
+  await roleStatus();
+  expect((await stage.result()).text).toBe('At last.');
 });
 
 test('a folder is left alone until it has a role', async () => {
@@ -86,8 +107,9 @@ test('an outage is tried again; a refusal holds the role until the user retries'
   await vi.waitUntil(hasRecovered, WAIT);
   expect(await roleStatus()).toMatchObject({ state: 'ready' });
 
-  await standIn.fault({ ...INBOX, status: 403, times: 1 });
+  await standIn.fault({ ...INBOX, status: 403 });
   await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionReason === 'access_refused');
+  await standIn.clearFaults();
   await devices.remoteSet({ cwd, enabled: false });
   expect(await phone.ask('workflow_status', {})).toMatchObject({
     result: { configurations: [], selectionAgents: [{ id: role.agentId }] },

@@ -14,15 +14,26 @@ import { recipientPorts } from './policy-ports.ts';
 const LOOK_MS = 3000;
 /** How long a folder without a role to serve is left alone. Opening it costs three requests, and most folders have none. */
 const REST_MS = 10 * 60_000;
-/** The same for a folder whose roles may not work now, as in Private mode. */
+/** The same for a folder whose roles may not work now, as in Private mode or without its project. */
 const SHORT_REST_MS = 10_000;
+/** How long idle roles only have their inboxes watched. Whether they may work takes five requests to tell, and is checked before they do. */
+const IDLE_REST_MS = 60_000;
+
+interface Rest {
+  since: number;
+  forMs: number;
+  /** Those that the folder's last whole pass found in force. */
+  roles: RoleGrant[];
+  /** Whether nothing has happened on this computer that may change what that pass found. */
+  isUndisturbed(): boolean;
+}
 
 /** Keeps a host for each role in force, and one poll of it going. */
 export class RoleTicks {
   readonly #parts: RoleParts;
   readonly #roots: () => Promise<readonly string[]>;
-  /** By folder: when it was found to have nothing to do, and for how long it is taken to stay so. */
-  readonly #rests = new Map<string, { since: number; forMs: number }>();
+  /** By folder. */
+  readonly #rests = new Map<string, Rest>();
   #ticking = false;
 
   constructor(parts: RoleParts, roots: () => Promise<readonly string[]>) {
@@ -36,9 +47,11 @@ export class RoleTicks {
     this.#ticking = true;
     const isCurrent = this.#parts.sessions.watch();
     try {
-      for (const root of await this.#roots())
+      for (const root of await this.#roots()) {
+        if (isCurrent() && this.#isResting(root)) await this.#watchInboxes(root);
         if (isCurrent() && !this.#isResting(root))
           await outsideRequestMemo(() => withRequestMemo(() => this.#passFolder(root, isCurrent)));
+      }
     } finally {
       this.#ticking = false;
     }
@@ -52,26 +65,56 @@ export class RoleTicks {
 
   #isResting(root: string): boolean {
     const rest = this.#rests.get(root);
-    const rested = Date.now() - (rest?.since ?? Infinity);
-    return rest !== undefined && rested >= 0 && rested < rest.forMs;
+    if (!rest) return false;
+    const rested = Date.now() - rest.since;
+    return (
+      rested >= 0 && rested < rest.forMs && rest.isUndisturbed() && rest.roles.every((role) => this.#isQuiet(role))
+    );
+  }
+
+  /** It waits for work or for the user, and the service knows all of its policies. */
+  #isQuiet(grant: RoleGrant): boolean {
+    const { hosts, attention, recipients } = this.#parts;
+    const entry = hosts.entryOf(grant);
+    if (entry?.host.registrationId && !recipients.isInSync(grant.approval.id)) return false;
+    return attention.held(grant) !== undefined || (entry?.isIdle === true && isInForce(grant));
+  }
+
+  /** A role that has mail is idle no longer; nor is one whose inbox can't be read, since a whole pass may know why. */
+  async #watchInboxes(root: string): Promise<void> {
+    const { hosts, attention } = this.#parts;
+    const watch = async (grant: RoleGrant) => {
+      const entry = hosts.entryOf(grant);
+      if (!entry || attention.held(grant)) return;
+      const look = async () => {
+        entry.isIdle = !(await entry.host.hasMail().catch(() => true));
+        entry.pending = undefined;
+      };
+      entry.isIdle = false;
+      entry.pending = look();
+      await waitAtMost(LOOK_MS, entry.pending);
+    };
+    await Promise.all(this.#rests.get(root)?.roles.map(watch) ?? []);
   }
 
   async #passFolder(root: string, isCurrent: () => boolean): Promise<void> {
-    const { sessions, hosts, attention } = this.#parts;
+    const { agent, sessions, hosts, attention } = this.#parts;
     const dropAllBut = (kept: RoleGrant[]) =>
       hosts.dropAll(
         ({ approval }) => approval.cwd === root && !kept.some((grant) => grant.approval.id === approval.id),
       );
+    const isUndisturbed = agent.watchChanges();
     // Before the look, so that an approval meanwhile has the last word.
-    this.#rests.set(root, { since: Date.now(), forMs: REST_MS });
+    const rest: Rest = { since: Date.now(), forMs: REST_MS, roles: [], isUndisturbed: () => true };
+    this.#rests.set(root, rest);
     try {
       const session = await sessions.open(root, 'manage');
       const grants = (await readGrants(session)).filter(canServe);
-      if (grants.length > 0) this.wake(root);
       if (session.identity.captureMode !== 'normal') {
-        if (grants.length > 0) this.#rests.set(root, { since: Date.now(), forMs: SHORT_REST_MS });
+        if (grants.length > 0) rest.forMs = SHORT_REST_MS;
         return dropAllBut([]);
       }
+      if (grants.length > 0) Object.assign(rest, { forMs: IDLE_REST_MS, roles: grants, isUndisturbed });
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
         this.#pollGrant(session, grant, isCurrent).catch((failure) => {
@@ -79,9 +122,10 @@ export class RoleTicks {
         });
       await Promise.all(grants.map(pass));
     } catch (failure) {
-      this.wake(root);
       // One lost request must not end hours of work: a running stage has its own checks, and its lease.
-      if (!isOutage(failure)) dropAllBut([]);
+      if (isOutage(failure)) return this.wake(root);
+      rest.forMs = SHORT_REST_MS;
+      dropAllBut([]);
     }
   }
 
@@ -120,6 +164,7 @@ export class RoleTicks {
     const poll = async () => {
       try {
         const outcome = await host.poll(looked.resolve);
+        entry.isIdle = outcome === undefined;
         if (hosts.entryOf(grant) !== entry) return;
         if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
         else attention.release(grant);
@@ -130,6 +175,7 @@ export class RoleTicks {
       }
     };
     entry.started = false;
+    entry.isIdle = false;
     entry.pending = poll();
     return looked.promise;
   }

@@ -146,7 +146,7 @@ export function createNativeAgentService(options: NativeAgentOptions) {
       resumer: new RunResumer(ground, records, capacity, dispatcher),
     }),
     readiness: (cwd: string) => withRequestMemo(() => readiness(ground, cwd)).finally(() => recent.forget()),
-    /** Gives the test of whether nothing has changed since this call that an agent's right to work depends on, as far as the service was told. */
+    /** Gives the test of whether, since this call, no agent was changed here and no access is known to be lost. */
     watchChanges: () => recent.watch(),
     lifecycle: new Lifecycle(ground, workflowSlots, recent, connections.images),
     approvals,

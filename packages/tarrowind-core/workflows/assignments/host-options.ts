@@ -16,7 +16,7 @@ export interface AssignmentHostOptions {
   log: Logger;
   approval: RoleApproval;
   client: WorkflowExecutorClient;
-  /** Asks as the role's last poll did, and checks nothing anew: only for a look at whether there is something to poll for. */
+  /** Asks as the role's last poll did, and checks nothing anew: only to see whether there is something to poll for. */
   watcher: Pick<WorkflowExecutorClient, 'inbox'>;
   service: NativeAgentService;
   session: Pick<WorkflowDeviceSession, 'crypto' | 'sendMessage'>;

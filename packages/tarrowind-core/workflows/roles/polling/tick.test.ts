@@ -53,14 +53,21 @@ test('an idle role only has its inbox read, and what comes is claimed only if th
   expect((await stage.result()).text).toBe('At last.');
 });
 
-test('a folder is left alone until it has a role', async () => {
-  const { approveRole, someTicks, deviceService } = await startWorkflows();
+test('a folder is left alone until it has a role, and again once this device is revoked', async () => {
+  const { approveRole, someTicks, deviceService, devices, standIn, cwd } = await startWorkflows();
   await someTicks();
   const opened = vi.spyOn(deviceService, 'workflowSession');
   await someTicks();
   expect(opened).not.toHaveBeenCalled();
 
   expect((await approveRole({ agent: 'codex' })).executorId).toBeDefined();
+  const { identity } = await devices.status({ cwd });
+  await standIn.update('devices', identity!.deviceId, { revoked_at: new Date().toISOString() });
+  deviceService.invalidateSession();
+  await someTicks();
+  opened.mockClear();
+  await someTicks();
+  expect(opened).not.toHaveBeenCalled();
 });
 
 test('a credential until revoked is refreshed in its last half hour, and its role goes on being watched', async () => {

@@ -16,7 +16,7 @@ const LOOK_MS = 3000;
 const REST_MS = 10 * 60_000;
 /** The same for a folder whose roles may not work now, as in Private mode or without its project. */
 const SHORT_REST_MS = 10_000;
-/** How long idle roles only have their inboxes watched. Whether they may work takes five requests to tell, and is checked before they do. */
+/** How long only the inboxes of idle roles are watched. Whether they may work costs five requests, asked before they do. */
 const IDLE_REST_MS = 60_000;
 
 interface Rest {

@@ -6,6 +6,7 @@ import { isRecord } from '../json.ts';
 import { readFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';
 import { instantFiles } from './instant-files.ts';
+import { KeptFolder } from './kept-folder.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
@@ -87,12 +88,11 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
       }
       if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
       sampled.add(pretended.namesAtDeath);
-      for (
-        let recovery = sampled.size % stride;
-        recovery < pretended.recoveryEffects;
-        recovery += stride, tally.pairs++
-      ) {
-        await trial.attempt({ work, recovery });
+      const firstPair = sampled.size % stride;
+      if (firstPair >= pretended.recoveryEffects) continue;
+      using remains = transaction.samplePairs ? await trial.remainsOfDeath(work) : undefined;
+      for (let recovery = firstPair; recovery < pretended.recoveryEffects; recovery += stride, tally.pairs++) {
+        await trial.attempt({ work, recovery }, remains);
       }
     }
     if (process.env.CRASH_TALLY) appendFileSync(process.env.CRASH_TALLY, `${JSON.stringify(tally)}\n`);
@@ -101,6 +101,23 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     watchEffects();
     setHome(home);
   }
+}
+
+type Remains = KeptFolder & { story: string };
+
+interface Scene {
+  folder: string;
+  /** Of the deaths so far. */
+  story: string[];
+  diesAt?: number | undefined;
+}
+
+/** Gives the number of the step's effects. */
+async function run(name: string, step: Step, { folder, story, diesAt }: Scene): Promise<number> {
+  const mortal = new MortalProcess(folder, diesAt);
+  await mortal.run(step);
+  if (mortal.death) story.push(`the ${name} died before ${mortal.death}`);
+  return mortal.effects;
 }
 
 /** The runs of one transaction. The first must be the undisturbed one, by which the others are judged. */
@@ -118,36 +135,22 @@ class Trial {
     this.#readOutcome = transaction.outcome ?? readFiles;
   }
 
-  async attempt(deaths: Deaths) {
-    const { prepare, work, allowed, alsoAllowed, samplePairs, program = [] } = this.#transaction;
+  /** With `remains` the work is not done again. */
+  async attempt(deaths: Deaths, remains?: Remains) {
+    const { samplePairs, program = [] } = this.#transaction;
     // With instant files nothing else would let the test runner's messages and time limit through.
     await nextTurn();
-    const folder = temporaryFolder();
-    const story: string[] = [];
+    const folder = remains?.folder ?? temporaryFolder();
+    const story = remains ? [remains.story] : [];
     setHome(folder);
-
-    async function run(name: string, step: Step, diesAt?: number): Promise<number> {
-      const mortal = new MortalProcess(folder, diesAt);
-      await mortal.run(step);
-      if (mortal.death) story.push(`the ${name} died before ${mortal.death}`);
-      return mortal.effects;
-    }
-
     try {
-      await prepare?.(folder);
-      if (this.outcomes.length === 0 && (!allowed || alsoAllowed)) this.#before = await this.#readOutcome(folder);
-      let workEffects = 0;
-      if (deaths.bySignal && deaths.work !== undefined) {
-        story.push(`the program was killed before effect ${deaths.work + 1}`);
-        await runUntilKilled(program, deaths.work);
-      } else {
-        workEffects = await run('work', work, deaths.work);
-      }
+      remains?.layOut();
+      const workEffects = remains ? 0 : await this.#prepareAndWork(folder, story, deaths);
       const isFirstDeath = deaths.recovery === undefined;
       const namesAtDeath = isFirstDeath && samplePairs ? namesIn(folder) : '';
       const entriesAtDeath = isFirstDeath && program.length > 0 ? entriesIn(folder) : {};
-      if (!isFirstDeath) await run('recovery', this.#recover, deaths.recovery);
-      const recoveryEffects = await run('recovery', this.#recover);
+      if (!isFirstDeath) await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });
+      const recoveryEffects = await run('recovery', this.#recover, { folder, story });
       const outcome = await this.#readOutcome(folder);
       if (!this.outcomes.some((seen) => isDeepStrictEqual(seen, outcome))) this.outcomes.push(outcome);
       this.#judge(outcome);
@@ -158,6 +161,25 @@ class Trial {
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }
+  }
+
+  /** What that death of the work leaves, from which the recovery can then die at each of its effects. */
+  async remainsOfDeath(work: number): Promise<Remains> {
+    const folder = temporaryFolder();
+    const story: string[] = [];
+    setHome(folder);
+    await this.#prepareAndWork(folder, story, { work });
+    return Object.assign(new KeptFolder(folder), { story: story.join() });
+  }
+
+  async #prepareAndWork(folder: string, story: string[], deaths: Deaths): Promise<number> {
+    const { prepare, work, allowed, alsoAllowed, program = [] } = this.#transaction;
+    await prepare?.(folder);
+    if (this.outcomes.length === 0 && (!allowed || alsoAllowed)) this.#before = await this.#readOutcome(folder);
+    if (!deaths.bySignal || deaths.work === undefined) return run('work', work, { folder, story, diesAt: deaths.work });
+    story.push(`the program was killed before effect ${deaths.work + 1}`);
+    await runUntilKilled(program, deaths.work);
+    return 0;
   }
 
   #judge(outcome: unknown): void {

@@ -1,7 +1,10 @@
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
-const BY_PATH = ['lstat', 'stat', 'readdir', 'readFile', 'link', 'unlink', 'rename', 'mkdir', 'rmdir'] as const;
+const BY_PATH = ['readdir', 'readFile', 'link', 'unlink', 'rename', 'mkdir', 'rmdir'] as const;
+
+/** For files that stand in for others: what to tell for their inodes. */
+export const toldInodes = new Map<bigint, bigint>();
 
 /**
  * Until the result is disposed of, `node:fs/promises` makes its commonest calls on this thread. They are the same
@@ -15,13 +18,27 @@ export function instantFiles(): Disposable {
     async (...args: unknown[]) => Reflect.apply(fs[`${name}Sync`], fs, args),
   ]);
   const realpath = async (path: string) => fs.realpathSync.native(path);
-  replaceCalls({ ...Object.fromEntries(instant), realpath, open, opendir });
+  replaceCalls({ ...Object.fromEntries(instant), lstat, stat, realpath, open, opendir });
   return { [Symbol.dispose]: () => replaceCalls(original) };
 }
 
 function replaceCalls(calls: object): void {
   for (const [name, call] of Object.entries(calls)) Reflect.set(fs.promises, name, call);
   syncBuiltinESMExports();
+}
+
+async function lstat(path: string, options?: fs.StatOptions) {
+  return telling(fs.lstatSync(path, options)!);
+}
+
+async function stat(path: string, options?: fs.StatOptions) {
+  return telling(fs.statSync(path, options)!);
+}
+
+function telling<T extends fs.Stats | fs.BigIntStats>(status: T): T {
+  const told = toldInodes.get(BigInt(status.ino));
+  if (told !== undefined) status.ino = typeof status.ino === 'bigint' ? told : Number(told);
+  return status;
 }
 
 async function opendir(path: string) {
@@ -36,7 +53,7 @@ async function open(path: string, flags: string | number = 'r', mode?: number) {
     isOpen = false;
   }
   return {
-    stat: async (options?: fs.StatOptions) => fs.fstatSync(fd, options),
+    stat: async (options?: fs.StatOptions) => telling(fs.fstatSync(fd, options)),
     async read(buffer: Buffer, offset = 0, length = buffer.length - offset, position: number | null = null) {
       return { buffer, bytesRead: fs.readSync(fd, buffer, offset, length, position) };
     },

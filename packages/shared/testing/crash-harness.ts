@@ -1,4 +1,4 @@
-import { appendFileSync, rmSync } from 'node:fs';
+import { appendFileSync, readdirSync, rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inspect, isDeepStrictEqual } from 'node:util';
 import { watchEffects } from '../files/disk.ts';
@@ -197,7 +197,8 @@ class Trial {
   async #retry(folder: string, outcome: unknown): Promise<void> {
     const { retry } = this.#transaction;
     if (!retry) return;
-    const state = JSON.stringify([outcome, Object.keys(entriesIn(folder))]);
+    const names = new Set(readdirSync(folder, { encoding: 'utf8', recursive: true }).map(withoutIds));
+    const state = JSON.stringify([outcome, [...names].sort()]);
     if (this.#retried.has(state)) return;
     this.#retried.add(state);
     const again = new MortalProcess(folder, undefined);

@@ -28,6 +28,8 @@ export interface QuickScene {
 export function quickManager({ program, release }: QuickScene): IntegrationManager {
   return testManager({
     runner: runnerOf(program),
+    // Nothing is started by its name, so no folder need be searched for it.
+    env: { PATH: '' },
     managedRuntime: async () => ({ state: 'ready', executable: process.execPath, version: process.versions.node }),
     ideArtifactPreparer: (host) => laidOutArtifact(host, release),
     antigravityApplicationCandidates: [join(homedir(), ANTIGRAVITY_PATHS.application)],
@@ -38,7 +40,8 @@ export function quickManager({ program, release }: QuickScene): IntegrationManag
 /** Inspects, previews and applies with a new manager. Fails unless the plan succeeds. */
 export async function carryOutQuickly(scene: QuickScene, action: IntegrationAction): Promise<void> {
   const manager = quickManager(scene);
-  await manager.inspectAll();
+  // For the other actions `preview` does.
+  if (action === 'install' || action === 'update') await manager.inspectAll();
   const { error } = await manager.applyPlan(await preview(manager, action, scene.hostId));
   if (error) throw new Error(error);
 }

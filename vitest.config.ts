@@ -23,6 +23,8 @@ export default defineConfig({
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
     isolate: false,
+    // Node's own way with imports. Vitest's would look each one up anew at every use.
+    deps: { interopDefault: false },
     sequence: { sequencer: LongestFirst },
     // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
     testTimeout: 600_000,

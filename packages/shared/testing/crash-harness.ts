@@ -5,7 +5,7 @@ import { watchEffects } from '../files/disk.ts';
 import { isRecord } from '../json.ts';
 import { readFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';
-import { instantFiles } from './instant-files.ts';
+import { instantFiles, toldInodes } from './instant-files.ts';
 import { KeptFolder } from './kept-folder.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
@@ -82,16 +82,18 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
       const pretended = await trial.attempt({ work });
+      using remains = pretended.remains;
       if (reallyKilled.includes(work)) {
         assertSameAftermath(work, pretended, await trial.attempt({ work, bySignal: true }));
         tally.signals++;
       }
       if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
       sampled.add(pretended.namesAtDeath);
-      const firstPair = sampled.size % stride;
-      if (firstPair >= pretended.recoveryEffects) continue;
-      using remains = transaction.samplePairs ? await trial.remainsOfDeath(work) : undefined;
-      for (let recovery = firstPair; recovery < pretended.recoveryEffects; recovery += stride, tally.pairs++) {
+      for (
+        let recovery = sampled.size % stride;
+        recovery < pretended.recoveryEffects;
+        recovery += stride, tally.pairs++
+      ) {
         await trial.attempt({ work, recovery }, remains);
       }
     }
@@ -103,7 +105,15 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
   }
 }
 
-type Remains = KeptFolder & { story: string };
+/** What a death of the work left, from which the recovery can die at each of its effects. */
+class Remains extends KeptFolder {
+  readonly story: string;
+
+  constructor(folder: string, story: string) {
+    super(folder);
+    this.story = story;
+  }
+}
 
 interface Scene {
   folder: string;
@@ -135,41 +145,35 @@ class Trial {
     this.#readOutcome = transaction.outcome ?? readFiles;
   }
 
-  /** With `remains` the work is not done again. */
-  async attempt(deaths: Deaths, remains?: Remains) {
+  /** With the remains of an earlier death, the work is not done again. */
+  async attempt(deaths: Deaths, earlier?: Remains) {
     const { samplePairs, program = [] } = this.#transaction;
     // With instant files nothing else would let the test runner's messages and time limit through.
     await nextTurn();
-    const folder = remains?.folder ?? temporaryFolder();
-    const story = remains ? [remains.story] : [];
+    const folder = earlier?.folder ?? temporaryFolder();
+    const story = earlier ? [earlier.story] : [];
     setHome(folder);
     try {
-      remains?.layOut();
-      const workEffects = remains ? 0 : await this.#prepareAndWork(folder, story, deaths);
+      const workEffects = earlier ? 0 : await this.#prepareAndWork(folder, story, deaths);
       const isFirstDeath = deaths.recovery === undefined;
       const namesAtDeath = isFirstDeath && samplePairs ? namesIn(folder) : '';
       const entriesAtDeath = isFirstDeath && program.length > 0 ? entriesIn(folder) : {};
+      const canRepeat = samplePairs && deaths.work !== undefined && !deaths.bySignal;
+      const remains = earlier ?? (canRepeat ? new Remains(folder, story.join()) : undefined);
+      remains?.layOut();
       if (!isFirstDeath) await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });
       const recoveryEffects = await run('recovery', this.#recover, { folder, story });
       const outcome = await this.#readOutcome(folder);
       if (!this.outcomes.some((seen) => isDeepStrictEqual(seen, outcome))) this.outcomes.push(outcome);
       this.#judge(outcome);
       await this.#retry(folder, outcome);
-      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome };
+      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome, remains };
     } catch (cause) {
       throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
     } finally {
+      toldInodes.clear();
       rmSync(folder, { recursive: true, force: true });
     }
-  }
-
-  /** What that death of the work leaves, from which the recovery can then die at each of its effects. */
-  async remainsOfDeath(work: number): Promise<Remains> {
-    const folder = temporaryFolder();
-    const story: string[] = [];
-    setHome(folder);
-    await this.#prepareAndWork(folder, story, { work });
-    return Object.assign(new KeptFolder(folder), { story: story.join() });
   }
 
   async #prepareAndWork(folder: string, story: string[], deaths: Deaths): Promise<number> {

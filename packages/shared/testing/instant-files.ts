@@ -15,9 +15,9 @@ export function instantFiles(): Disposable {
   const original = { ...fs.promises };
   const instant = BY_PATH.map((name) => [
     name,
-    async (...args: unknown[]) => Reflect.apply(fs[`${name}Sync`], fs, args),
+    async (...args: unknown[]) => withoutStack(() => Reflect.apply(fs[`${name}Sync`], fs, args)),
   ]);
-  const realpath = async (path: string) => fs.realpathSync.native(path);
+  const realpath = async (path: string) => withoutStack(() => fs.realpathSync.native(path));
   replaceCalls({ ...Object.fromEntries(instant), lstat, stat, realpath, open, opendir });
   return { [Symbol.dispose]: () => replaceCalls(original) };
 }
@@ -27,12 +27,23 @@ function replaceCalls(calls: object): void {
   syncBuiltinESMExports();
 }
 
+/** Like the errors of the calls that these stand for. Many ask for what is not there, and a stack takes longest. */
+function withoutStack<T>(call: () => T): T {
+  const { stackTraceLimit } = Error;
+  Error.stackTraceLimit = 0;
+  try {
+    return call();
+  } finally {
+    Error.stackTraceLimit = stackTraceLimit;
+  }
+}
+
 async function lstat(path: string, options?: fs.StatOptions) {
-  return telling(fs.lstatSync(path, options)!);
+  return telling(withoutStack(() => fs.lstatSync(path, options)!));
 }
 
 async function stat(path: string, options?: fs.StatOptions) {
-  return telling(fs.statSync(path, options)!);
+  return telling(withoutStack(() => fs.statSync(path, options)!));
 }
 
 function telling<T extends fs.Stats | fs.BigIntStats>(status: T): T {
@@ -46,7 +57,7 @@ async function opendir(path: string) {
 }
 
 async function open(path: string, flags: string | number = 'r', mode?: number) {
-  const fd = fs.openSync(path, flags, mode);
+  const fd = withoutStack(() => fs.openSync(path, flags, mode));
   let isOpen = true;
   async function close() {
     if (isOpen) fs.closeSync(fd);

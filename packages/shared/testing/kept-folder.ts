@@ -1,5 +1,4 @@
 import {
-  chmodSync,
   linkSync,
   lstatSync,
   mkdirSync,
@@ -13,6 +12,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { toldInodes } from './instant-files.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 interface KeptEntry {
   path: string;
@@ -29,43 +29,40 @@ interface KeptEntry {
  */
 export class KeptFolder implements Disposable {
   readonly folder: string;
-  readonly #aside: string;
+  readonly #aside = temporaryFolder();
   readonly #entries: KeptEntry[] = [];
 
   /** Takes the folder away. */
   constructor(folder: string) {
     this.folder = folder;
-    this.#aside = `${folder}-kept`;
-    renameSync(folder, this.#aside);
+    renameSync(folder, join(this.#aside, 'original'));
     this.#keep('');
   }
 
   layOut(): void {
-    rmSync(this.folder, { recursive: true, force: true });
-    toldInodes.clear();
-    const copies = new Map<bigint, string>();
-    for (const { path, inode, contents } of this.#entries) {
-      const twin = copies.get(inode);
-      if (twin) linkSync(twin, path);
-      else if (contents === undefined) mkdirSync(path);
-      else if (typeof contents === 'string') symlinkSync(contents, path);
-      else writeFileSync(path, contents);
-      copies.set(inode, path);
-    }
-    // The deepest first, because a folder may be closed to its owner too.
-    for (const { path, mode, inode, contents } of this.#entries.toReversed()) {
-      if (typeof contents !== 'string') chmodSync(path, mode);
-      toldInodes.set(lstatSync(path, { bigint: true }).ino, inode);
+    const umask = process.umask(0);
+    try {
+      const copies = new Map<bigint, string>();
+      for (const { path, mode, inode, contents } of this.#entries) {
+        const twin = copies.get(inode);
+        if (twin) linkSync(twin, path);
+        else if (contents === undefined) mkdirSync(path, mode);
+        else if (typeof contents === 'string') symlinkSync(contents, path);
+        else writeFileSync(path, contents, { mode });
+        copies.set(inode, path);
+        toldInodes.set(lstatSync(path, { bigint: true }).ino, inode);
+      }
+    } finally {
+      process.umask(umask);
     }
   }
 
   [Symbol.dispose](): void {
-    toldInodes.clear();
     rmSync(this.#aside, { recursive: true, force: true });
   }
 
   #keep(name: string): void {
-    const original = join(this.#aside, name);
+    const original = join(this.#aside, 'original', name);
     const status = lstatSync(original, { bigint: true });
     const entry = { path: join(this.folder, name), mode: Number(status.mode) & 0o7777, inode: status.ino };
     if (status.isDirectory()) {

@@ -1,4 +1,5 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, linkSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { close, createExclusive, rename, setMode, unlink, write } from '../files/disk.ts';
@@ -105,5 +106,40 @@ test.each<[string, Partial<Transaction>, RegExp]>([
   ],
   ['work without effects', { work: (folder) => writeFileSync(join(folder, 'state'), 'new!') }, /nothing to prove/],
 ])('catches %s', async (_, flaw, complaint) => {
-  await expect(crashAtEveryEffect({ ...replaceWithBackup, ...flaw })).rejects.toThrow(complaint);
+  for (const samplePairs of [false, true]) {
+    await expect(crashAtEveryEffect({ ...replaceWithBackup, ...flaw, samplePairs })).rejects.toThrow(complaint);
+  }
+});
+
+test('a recovery that dies again and again finds the very files that the work left, by all that tells them apart', async () => {
+  const identity = async (path: string) => {
+    const { dev, ino, mode } = await lstat(path, { bigint: true });
+    return [dev, ino, mode].join();
+  };
+  const entries = ['.', 'folder', 'folder/file', 'twin', 'link'];
+  const deaths = await crashAtEveryEffect({
+    samplePairs: true,
+    prepare(folder) {
+      writeFiles(folder, { 'folder/file': 'x' });
+      chmodSync(join(folder, 'folder/file'), 0o751);
+      linkSync(join(folder, 'folder/file'), join(folder, 'twin'));
+      symlinkSync('nowhere', join(folder, 'link'));
+    },
+    async work(folder) {
+      const known = await Promise.all(entries.map((name) => identity(join(folder, name))));
+      await create(join(folder, 'journal'), JSON.stringify(known));
+      await unlink(join(folder, 'twin'));
+    },
+    async recover(folder) {
+      const text = existsSync(join(folder, 'journal')) ? readFileSync(join(folder, 'journal'), 'utf8') : '';
+      if (text.endsWith(']')) {
+        const left = entries.filter((name) => name !== 'twin' || existsSync(join(folder, name)));
+        const known = JSON.parse(text).filter((_: string, index: number) => left.includes(entries[index]!));
+        expect(await Promise.all(left.map((name) => identity(join(folder, name))))).toEqual(known);
+        await removeFile(join(folder, 'twin'));
+      }
+      await removeFile(join(folder, 'journal'));
+    },
+  });
+  expect(deaths).toHaveLength(2);
 });

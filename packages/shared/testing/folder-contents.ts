@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /** Files by their path below a folder, with their text. */
 export type FolderContents = Record<string, string>;
@@ -15,12 +15,15 @@ export function writeFiles(folder: string, files: FolderContents): void {
 /** Every file below a folder, but for those whose path matches `ignore`. A symbolic link reads as "-> target". */
 export function readFiles(folder: string, ignore?: RegExp): FolderContents {
   const files: FolderContents = {};
-  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    const name = relative(folder, path);
-    if (ignore?.test(name)) continue;
-    if (entry.isFile()) files[name] = readFileSync(path, 'utf8');
-    if (entry.isSymbolicLink()) files[name] = `-> ${readlinkSync(path)}`;
+  function enter(prefix: string): void {
+    for (const entry of readdirSync(join(folder, prefix), { withFileTypes: true })) {
+      const name = join(prefix, entry.name);
+      if (entry.isDirectory()) enter(name);
+      if (ignore?.test(name)) continue;
+      if (entry.isFile()) files[name] = readFileSync(join(folder, name), 'utf8');
+      if (entry.isSymbolicLink()) files[name] = `-> ${readlinkSync(join(folder, name))}`;
+    }
   }
+  enter('');
   return files;
 }

@@ -27,7 +27,7 @@ function replaceCalls(calls: object): void {
   syncBuiltinESMExports();
 }
 
-/** Like the errors of the calls that these stand for. Many ask for what is not there, and a stack takes longest. */
+/** Many calls ask for what is not there, and the stack of that answer would take longer than the call. */
 function withoutStack<T>(call: () => T): T {
   const { stackTraceLimit } = Error;
   Error.stackTraceLimit = 0;

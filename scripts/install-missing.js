@@ -24,6 +24,7 @@ const DESKTOP_TOOLS = [
   { programs: ['xdg-open'], debianPackage: 'xdg-utils', advice: 'Install xdg-utils to let Tarrowind open links.' },
 ];
 const TEST_TOOLS = [
+  ['chromium-headless-shell', 'chromium-headless-shell', 'pages faster'],
   ['dbus-daemon', 'dbus', 'the tray'],
   ['gnome-keyring-daemon', 'gnome-keyring', 'protected storage'],
   ['Xvfb', 'xvfb', 'windows on a display'],

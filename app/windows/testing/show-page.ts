@@ -1,4 +1,5 @@
 /** A built page in real Chromium, served and bridged as the desktop layer does it, with a fake bridge for a shell. */
+import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { Size } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import {
@@ -55,6 +56,9 @@ export interface ShownPage<Name extends PageName> {
   picture(path: string, appearance?: Appearance): Promise<void>;
 }
 
+/** Debian's Chromium without the window around each page, which opens a page in three quarters of the time. */
+const WINDOWLESS_BROWSER = '/usr/bin/chromium-headless-shell';
+
 const BROWSER_SWITCHES = [
   '--disable-lcd-text',
   // Each page gets a window, and each window would start two more renderers for an address bar that nobody sees.
@@ -65,7 +69,8 @@ const BROWSER_SWITCHES = [
 export async function launchBrowser(): Promise<Browser> {
   // The browser outlives the test that starts it, and with it that test's home folder.
   const env = { ...process.env, HOME: tmpdir() };
-  return chromium.launch({ executablePath: await findBrowserProgram(), env, args: BROWSER_SWITCHES });
+  const executablePath = existsSync(WINDOWLESS_BROWSER) ? WINDOWLESS_BROWSER : await findBrowserProgram();
+  return chromium.launch({ executablePath, env, args: BROWSER_SWITCHES });
 }
 
 export async function showPage<Name extends PageName>(

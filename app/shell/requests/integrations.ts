@@ -27,9 +27,11 @@ export function answerIntegrations(shell: Shell): Route[] {
     getIntegrations: {
       from: 'setupOrManager',
       async run() {
+        const opens = shell.slots.opening?.surface;
         // Starting the agents' programs would hold up the manager, which opens without waiting for this answer.
-        if (shell.slots.opening?.surface === 'manager') await shell.transitions.settled();
-        return agents().inspectIntegrationsLocal();
+        if (opens === 'manager') await shell.transitions.settled();
+        // The tray has just asked them, as a rule. A window that opens is no reason to start them all again.
+        return agents().inspectIntegrationsLocal({ quietly: opens !== undefined });
       },
     },
     enrichIntegrations: { from: 'manager', run: () => agents().enrichLastIntegrationInspection() },
@@ -65,7 +67,7 @@ export function answerIntegrations(shell: Shell): Route[] {
       takes: 1,
       async run([planId]) {
         const result = await plans().applyIntegrationPlan(requireIntegrationPlanId(planId));
-        void shell.tray?.refreshIntegrations();
+        void shell.tray?.refreshIntegrations({ quietly: true });
         return result;
       },
     },

@@ -53,7 +53,7 @@ async function currentProgress(shell: Shell): Promise<SetupProgress> {
   const saved = await shell.setupProgress.read(identity);
   if (!needsRevalidation(saved)) return saved;
   const [agents, problem] = await Promise.all([
-    engine.integrations.inspectIntegrationsLocal(),
+    engine.integrations.inspectIntegrationsLocal({ quietly: true }),
     linkedFolderProblem(engine, saved.linkedRoot),
   ]);
   await confirmSetupIdentity(engine, identity);
@@ -68,7 +68,7 @@ async function updateProgress(shell: Shell, request: Record<string, unknown>): P
   const { action } = request;
 
   const needsAgents = action === 'agents-done' || action === 'complete';
-  if (needsAgents && hasUnresolvedAgent(saved, await engine.integrations.inspectIntegrationsLocal())) {
+  if (needsAgents && hasUnresolvedAgent(saved, await engine.integrations.inspectIntegrationsLocal({ quietly: true }))) {
     throw new Error('Install the selected agents, or explicitly choose to set them up later.');
   }
   if (action === 'project-linked' || (action === 'complete' && !saved.projectDeferred)) {

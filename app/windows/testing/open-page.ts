@@ -1,7 +1,8 @@
 import { basename } from 'node:path';
-import type { Browser, Locator, Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, onTestFinished } from 'vitest';
 import { builtPages } from './built-pages.ts';
+import { KeptContext } from './kept-context.ts';
 import {
   launchBrowser,
   type PageAnswers,
@@ -12,11 +13,11 @@ import {
 } from './show-page.ts';
 
 /** One browser serves all test files that this process runs, and ends with it. */
-const kept = globalThis as { browserOfTests?: Promise<Browser> };
-let browser: Browser;
+const kept = globalThis as { browserOfTests?: Promise<KeptContext> };
+let browser: KeptContext;
 
 beforeAll(async () => {
-  kept.browserOfTests ??= launchBrowser();
+  kept.browserOfTests ??= launchBrowser().then((launched) => new KeptContext(launched));
   browser = await kept.browserOfTests;
 });
 
@@ -38,8 +39,10 @@ export async function openPage<Name extends PageName>(
   const folder = await builtPages(file);
   const shown = await showPage({ browser, folder }, name, answers, { ...options, file: basename(file) });
   onTestFinished(async () => {
-    await shown.page.context().close();
-    expect(shown.problems).toEqual([]);
+    const problems = [...shown.problems];
+    if (!shown.page.isClosed()) await shown.disconnect();
+    await browser.clear();
+    expect(problems).toEqual([]);
   });
   return shown;
 }

@@ -52,6 +52,8 @@ export interface ShownPage<Name extends PageName> {
   push(member: string, ...values: unknown[]): Promise<void>;
   /** Uncaught errors, and what the browser refused to load or run. */
   problems: string[];
+  /** Takes the bridge away, for a browser that goes on with the same page. */
+  disconnect(): Promise<void>;
   /** Saves a PNG. The page keeps the size and scheme. */
   picture(path: string, appearance?: Appearance): Promise<void>;
 }
@@ -74,7 +76,7 @@ export async function launchBrowser(): Promise<Browser> {
 }
 
 export async function showPage<Name extends PageName>(
-  { browser, folder }: { browser: Browser; folder: string },
+  { browser, folder }: { browser: Pick<Browser, 'newPage'>; folder: string },
   name: Name,
   answers: PageAnswers<Name>,
   options: PageOptions = {},
@@ -94,7 +96,7 @@ export async function showPage<Name extends PageName>(
   const site = { origin: 'https://pages.tarrowind.invalid', folder };
   await serve(page, site);
   const fake = fakeBridge<Contract>(contract, answers as FakeAnswers<Contract>);
-  const tell = await connectBridge(page, global, contract, fake);
+  const { tell, disconnect } = await connectBridge(page, global, contract, fake);
   if (options.clock) await stopClockAt(page, options.clock);
   await page.goto(pageAddress(site, options.file ?? `${name}.html`));
 
@@ -105,6 +107,7 @@ export async function showPage<Name extends PageName>(
     calls: fake.calls,
     callsOf: (member) => fake.calls.filter((call) => call.member === member).map((call) => call.args),
     push: (member, ...values) => tell({ kind: 'push', member, values }),
+    disconnect,
     async picture(path, { size, scheme } = {}) {
       if (size) await page.setViewportSize(size);
       if (scheme) await page.emulateMedia({ colorScheme: scheme });
@@ -137,7 +140,7 @@ async function serve(page: Page, site: PageSite): Promise<void> {
   });
 }
 
-/** Gives the page its bridge, and returns the way to send it a message. */
+/** Gives the page its bridge, and returns the ways to send it a message and to take the bridge away. */
 async function connectBridge(page: Page, global: string, contract: Contract, fake: FakeBridge<Contract>) {
   const session = await page.context().newCDPSession(page);
   const members = membersOf(contract);
@@ -173,5 +176,5 @@ async function connectBridge(page: Page, global: string, contract: Contract, fak
   await session.send('Runtime.addBinding', { name: BINDING });
   const source = bridgeScript(global, bridgeTree(contract), 'receive');
   await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
-  return tell;
+  return { tell, disconnect: () => session.detach() };
 }

@@ -23,6 +23,8 @@ export async function roleStatus(parts: RoleParts, observation: Observation, gra
     () => undefined,
     (failure) => roleFailureReason(failure, 'setup_changed'),
   );
+  // Read before the activity: a role is held only once the end of its stage has been noted.
+  const held = parts.attention.held(grant);
   const activity = unusable ? [] : await shownActivity(parts, session, grant);
   const reason = async () => {
     if (unusable) return unusable;
@@ -30,7 +32,6 @@ export async function roleStatus(parts: RoleParts, observation: Observation, gra
     if (parts.attention.isUnmonitored(grant)) return 'monitoring_unavailable';
     return (await needsReview(parts, session, grant, activity)) ? 'task_needs_review' : undefined;
   };
-  const held = parts.attention.held(grant);
   const found = !held && isInForce(grant) ? await reason() : undefined;
   return { grant, activity, attention: held ?? (found && { reason: found }) };
 }

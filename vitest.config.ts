@@ -7,6 +7,9 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 /** Large files run first. These take long though they are small, and would else keep a whole run waiting at its end. */
 const LONG = /\/(journeys|workflows|kills)\/|crash|whole-way|single-instance/;
 
+// With every core at work, threads that wake each other for each small read take a fifth of the time.
+process.env.UV_THREADPOOL_SIZE ??= '1';
+
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
@@ -22,6 +25,7 @@ export default defineConfig({
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
+    execArgv: ['--single-threaded'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.
     deps: { interopDefault: false },

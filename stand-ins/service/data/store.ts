@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { DatabaseSync } from 'node:sqlite';
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { Change } from '@tarrowind/platform/realtime/protocol.ts';
 import { type NewRow, type Row, type TableName, tables } from './tables.ts';
 
@@ -14,12 +14,13 @@ const TABLE_NAMES = Object.keys(tables) as TableName[];
 /** The service's rows in one SQLite file, each as JSON under its id, checked against its table's shape when written. */
 export class Store extends EventEmitter<{ change: [RowChange] }> {
   readonly #database: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
 
   constructor(file: string) {
     super();
     this.#database = new DatabaseSync(file);
     // Safe against the process dying, which is all that a stand-in needs, and no write waits for the disk.
-    this.#database.exec('PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL');
+    this.#database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL');
     this.transaction(() => {
       for (const table of TABLE_NAMES) {
         this.#database.exec(`CREATE TABLE IF NOT EXISTS ${table} (id TEXT PRIMARY KEY, data TEXT NOT NULL)`);
@@ -28,7 +29,7 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
   }
 
   get<Name extends TableName>(table: Name, id: string): Row<Name> | undefined {
-    const found = this.#database.prepare(`SELECT data FROM ${table} WHERE id = ?`).get(id);
+    const found = this.#prepare(`SELECT data FROM ${table} WHERE id = ?`).get(id);
     return found && JSON.parse(String(found.data));
   }
 
@@ -36,8 +37,7 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
   list<Name extends TableName>(table: Name, where: Partial<Row<Name>> = {}): Row<Name>[] {
     const fields = Object.entries(where) as [string, string | number | null][];
     const conditions = fields.map(() => ' AND data ->> ? IS ?').join('');
-    return this.#database
-      .prepare(`SELECT data FROM ${table} WHERE true${conditions} ORDER BY rowid`)
+    return this.#prepare(`SELECT data FROM ${table} WHERE true${conditions} ORDER BY rowid`)
       .all(...fields.flat())
       .map((found) => JSON.parse(String(found.data)));
   }
@@ -46,8 +46,8 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
   put<Name extends TableName>(table: Name, fields: NewRow<Name>): Row<Name> {
     const row = tables[table].parse(fields);
     const data = JSON.stringify(row);
-    const { changes } = this.#database.prepare(`UPDATE ${table} SET data = ? WHERE id = ?`).run(data, row.id);
-    if (!changes) this.#database.prepare(`INSERT INTO ${table} VALUES (?, ?)`).run(row.id, data);
+    const { changes } = this.#prepare(`UPDATE ${table} SET data = ? WHERE id = ?`).run(data, row.id);
+    if (!changes) this.#prepare(`INSERT INTO ${table} VALUES (?, ?)`).run(row.id, data);
     this.emit('change', { event: changes ? 'UPDATE' : 'INSERT', table, row });
     return row as Row<Name>;
   }
@@ -56,7 +56,7 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
   remove<Name extends TableName>(table: Name, id: string): Row<Name> | undefined {
     const row = this.get(table, id);
     if (!row) return undefined;
-    this.#database.prepare(`DELETE FROM ${table} WHERE id = ?`).run(id);
+    this.#prepare(`DELETE FROM ${table} WHERE id = ?`).run(id);
     this.emit('change', { event: 'DELETE', table, row });
     return row;
   }
@@ -80,5 +80,14 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
 
   close(): void {
     this.#database.close();
+  }
+
+  /** SQLite takes longer to read a statement than to carry it out. */
+  #prepare(sql: string): StatementSync {
+    const known = this.#statements.get(sql);
+    if (known) return known;
+    const statement = this.#database.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement;
   }
 }

@@ -100,7 +100,9 @@ test('an idle app polls once for all of an account’s folders, when it is due, 
   const askedByTick = async () => {
     await standIn.clearRequests();
     await tick();
-    return (await standIn.requests()).map(({ path }) => path.replace('/api/v1', ''));
+    const asked = (await standIn.requests()).map(({ path }) => path.replace('/api/v1', ''));
+    // Plans are synced beside the ticks, soon after folders were linked.
+    return asked.filter((path) => path !== '/plans');
   };
 
   expect(await askedByTick()).toEqual([]);

@@ -2,9 +2,12 @@ import { expect, test } from 'vitest';
 import { TarrowindCopy as copy } from './tarrowind-copy.ts';
 
 test('a page can replace neither the catalogue nor a member of it', () => {
+  // It may be that of an earlier test file in this process, which cannot be replaced either.
+  const catalogue = Reflect.get(globalThis, 'TarrowindCopy');
+  expect(Object.keys(catalogue)).toEqual(Object.keys(copy));
   expect(Reflect.set(globalThis, 'TarrowindCopy', {})).toBe(false);
-  expect(Reflect.set(copy, 'error', String)).toBe(false);
-  expect(Reflect.get(globalThis, 'TarrowindCopy')).toBe(copy);
+  expect(Reflect.set(catalogue, 'error', String)).toBe(false);
+  expect(Reflect.get(globalThis, 'TarrowindCopy')).toBe(catalogue);
 });
 
 test.each([

@@ -8,6 +8,7 @@ if (process.env.HOME !== '/home/user' || Object.keys(networkInterfaces()).some((
 export default defineConfig({
   test: {
     include: ['tests/real-agents/*.real.ts'],
+    globalSetup: ['packages/shared/testing/folder-of-the-run.ts'],
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     pool: 'forks',
     testTimeout: 600_000,

@@ -24,7 +24,6 @@ const DESKTOP_TOOLS = [
   { programs: ['xdg-open'], debianPackage: 'xdg-utils', advice: 'Install xdg-utils to let Tarrowind open links.' },
 ];
 const TEST_TOOLS = [
-  ['chromium-headless-shell', 'chromium-headless-shell', 'pages faster'],
   ['dbus-daemon', 'dbus', 'the tray'],
   ['gnome-keyring-daemon', 'gnome-keyring', 'protected storage'],
   ['Xvfb', 'xvfb', 'windows on a display'],
@@ -79,10 +78,19 @@ function installPrograms(needs) {
   });
 }
 
+/** Opens the tests' pages faster. Not every system with apt has it, and the tests do without. */
+function tryWindowlessBrowser() {
+  const name = 'chromium-headless-shell';
+  if (isOnPath(name) || process.getuid() !== 0 || !isOnPath('apt-get')) return;
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], { stdio: 'ignore', env });
+}
+
 installDependencies();
 // Elsewhere browsers are not on the PATH; the app itself says so when it finds none.
 if (process.platform === 'linux') {
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const forTests = process.argv.includes('--for-tests');
   installPrograms([BROWSER, ...(hasDisplay ? DESKTOP_TOOLS : []), ...(forTests ? TEST_TOOLS : [])]);
+  if (forTests) tryWindowlessBrowser();
 }

@@ -22,9 +22,8 @@ const agent = runsInTrialHome && prompt && agentWithPlugin();
 
 if (agent) {
   console.error(`Through the plugin in the stand-in ${agent}:\n`);
-  const args = [join(AGENTS_FOLDER, agent), 'stand-in-session', prompt];
-  process.exitCode =
-    spawnSync(process.execPath, args, { env, cwd: process.env.INIT_CWD, stdio: 'inherit' }).status ?? 1;
+  const options = { env, cwd: process.env.INIT_CWD, stdio: 'inherit' } as const;
+  process.exitCode = spawnSync(join(AGENTS_FOLDER, agent), ['stand-in-session', prompt], options).status ?? 1;
 } else {
   await import('@tarrowind/stand-ins/agents/markdown-hook.ts');
 }

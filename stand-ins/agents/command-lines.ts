@@ -1,4 +1,4 @@
-/** The programs in `bin`. Where one answers otherwise than the real program of that version, it is wrong. */
+/** The agents' programs. Where one answers otherwise than the real program of that version, it is wrong. */
 import { AgentHome } from './agent-home.ts';
 import { AgyPlugins } from './plugins/agy-plugins.ts';
 import { ClaudePlugins } from './plugins/claude-plugins.ts';
@@ -10,7 +10,7 @@ import { claudeSessionCommands, codexSessionCommands, cursorSessionCommands } fr
 
 export const AGENT_VERSIONS = { claude: '2.1.358', codex: '0.177.3', cursor: '2.4.21', agy: '1.2.0' };
 
-export function runClaude(args: string[]): Promise<void> {
+function runClaude(args: string[]): Promise<void> {
   const home = AgentHome.at('.claude', 'CLAUDE_CONFIG_DIR');
   const version = () => `${AGENT_VERSIONS.claude} (Claude Code)`;
   return runCommand(
@@ -20,7 +20,7 @@ export function runClaude(args: string[]): Promise<void> {
   );
 }
 
-export function runCodex(args: string[]): Promise<void> {
+function runCodex(args: string[]): Promise<void> {
   const home = AgentHome.at('.codex', 'CODEX_HOME');
   const version = () => `codex-cli ${AGENT_VERSIONS.codex}`;
   return runCommand(
@@ -30,12 +30,12 @@ export function runCodex(args: string[]): Promise<void> {
   );
 }
 
-export function runCursor(args: string[]): Promise<void> {
+function runCursor(args: string[]): Promise<void> {
   return runCommand(AgentHome.at('.cursor'), cursorCommands(), args);
 }
 
 /** Cursor's agent is a program apart from its editor, with the same folder. */
-export function runCursorAgent(args: string[]): Promise<void> {
+function runCursorAgent(args: string[]): Promise<void> {
   const home = AgentHome.at('.cursor');
   return runCommand(home, { '--version': () => '2026.09.18-0000000', ...cursorSessionCommands(home) }, args);
 }
@@ -47,13 +47,22 @@ export function cursorCommands(): Commands {
 
 const agyHome = () => AgentHome.at('.gemini/antigravity-cli');
 
-export function runAgy(args: string[]): Promise<void> {
+function runAgy(args: string[]): Promise<void> {
   return runCommand(agyHome(), agyCommands(), args);
 }
 
 export function agyCommands(): Commands {
   return { '--version': () => `agy ${AGENT_VERSIONS.agy}`, ...new AgyPlugins(agyHome()).commands() };
 }
+
+/** By their names in `bin`. */
+export const AGENTS: Record<string, (args: string[]) => Promise<void>> = {
+  claude: runClaude,
+  codex: runCodex,
+  cursor: runCursor,
+  'cursor-agent': runCursorAgent,
+  agy: runAgy,
+};
 
 function pluginCommands(plugins: PluginManager) {
   const session = async (args: string[]) => (await import('./plugins/session.ts')).runSession(plugins.atWork(), args);

@@ -132,6 +132,6 @@ export class StandInAgent {
   #spawn(args: string[], cwd: string) {
     const inherited = Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]));
     const env = { ...inherited, HOME: this.#userHome, USERPROFILE: this.#userHome };
-    return spawn(process.execPath, [this.program, ...args], { cwd, env });
+    return spawn(this.program, args, { cwd, env });
   }
 }

@@ -98,7 +98,7 @@ test("removes the user's installation beside that of a project, and never the pr
   const manager = testManager({
     async runner(executable, args, options) {
       const result = await confinedRunner(executable, args, options);
-      if (!args.join(' ').endsWith('claude plugin list --json')) return result;
+      if (![executable, ...args].join(' ').endsWith('claude plugin list --json')) return result;
       const ofProject = { id: 'vextal@vextal-ai', version: '1.0.0', scope: 'project', enabled: true };
       return { ...result, stdout: JSON.stringify([ofProject, ...JSON.parse(result.stdout)]) };
     },

@@ -1,4 +1,5 @@
 /** The real manager for tests: on the test's home, and deaf to the agents that the machine itself may have. */
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
@@ -12,13 +13,13 @@ import type {
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { IntegrationManager, type IntegrationManagerOptions } from '../integration-manager.ts';
-import { type CommandRunner, defaultCommandRunner, failureResult } from '../runtime/command-runner.ts';
+import { type CommandRunner, defaultCommandRunner, failureResult, placesOf } from '../runtime/command-runner.ts';
 import type { ManagedRuntime } from '../runtime/included-runtime.ts';
 
 /** Starts only programs and scripts that lie in the home, and the stand-in agents. */
 export const confinedRunner: CommandRunner = async (executable, args, options) => {
-  const script = args[0] && isAbsolute(args[0]) ? args[0] : executable;
-  const isOurs = isAbsolute(script) && [options.home, AGENTS_FOLDER].some((folder) => isSameOrInside(script, folder));
+  const script = args[0] && isAbsolute(args[0]) ? args[0] : placesOf(executable, options).find(existsSync);
+  const isOurs = script && [options.home, AGENTS_FOLDER].some((folder) => isSameOrInside(script, folder));
   return isOurs ? defaultCommandRunner(executable, args, options) : failureResult('', 'ENOENT');
 };
 

@@ -41,7 +41,7 @@ test('an update that nobody previews neither installs nor leaves the Git marketp
   expect((await inspect(manager, 'claude-code')).nativeMarketplaceMigrationAvailable).toBe(true);
 
   const { steps } = await manager.prepareUpdatePlan('claude-code');
-  expect(steps.slice(1).map(({ args }) => args.slice(1).join(' '))).toEqual([
+  expect(steps.slice(1).map(({ args }) => args.join(' '))).toEqual([
     'plugin marketplace remove vextal-ai --scope user',
     `plugin marketplace add ${steps[0]?.args[1]} --scope user`,
     'plugin install vextal@vextal-ai --scope user',

@@ -1,0 +1,9 @@
+/** `node run-agent.js <agent> …` is the program of a stand-in agent. */
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+
+// The app passes few variables on to its agents, so they learn here where their compiled sources are kept.
+enableCompileCache(join(import.meta.dirname, '..', '..', 'build', 'compiled'));
+const { AGENTS } = await import('./command-lines.ts');
+const [agent, ...args] = process.argv.slice(2);
+await AGENTS[agent](args);

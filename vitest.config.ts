@@ -10,11 +10,16 @@ const LONG = /\/(journeys|workflows|kills)\/|crash|whole-way|single-instance/;
 // With every core at work, threads that wake each other for each small read take a fifth of the time.
 process.env.UV_THREADPOOL_SIZE ??= '1';
 
-class LongestFirst extends BaseSequencer {
+class LongOnesSoon extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
     const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    const [long, others] = [sorted.filter(isLong), sorted.filter((file) => !isLong(file))];
+    // Long ones start many processes, which hold each other up unless other work runs in between.
+    return [
+      ...long.flatMap((file, index) => [file, ...others.slice(2 * index, 2 * index + 2)]),
+      ...others.slice(2 * long.length),
+    ];
   }
 }
 
@@ -25,11 +30,11 @@ export default defineConfig({
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
-    execArgv: ['--single-threaded'],
+    execArgv: ['--single-threaded', '--max-semi-space-size=2'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.
     deps: { interopDefault: false },
-    sequence: { sequencer: LongestFirst },
+    sequence: { sequencer: LongOnesSoon },
     // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
     testTimeout: 600_000,
     hookTimeout: 300_000,

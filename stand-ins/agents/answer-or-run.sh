@@ -9,23 +9,27 @@ case $agent in
   agy) home=$HOME/.gemini/antigravity-cli ;;
 esac
 
-answer=
-if [ ! -e "$home/stand-in.json" ] && [ ! -e "$home/stand-in-faults.json" ]; then
-  case "$agent $*" in
-    'claude --version') answer='2.1.358 (Claude Code)' ;;
-    'claude plugin list --json')
-      answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
-    'claude plugin marketplace list --json') answer='[]' ;;
-    'claude auth status --json') answer='{"loggedIn":true}' ;;
-    'codex --version') answer='codex-cli 0.177.3' ;;
-    'codex plugin list --json') answer='{"installed":[],"available":[]}' ;;
-    'codex plugin marketplace list --json') answer='{"marketplaces":[]}' ;;
-    'cursor-agent --version') answer='2026.09.18-0000000' ;;
-    'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
-    'agy --version') answer='agy 1.2.0' ;;
-    'agy plugin list') answer='[]' ;;
-  esac
-fi
+case "$agent $*" in
+  'claude --version') answer='2.1.358 (Claude Code)' ;;
+  'claude plugin list --json')
+    answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
+  'claude plugin marketplace list --json') answer='[]' ;;
+  'claude auth status --json') answer='{"loggedIn":true}' ;;
+  'codex --version') answer='codex-cli 0.177.3' ;;
+  'codex plugin list --json') answer='{"installed":[],"available":[]}' ;;
+  'codex plugin marketplace list --json') answer='{"marketplaces":[]}' ;;
+  'cursor --version')
+    answer='2.4.21
+0000000000000000000000000000000000000000
+x64' ;;
+  'cursor-agent --version') answer='2026.09.18-0000000' ;;
+  'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
+  'agy --version') answer='agy 1.2.0' ;;
+  'agy plugin list') answer='[]' ;;
+  *) answer= ;;
+esac
+[ "$1" != --version ] && [ -e "$home/stand-in.json" ] && answer=
+[ -e "$home/stand-in-faults.json" ] && answer=
 [ "$answer" ] || exec node "${program%/bin/*}/run-agent.js" "$agent" "$@"
 
 list() {

@@ -41,7 +41,7 @@ function runCursorAgent(args: string[]): Promise<void> {
 }
 
 export function cursorCommands(): Commands {
-  const version = () => [AGENT_VERSIONS.cursor, '0'.repeat(40), process.arch].join('\n');
+  const version = () => [AGENT_VERSIONS.cursor, '0'.repeat(40), 'x64'].join('\n');
   return { '--version': version, ...new CursorExtensions(AgentHome.at('.cursor')).commands() };
 }
 

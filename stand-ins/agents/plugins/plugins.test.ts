@@ -49,6 +49,7 @@ test.each([
 test.each([
   ['claude', ['--version', 'plugin list --json', 'plugin marketplace list --json', 'auth status --json']],
   ['codex', ['--version', 'plugin list --json', 'plugin marketplace list --json']],
+  ['cursor', ['--version']],
   ['cursorAgent', ['--version', 'status --format json']],
   ['agy', ['--version', 'plugin list']],
 ] as const)('what the shell says for an untouched %s is what its program says', async (name, questions) => {
@@ -60,6 +61,6 @@ test.each([
     return { answers: answers.map(({ exitCode, stdout }) => [exitCode, parseJson(stdout) ?? stdout]), log: log.sort() };
   };
   const quickly = await askAll();
-  agent.set({});
+  agent.fault('a fault of another command', {});
   expect(await askAll()).toEqual(quickly);
 });

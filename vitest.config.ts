@@ -9,6 +9,8 @@ const LONG = /\/(journeys|workflows|kills)\/|crash|whole-way|single-instance/;
 
 // With every core at work, threads that wake each other for each small read take a fifth of the time.
 process.env.UV_THREADPOOL_SIZE ??= '1';
+// Larger pages of memory save a tenth of it, most of all where tests start many processes.
+process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1';
 
 class LongOnesSoon extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -30,6 +32,8 @@ export default defineConfig({
     setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
     // Processes, not threads: each needs its own environment, umask and working directory.
     pool: 'forks',
+    // A test often waits for the processes that it has started.
+    maxWorkers: '100%',
     execArgv: ['--single-threaded', '--max-semi-space-size=2'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.

@@ -11,7 +11,7 @@ import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { OTHER_HOME, TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
-import { NODE_FLAGS } from '../node-flags.ts';
+import { NODE_FLAGS, NODE_VARIABLES } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
 const BUILT_MAIN = join(import.meta.dirname, '..', '..', 'build', 'app', 'main.js');
@@ -66,6 +66,7 @@ export class LaunchedApp {
         ...withoutUsersDesktop(process.env),
         // The tests themselves make do with fewer threads than the app has in life.
         UV_THREADPOOL_SIZE: undefined,
+        ...NODE_VARIABLES,
         HOME: home,
         USERPROFILE: home,
         ...this.desktop.env,

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { NODE_FLAGS } from '../../app/node-flags.ts';
+import { NODE_FLAGS, NODE_VARIABLES } from '../../app/node-flags.ts';
 
 /** Built from `app-main.ts`. */
 export const TRIAL_PROGRAM = join(import.meta.dirname, '..', '..', 'build', 'trial', 'main.js');
@@ -37,7 +37,7 @@ export class TrialApp {
     const args = [...NODE_FLAGS, TRIAL_PROGRAM];
     if (env.HOME !== undefined && env.HOME !== homedir()) args.push(OTHER_HOME);
     for (;;) {
-      this.#child = spawn(process.execPath, args, { env, stdio: 'inherit' });
+      this.#child = spawn(process.execPath, args, { env: { ...env, ...NODE_VARIABLES }, stdio: 'inherit' });
       const [code] = await once(this.#child, 'exit');
       this.#child = undefined;
       if (code !== RESTART_CODE) return code ?? 1;

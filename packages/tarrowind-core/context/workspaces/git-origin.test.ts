@@ -17,6 +17,14 @@ test('a folder inside a worktree has the worktree as its root and the origin of 
   expect(await readOriginRemote(inside)).toBe('git.example/shop');
 });
 
+test('an empty .git, by which Codex guards a folder for a moment, changes neither its root nor its origin', async () => {
+  writeFiles(homedir(), { 'shop/.git/config': origin('shop') });
+  const inside = folderAtHome('shop', 'till');
+  folderAtHome('shop', 'till', '.git');
+  expect(await findGitRoot(inside)).toBe(join(homedir(), 'shop'));
+  expect(await readOriginRemote(inside)).toBe('git.example/shop');
+});
+
 test('below thousands of levels that do not exist, the nearest checkout is found however deep it lies', async () => {
   writeFiles(homedir(), { 'outer/.git/config': origin('outer') });
   const inner = folderAtHome('outer', 'a/'.repeat(100));

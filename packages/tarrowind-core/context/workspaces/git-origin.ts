@@ -18,8 +18,9 @@ const URL_LINE = /^\s*url\s*=(.*)$/;
 export async function findGitRoot(folder: string): Promise<string> {
   const start = resolve(folder);
   for (const level of foldersUpward(start)) {
-    const entry = await stat(join(level, '.git')).catch(() => undefined);
-    if (entry?.isDirectory() || entry?.isFile()) return level;
+    const dotGit = join(level, '.git');
+    const entry = await stat(dotGit).catch(() => undefined);
+    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmpty(dotGit)))) return level;
   }
   return start;
 }
@@ -30,6 +31,14 @@ export async function readOriginRemote(folder: string): Promise<string | null> {
     const checkout = await readCheckout(level);
     if (checkout || dirname(level) === level) return checkout?.origin ?? null;
   }
+}
+
+/**
+ * While Codex runs a command, it guards each folder that the command may write to by an empty `.git`. Git takes that for
+ * no repository, and a prompt at that moment must not lose its project.
+ */
+async function isEmpty(dotGit: string): Promise<boolean> {
+  return (await readdir(dotGit).catch(() => undefined))?.length === 0;
 }
 
 /** A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. */
@@ -62,7 +71,7 @@ async function withoutMissingDepths(folder: string): Promise<string> {
 async function readCheckout(root: string): Promise<{ origin: string | null } | undefined> {
   const dotGit = join(root, '.git');
   const entry = await lstat(dotGit).catch(() => undefined);
-  if (!entry) return undefined;
+  if (!entry || (entry.isDirectory() && (await isEmpty(dotGit)))) return undefined;
   const gitDir = entry.isDirectory() ? dotGit : await followGitFile(dotGit);
   const config = gitDir && (await readConfig(gitDir));
   return { origin: config ? originIn(config) : null };

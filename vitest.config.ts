@@ -34,6 +34,7 @@ export default defineConfig({
     pool: 'forks',
     // A test often waits for the processes that it has started.
     maxWorkers: '100%',
+    // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper.
     execArgv: ['--single-threaded', '--max-semi-space-size=2'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.

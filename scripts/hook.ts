@@ -9,7 +9,7 @@ import { tarrowindSocketPath } from '@tarrowind/shared/control-socket/socket-pat
 import { AgentHome } from '@tarrowind/stand-ins/agents/agent-home.ts';
 import { ClaudePlugins } from '@tarrowind/stand-ins/agents/plugins/claude-plugins.ts';
 import { CodexPlugins } from '@tarrowind/stand-ins/agents/plugins/codex-plugins.ts';
-import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
+import { AGENT_SCRIPT } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { environmentWithHome } from './trial/home-environment.ts';
 import { SOCKET_NOTE, trialPath } from './trial/trial-folder.ts';
 
@@ -22,8 +22,9 @@ const agent = runsInTrialHome && prompt && agentWithPlugin();
 
 if (agent) {
   console.error(`Through the plugin in the stand-in ${agent}:\n`);
-  const options = { env, cwd: process.env.INIT_CWD, stdio: 'inherit' } as const;
-  process.exitCode = spawnSync(join(AGENTS_FOLDER, agent), ['stand-in-session', prompt], options).status ?? 1;
+  const args = [AGENT_SCRIPT, agent, 'stand-in-session', prompt];
+  process.exitCode =
+    spawnSync(process.execPath, args, { env, cwd: process.env.INIT_CWD, stdio: 'inherit' }).status ?? 1;
 } else {
   await import('@tarrowind/stand-ins/agents/markdown-hook.ts');
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
+import { AGENT_SCRIPT } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { describe, expect, test } from 'vitest';
 import { CACHE } from '../../codex/testing/codex-files.ts';
 import { ReleaseSource } from '../../releases/release-source.ts';
@@ -204,8 +204,7 @@ describe.each(['claude-code', 'codex'] as const)('%s, when its registered folder
 
 test('an agent that is a Node script is run by the included runtime, with no other Node in reach', async () => {
   const { home, codex } = await agentsScene();
-  const program = join(AGENTS_FOLDER, '../run-agent.js');
-  const script = `#!/usr/bin/env node\nprocess.argv.splice(2, 0, 'codex');\nimport('${program}');\n`;
+  const script = `#!/usr/bin/env node\nprocess.argv.splice(2, 0, 'codex');\nimport('${AGENT_SCRIPT}');\n`;
   writeFiles(home, { '.local/bin/codex': script });
   chmodSync(join(home, '.local/bin/codex'), 0o755);
   process.env.PATH = '/usr/bin:/bin';

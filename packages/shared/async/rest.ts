@@ -1,10 +1,27 @@
-/** Long work beside the user's prompts lets the event loop turn every few milliseconds. */
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+/** Long work beside the user's prompts lets the event loop turn every few milliseconds, and stands back for a prompt. */
+import { setImmediate as letOthersRun, setTimeout as sleep } from 'node:timers/promises';
 
 const WORK_MS = 5;
+/** Long work has to come to its end too, however many prompts there are. */
+const LONGEST_REST_MS = 100;
+/** A hook asks several things, each as soon as it has the last answer. */
+const NEXT_QUESTION_MS = 5;
 const SORTED_AT_ONCE = 512;
 
 let workingSince = 0;
+let promptsInHand = 0;
+let lastAnswerAt = Number.NEGATIVE_INFINITY;
+
+/** For what a person's prompt waits for: until it is answered, the rests of long work last longer. */
+export async function beforeLongWork<Answer>(answer: () => Promise<Answer>): Promise<Answer> {
+  promptsInHand++;
+  try {
+    return await answer();
+  } finally {
+    promptsInHand--;
+    lastAnswerAt = performance.now();
+  }
+}
 
 /**
  * Lets others run when the last rest was 5 ms ago; else it costs next to nothing.
@@ -16,8 +33,14 @@ export function restWhenDue(): Promise<void> | undefined {
 }
 
 async function rest(): Promise<void> {
+  const end = performance.now() + LONGEST_REST_MS;
   await letOthersRun();
+  while (isPromptWaiting() && performance.now() < end) await sleep(NEXT_QUESTION_MS);
   workingSince = performance.now();
+}
+
+function isPromptWaiting(): boolean {
+  return promptsInHand > 0 || performance.now() - lastAnswerAt < NEXT_QUESTION_MS;
 }
 
 /** The same as `values.map`, with rests. */

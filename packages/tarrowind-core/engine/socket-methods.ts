@@ -1,6 +1,7 @@
+import { beforeLongWork } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { TokenKeeper } from './account/token-keeper.ts';
-import type { MethodFamily, SocketHandlers } from './control-socket/server.ts';
+import type { MethodFamily, SocketHandler, SocketHandlers } from './control-socket/server.ts';
 import type { StatusFacade } from './facades/status.ts';
 import type { EngineServices } from './modules.ts';
 import type { PluginRuntimeRegistry } from './plugin-runtime.ts';
@@ -70,16 +71,21 @@ function workspaceMethods(
     }),
     'memory.search': (body) => documents.search(body),
     'memory.read': (body) => documents.read(body),
-    'resolve.start': (body) => resolver.start(body),
-    'resolve.take': (body) => resolver.take(body),
-    'resolve.join': (body) => resolver.join(body),
-    'resolve.reuse': (body) => resolver.reuse(body),
-    'resolve.reserve': (body) => resolver.reserveDelivery(body),
-    'resolve.reserve-late': (body) => resolver.reserveLateDelivery(body),
-    'resolve.commit': async (body) => ({ accepted: await resolver.commitDelivery(body) }),
+    'resolve.start': forPrompt((body) => resolver.start(body)),
+    'resolve.take': forPrompt((body) => resolver.take(body)),
+    'resolve.join': forPrompt((body) => resolver.join(body)),
+    'resolve.reuse': forPrompt((body) => resolver.reuse(body)),
+    'resolve.reserve': forPrompt((body) => resolver.reserveDelivery(body)),
+    'resolve.reserve-late': forPrompt((body) => resolver.reserveLateDelivery(body)),
+    'resolve.commit': forPrompt(async (body) => ({ accepted: await resolver.commitDelivery(body) })),
     'resolve.release': async (body) => ({ released: await resolver.releaseDelivery(body) }),
     'resolve.report': async (body) => ({ accepted: await resolver.reportDelivery(body) }),
   };
+}
+
+/** A hook calls these one after another while its agent waits. */
+function forPrompt(answer: (body: unknown) => Promise<unknown>): SocketHandler {
+  return (body) => beforeLongWork(() => answer(body));
 }
 
 function optional(body: unknown, field: string): string | undefined {

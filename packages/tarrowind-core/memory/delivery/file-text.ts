@@ -4,6 +4,7 @@
  */
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat } from 'node:fs/promises';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 
@@ -60,7 +61,8 @@ export async function readOpenFile(file: FileHandle): Promise<PathProbe> {
 }
 
 /** Undefined also when a parent is no folder. */
-export function statusOf(path: string): Promise<BigIntStats | undefined> {
+export async function statusOf(path: string): Promise<BigIntStats | undefined> {
+  await restWhenDue();
   return lstat(path, { bigint: true }).catch(unlessMissing);
 }
 

@@ -2,9 +2,12 @@
 import { execFile } from 'node:child_process';
 import { join, resolve } from 'node:path';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { statusOf } from './file-text.ts';
 
 const TIMEOUT_MS = 5000;
+/** Git's own code for it. */
+const NO_REPOSITORY = 128;
 
 export interface AgentsMdTracking {
   enabled: boolean;
@@ -39,7 +42,8 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
 }
 
 /** The code is -1 when Git did not start or did not finish. */
-function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string }> {
+async function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string }> {
+  if (!(await liesInRepository(folder))) return { code: NO_REPOSITORY, stdout: '' };
   const options = { timeout: TIMEOUT_MS, windowsHide: true, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' } };
   return new Promise((answer) => {
     // Not as the working folder: Windows would look for the program there first.
@@ -48,4 +52,12 @@ function runGitQuery(folder: string, args: string[]): Promise<{ code: number; st
       answer(typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' });
     });
   });
+}
+
+/** Starting a process holds up the whole app for some milliseconds, so Git is asked only where it can know something. */
+async function liesInRepository(folder: string): Promise<boolean> {
+  for (const level of foldersUpward(await realpathOrResolved(folder))) {
+    if (await statusOf(join(level, '.git')).catch(() => true)) return true;
+  }
+  return false;
 }

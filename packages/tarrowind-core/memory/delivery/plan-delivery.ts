@@ -1,6 +1,7 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
 import { join, resolve } from 'node:path';
 import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
@@ -48,7 +49,7 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
       return host === 'claude' ? routeClaude(workspace, sectionActive) : route(host, workspace, agentsMdDelivery);
     }),
   );
-  const writes = planWrites(request, hosts, sectionActive);
+  const writes = await planWrites(request, hosts, sectionActive);
   const plan: DeliveryPlan = {
     ferylRoot: workspace.root,
     paid,
@@ -120,18 +121,25 @@ function ownedFile(path: string): DeliveryTarget {
   return { kind: 'owned_file', path };
 }
 
-function planWrites(request: DeliveryRequest, hosts: HostDeliveryStatus[], sectionActive: boolean): WriteOp[] {
+async function planWrites(
+  request: DeliveryRequest,
+  hosts: HostDeliveryStatus[],
+  sectionActive: boolean,
+): Promise<WriteOp[]> {
   // Without an id, the next pass would take a note's line for one that a person wrote.
   const notes = (request.notes ?? []).filter(({ id }) => sanitizeIndexId(id));
-  const indexFor = (target: IndexTarget) => buildSharedMemoryIndex(target, notes, request.plans ?? []).text;
+  const indexFor = async (target: IndexTarget) => {
+    await restWhenDue();
+    return buildSharedMemoryIndex(target, notes, request.plans ?? []).text;
+  };
   const writes: WriteOp[] = [];
   if (sectionActive) {
     const serves = hosts.filter(({ index }) => index === AGENTS_MD).map(({ host }) => host);
-    writes.push({ op: 'upsert_section', target: AGENTS_MD, content: indexFor('agents_md'), serves });
+    writes.push({ op: 'upsert_section', target: AGENTS_MD, content: await indexFor('agents_md'), serves });
   }
   for (const { host, index } of hosts) {
     if (index?.kind !== 'owned_file') continue;
-    writes.push({ op: 'write_owned', target: index, content: indexFor(host), serves: [host] });
+    writes.push({ op: 'write_owned', target: index, content: await indexFor(host), serves: [host] });
   }
   if (writes.some(({ target }) => target.path === CLAUDE_INDEX_FILE)) {
     writes.push({ op: 'upsert_section', target: CLAUDE_MD, content: CLAUDE_IMPORT_SECTION, serves: [] });

@@ -120,6 +120,7 @@ export class HostReader {
 
   /** A folder's entries, by name. */
   async list(folder: string): Promise<DirEntry[]> {
+    await restWhenDue();
     const names = (await namesIn(folder).catch((error) => this.#failed(folder, error)))?.sort() ?? [];
     const entries: DirEntry[] = [];
     for (let start = 0; start < names.length; start += LOOKS_AT_ONCE) {

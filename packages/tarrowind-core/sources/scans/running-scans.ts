@@ -1,4 +1,5 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -54,6 +55,8 @@ export class RunningScans {
         store.state.pendingJobs[job.id] = job;
         await store.persist();
       }
+      // Starting a process holds up the whole app for some milliseconds.
+      await restWhenDue();
       if (!this.#isCurrent(scan)) {
         await removeJobFiles(job);
         return { ...status };

@@ -2,6 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { codedError } from '@tarrowind/shared/native/errors.ts';
 import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/native/views/agents.ts';
 import { cliSpawnEnvironment, withCliEnvironment } from '../environment.ts';
@@ -119,6 +120,7 @@ export class AgentCliLocator {
       checkCliSelection(selection, await this.#listModels(provider, executable));
     }
     const Session = await SESSIONS[provider]();
+    await restWhenDue();
     return new Session({
       ...task,
       executable,
@@ -160,6 +162,7 @@ export class AgentCliLocator {
   }
 
   async #probe(provider: CodingCliId, program: string): Promise<SignInState> {
+    await restWhenDue();
     const state = await PROBES[provider](program, { spawnProcess: this.#spawnProcess });
     // Whatever sign-in it has next is not the refused one.
     if (state === 'sign-in-required') this.#refusedSignIn.delete(provider);

@@ -6,7 +6,7 @@ import { isRecord } from '../json.ts';
 import { readFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';
 import { instantFiles, toldInodes } from './instant-files.ts';
-import { KeptFolder } from './kept-folder.ts';
+import { FolderCopy, KeptFolder } from './kept-folder.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
@@ -82,19 +82,22 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
       const pretended = await trial.attempt({ work });
-      using remains = pretended.remains;
+      using kept = pretended.kept;
       if (reallyKilled.includes(work)) {
         assertSameAftermath(work, pretended, await trial.attempt({ work, bySignal: true }));
         tally.signals++;
       }
       if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
       sampled.add(pretended.namesAtDeath);
-      for (
-        let recovery = sampled.size % stride;
-        recovery < pretended.recoveryEffects;
-        recovery += stride, tally.pairs++
-      ) {
-        await trial.attempt({ work, recovery }, remains);
+      const { recoveryEffects, story } = pretended;
+      const deaths = range(sampled.size % stride, recoveryEffects, stride);
+      tally.pairs += deaths.length;
+      if (!kept) for (const recovery of deaths) await trial.attempt({ work, recovery });
+      else if (deaths.length > 0) {
+        const remains = { files: kept, story };
+        for (const state of await trial.statesOfRecovery(remains, deaths)) await trial.attempt({ work }, state);
+        // Only one that dies itself shows whether it changes files past disk.ts.
+        await trial.attempt({ work, recovery: work % recoveryEffects }, remains);
       }
     }
     if (process.env.CRASH_TALLY) appendFileSync(process.env.CRASH_TALLY, `${JSON.stringify(tally)}\n`);
@@ -105,14 +108,10 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
   }
 }
 
-/** What a death of the work left, from which the recovery can die at each of its effects. */
-class Remains extends KeptFolder {
-  readonly story: string;
-
-  constructor(folder: string, story: string) {
-    super(folder);
-    this.story = story;
-  }
+/** What a death left, for a recovery. */
+interface Remains {
+  files: FolderCopy;
+  story: string;
 }
 
 interface Scene {
@@ -145,29 +144,54 @@ class Trial {
     this.#readOutcome = transaction.outcome ?? readFiles;
   }
 
+  /**
+   * What deaths of the recovery before these effects would leave. One recovery runs through for all of them. What it
+   * makes is gone at its end, but a temporary file system gives no inode twice.
+   */
+  async statesOfRecovery({ files, story }: Remains, deaths: number[]): Promise<Remains[]> {
+    const { folder } = files;
+    const states: Remains[] = [];
+    const recovery = new MortalProcess(folder, undefined);
+    recovery.onEffect = (effect) => {
+      if (!deaths.includes(recovery.effects)) return;
+      states.push({ files: new FolderCopy(folder), story: `${story} and the recovery died before ${effect}` });
+    };
+    await nextTurn();
+    setHome(folder);
+    try {
+      files.layOut();
+      await recovery.run(this.#recover);
+      return states;
+    } finally {
+      toldInodes.clear();
+      rmSync(folder, { recursive: true, force: true });
+    }
+  }
+
   /** With the remains of an earlier death, the work is not done again. */
   async attempt(deaths: Deaths, earlier?: Remains) {
     const { samplePairs, program = [] } = this.#transaction;
     // With instant files nothing else would let the test runner's messages and time limit through.
     await nextTurn();
-    const folder = earlier?.folder ?? temporaryFolder();
+    const folder = earlier?.files.folder ?? temporaryFolder();
     const story = earlier ? [earlier.story] : [];
     setHome(folder);
     try {
       const workEffects = earlier ? 0 : await this.#prepareAndWork(folder, story, deaths);
-      const isFirstDeath = deaths.recovery === undefined;
+      const isFirstDeath = !earlier && deaths.recovery === undefined;
       const namesAtDeath = isFirstDeath && samplePairs ? namesIn(folder) : '';
       const entriesAtDeath = isFirstDeath && program.length > 0 ? entriesIn(folder) : {};
-      const canRepeat = samplePairs && deaths.work !== undefined && !deaths.bySignal;
-      const remains = earlier ?? (canRepeat ? new Remains(folder, story.join()) : undefined);
-      remains?.layOut();
-      if (!isFirstDeath) await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });
+      const canRepeat = isFirstDeath && samplePairs && deaths.work !== undefined && !deaths.bySignal;
+      const kept = canRepeat ? new KeptFolder(folder) : undefined;
+      (kept ?? earlier?.files)?.layOut();
+      if (deaths.recovery !== undefined)
+        await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });
       const recoveryEffects = await run('recovery', this.#recover, { folder, story });
       const outcome = await this.#readOutcome(folder);
       if (!this.outcomes.some((seen) => isDeepStrictEqual(seen, outcome))) this.outcomes.push(outcome);
       this.#judge(outcome);
       await this.#retry(folder, outcome);
-      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome, remains };
+      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome, kept, story: story.join() };
     } catch (cause) {
       throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
     } finally {
@@ -232,6 +256,10 @@ function unlike(expected: unknown, found: unknown): unknown {
   if (!isRecord(expected) || !isRecord(found)) return found;
   const keys = Object.keys({ ...expected, ...found }).filter((key) => !isDeepStrictEqual(expected[key], found[key]));
   return Object.fromEntries(keys.map((key) => [key, found[key]]));
+}
+
+function range(start: number, end: number, step: number): number[] {
+  return Array.from({ length: Math.max(0, Math.ceil((end - start) / step)) }, (_, index) => start + index * step);
 }
 
 function spreadOver(length: number, count: number): number[] {

@@ -24,19 +24,15 @@ interface KeptEntry {
 
 /**
  * A folder as it stood at one moment, to be laid out in its place again and again. Journals know their files by their
- * inodes, so under `instantFiles` each copy tells those of the original. That stays aside until the disposal, lest a
- * new file be given one of them.
+ * inodes, so under `instantFiles` each copy tells those of the original.
  */
-export class KeptFolder implements Disposable {
+export class FolderCopy {
   readonly folder: string;
-  readonly #aside = temporaryFolder();
   readonly #entries: KeptEntry[] = [];
 
-  /** Takes the folder away. */
-  constructor(folder: string) {
+  constructor(folder: string, original = folder) {
     this.folder = folder;
-    renameSync(folder, join(this.#aside, 'original'));
-    this.#keep('');
+    this.#keep(original, '');
   }
 
   layOut(): void {
@@ -57,19 +53,32 @@ export class KeptFolder implements Disposable {
     }
   }
 
-  [Symbol.dispose](): void {
-    rmSync(this.#aside, { recursive: true, force: true });
-  }
-
-  #keep(name: string): void {
-    const original = join(this.#aside, 'original', name);
+  #keep(root: string, name: string): void {
+    const original = join(root, name);
     const status = lstatSync(original, { bigint: true });
-    const entry = { path: join(this.folder, name), mode: Number(status.mode) & 0o7777, inode: status.ino };
+    const inode = toldInodes.get(status.ino) ?? status.ino;
+    const entry = { path: join(this.folder, name), mode: Number(status.mode) & 0o7777, inode };
     if (status.isDirectory()) {
       this.#entries.push({ ...entry, contents: undefined });
-      for (const child of readdirSync(original)) this.#keep(join(name, child));
+      for (const child of readdirSync(original)) this.#keep(root, join(name, child));
     } else if (status.isSymbolicLink()) this.#entries.push({ ...entry, contents: readlinkSync(original) });
     else if (status.isFile()) this.#entries.push({ ...entry, contents: readFileSync(original) });
     else throw new Error(`This can be no part of a kept folder: ${original}`);
+  }
+}
+
+/** Takes the folder away, and keeps it aside until the disposal, lest a new file be given one of its inodes. */
+export class KeptFolder extends FolderCopy implements Disposable {
+  readonly #aside: string;
+
+  constructor(folder: string) {
+    const aside = temporaryFolder();
+    renameSync(folder, join(aside, 'original'));
+    super(folder, join(aside, 'original'));
+    this.#aside = aside;
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.#aside, { recursive: true, force: true });
   }
 }

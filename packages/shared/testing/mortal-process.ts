@@ -26,6 +26,8 @@ export class MortalProcess {
   effects = 0;
   /** The effect that it did not live to cause. */
   death: string | undefined;
+  /** Told of each effect before it is counted and comes about. */
+  onEffect: ((effect: string) => void) | undefined;
   readonly #folder: string;
   readonly #diesAt: number | undefined;
   #filesAtDeath: unknown;
@@ -37,9 +39,13 @@ export class MortalProcess {
 
   beforeEffect(kind: string, path: string): void {
     // A kill loses nothing that is unflushed, so one before a flush leaves what one before the next effect does.
-    if (!this.death && kind !== 'flush' && this.effects++ === this.#diesAt) {
-      this.death = `effect ${this.effects} (${kind} ${relative(this.#folder, path)})`;
-      this.#filesAtDeath = readFiles(this.#folder);
+    if (!this.death && kind !== 'flush') {
+      const effect = `effect ${this.effects + 1} (${kind} ${relative(this.#folder, path)})`;
+      this.onEffect?.(effect);
+      if (this.effects++ === this.#diesAt) {
+        this.death = effect;
+        this.#filesAtDeath = readFiles(this.#folder);
+      }
     }
     if (this.death) throw new Error('The process was killed.');
   }

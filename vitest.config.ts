@@ -35,7 +35,7 @@ export default defineConfig({
     // A test often waits for the processes that it has started.
     maxWorkers: '100%',
     // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper.
-    execArgv: ['--single-threaded', '--max-semi-space-size=2'],
+    execArgv: ['--single-threaded', '--min-semi-space-size=4', '--max-semi-space-size=4'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.
     deps: { interopDefault: false },

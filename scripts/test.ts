@@ -1,5 +1,6 @@
 /** Types, lint and every test, closed by one line that counts them. Arguments go to Vitest. */
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
@@ -14,14 +15,19 @@ interface Report {
 const root = join(import.meta.dirname, '..');
 const reportFile = join(root, 'build', 'test-report.json');
 
-function passes(program: string, ...args: string[]): boolean {
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
+async function passes(program: string, ...args: string[]): Promise<boolean> {
+  const child = spawn(program, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  const [exitCode] = await once(child, 'close');
+  return exitCode === 0;
 }
 
 await Promise.all([packRuntime(), rm(reportFile, { force: true })]);
-const checks = [passes('tsc', '--noEmit'), passes('biome', 'check', '--error-on-warnings')];
 const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportFile}`];
-const testsPass = passes('vitest', 'run', ...reporters, ...process.argv.slice(2));
+const [testsPass, ...checks] = await Promise.all([
+  passes('vitest', 'run', ...reporters, ...process.argv.slice(2)),
+  passes('tsc', '--noEmit'),
+  passes('biome', 'check', '--error-on-warnings'),
+]);
 
 const report = (await readJsonFile(reportFile)) as Report | undefined;
 const skipped = report?.numPendingTests ?? 0;

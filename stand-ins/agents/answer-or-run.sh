@@ -26,6 +26,7 @@ x64' ;;
   'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
   'agy --version') answer='agy 1.2.0' ;;
   'agy plugin list') answer='[]' ;;
+  'codex app-server'* | 'cursor-agent acp') answer=lines ;;
   *) answer= ;;
 esac
 [ "$1" != --version ] && [ -e "$home/stand-in.json" ] && answer=
@@ -39,12 +40,47 @@ list() {
 }
 
 note() {
-  printf '{"event":"%s","detail":{"args":[%s]%s},"pid":%s}\n' "$1" "$args" "$2" $$ >> "$home/stand-in.log"
+  printf '{"event":"%s","detail":%s,"pid":%s}\n' "$1" "$2" $$ >> "$home/stand-in.log"
+}
+
+# Most conversations are only asked for the sign-in or a list that is empty. The program takes over at anything else.
+answer_lines() {
+  while read -r line; do
+    id=${line#*'"id":'}
+    id=${id%%,*}
+    method=${line#*'"method":"'}
+    method=${method%%'"'*}
+    # Something may have been switched since its start.
+    [ "$method" != initialize ] && [ -e "$home/stand-in.json" ] && method=
+    [ "${method#*/}" = list ] && [ -e "$home/stand-in-conversations" ] && method=
+    case "$agent $method" in
+      'codex initialize') reply='{"id":%s,"result":{"userAgent":"stand-in"}}\n' ;;
+      'codex initialized') reply= ;;
+      'codex account/read')
+        reply='{"id":%s,"result":{"account":{"type":"apiKey"},"requiresOpenaiAuth":true}}\n' ;;
+      'codex thread/list') reply='{"id":%s,"result":{"data":[],"nextCursor":null}}\n' ;;
+      'cursor-agent initialize')
+        reply='{"jsonrpc":"2.0","id":%s,"result":{"protocolVersion":1,'
+        reply=$reply'"authMethods":[{"id":"cursor_login","name":"Cursor Login"}],'
+        reply=$reply'"agentCapabilities":{"loadSession":true,"mcpCapabilities":{"http":true}}}}\n' ;;
+      'cursor-agent authenticate') reply='{"jsonrpc":"2.0","id":%s,"result":{}}\n' ;;
+      'cursor-agent session/list')
+        reply='{"jsonrpc":"2.0","id":%s,"result":{"sessions":[],"nextCursor":null}}\n' ;;
+      *) STAND_IN_LINE=$line exec node "${program%/bin/*}/run-agent.js" "$agent" "$@" ;;
+    esac
+    note message "$line"
+    # shellcheck disable=SC2059
+    [ "$reply" ] && printf "$reply" "$id"
+  done
 }
 
 args=$(list "$@")
 variables=$(export -p | while read -r _ name; do printf ',"%s"' "${name%%=*}"; done)
 [ -d "$home" ] || mkdir -p "$home"
-note start ",\"cwd\":\"$PWD\",\"variables\":[${variables#,}]"
-note effect
+note start "{\"args\":[$args],\"cwd\":\"$PWD\",\"variables\":[${variables#,}]}"
+if [ "$answer" = lines ]; then
+  answer_lines "$@"
+  exit
+fi
+note effect "{\"args\":[$args]}"
 echo "$answer"

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { type AgentHome, readJson } from './agent-home.ts';
+import { lineToGoOnFrom } from './taken-over.ts';
 
 /** Is given the arguments after its own words. It answers what to print, and throws to end with exit code 1. */
 export type Command = (args: string[]) => string | undefined | Promise<string | undefined>;
@@ -33,7 +34,7 @@ export function findCommand(commands: Commands, args: readonly string[]) {
 
 export async function runCommand(home: AgentHome, commands: Commands, args: string[]): Promise<void> {
   // The names of the variables show what was passed on, and what was not.
-  home.note('start', { args, cwd: process.cwd(), variables: Object.keys(process.env).sort() });
+  if (!lineToGoOnFrom) home.note('start', { args, cwd: process.cwd(), variables: Object.keys(process.env).sort() });
   const found = findCommand(commands, args);
   if (!found) return fail(2, `error: unknown command '${args.join(' ')}'`);
   const { name, run } = found;

@@ -21,13 +21,22 @@ const QUIET_FLAGS = [
   '--disable-default-apps',
   '--disable-extensions',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,BackForwardCache,OverscrollHistoryNavigation,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
   // The browser keeps no secret, so it must never make the user unlock a keyring.
   '--password-store=basic',
   '--use-mock-keychain',
   // A window out of sight must load, and answer before a quit, as fast as one in front.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
+];
+
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'BackForwardCache',
+  'OverscrollHistoryNavigation',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
 ];
 
 const NO_NETWORK_FLAGS = [
@@ -115,7 +124,13 @@ function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
     ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
     ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
+    // It would keep a page process ready for the next window. Tests start it for one window, and very often.
+    disableFeatures(debuggingPort ? [...UNWANTED_FEATURES, 'SpareRendererForSitePerProcess'] : UNWANTED_FEATURES),
   ];
+}
+
+function disableFeatures(features: string[]): string {
+  return `--disable-features=${features.join()}`;
 }
 
 function commonFlags(): string[] {

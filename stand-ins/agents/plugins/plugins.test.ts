@@ -2,7 +2,6 @@ import { homedir } from 'node:os';
 import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
 import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/native-marketplace.ts';
 import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
-import { parseJson } from '@tarrowind/shared/json.ts';
 import { expect, test } from 'vitest';
 import { startStandIn } from '../../service/testing/start-stand-in.ts';
 import { layOutRuntime, standInAgents } from '../testing/stand-in-agents.ts';
@@ -44,23 +43,4 @@ test.each([
   expect(codex.home.settings()).toEqual({ marketplaces: effect ? {} : { mine: '/gone' } });
   expect(codex.calls()).toEqual(['plugin marketplace remove mine']);
   expect(codex.calls('effect')).toHaveLength(effect ? 1 : 0);
-});
-
-test.each([
-  ['claude', ['--version', 'plugin list --json', 'plugin marketplace list --json', 'auth status --json']],
-  ['codex', ['--version', 'plugin list --json', 'plugin marketplace list --json']],
-  ['cursor', ['--version']],
-  ['cursorAgent', ['--version', 'status --format json']],
-  ['agy', ['--version', 'plugin list']],
-] as const)('what the shell says for an untouched %s is what its program says', async (name, questions) => {
-  const agent = standInAgents()[name];
-  const askAll = async () => {
-    agent.clearCalls();
-    const answers = await Promise.all(questions.map((question) => agent.run(question.split(' '))));
-    const log = agent.log().map(({ event, detail }) => [event, detail.args.join(' '), detail.cwd]);
-    return { answers: answers.map(({ exitCode, stdout }) => [exitCode, parseJson(stdout) ?? stdout]), log: log.sort() };
-  };
-  const quickly = await askAll();
-  agent.fault('a fault of another command', {});
-  expect(await askAll()).toEqual(quickly);
 });

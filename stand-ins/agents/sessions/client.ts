@@ -2,6 +2,7 @@
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentHome } from '../agent-home.ts';
+import { lineToGoOnFrom } from '../taken-over.ts';
 import { switchesOf } from './switches.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in trusts its client, and fails loudly where that is wrong
@@ -14,12 +15,17 @@ export function send(message: object): void {
   process.stdout.write(`${JSON.stringify(message)}\n`);
 }
 
+async function* linesHeard(): AsyncGenerator<string> {
+  if (lineToGoOnFrom) yield lineToGoOnFrom;
+  yield* createInterface(process.stdin);
+}
+
 /** Notes and hands on each message until the input ends, and then ends the process, unless a switch says otherwise. */
 export async function serve(home: AgentHome, handle: (message: Wire) => void, lingerMs = () => 0): Promise<undefined> {
   const { session } = switchesOf(home);
   process.stdout.on('error', () => {});
   if (session === 'stubborn') process.on('SIGTERM', () => home.note('ignored', 'SIGTERM'));
-  for await (const line of createInterface(process.stdin)) {
+  for await (const line of linesHeard()) {
     home.note('message', JSON.parse(line.replaceAll(/Bearer \w+/g, 'Bearer …')));
     if (session !== 'deaf') handle(JSON.parse(line));
   }

@@ -1,6 +1,7 @@
 /** `codex app-server`: requests and notifications without a protocol version. */
 import { randomUUID } from 'node:crypto';
 import type { AgentHome } from '../agent-home.ts';
+import { lineToGoOnFrom } from '../taken-over.ts';
 import { type Methods, Refusal, Rpc, serve, type Wire } from './client.ts';
 import { threadReading } from './codex-threads.ts';
 import { addMessage, type Conversation, findConversation, keepConversation } from './conversations.ts';
@@ -31,7 +32,7 @@ const TURN_ENDS: Record<Ending, object> = {
 export class CodexAppServer {
   readonly #home: AgentHome;
   readonly #rpc = new Rpc();
-  #greeted = false;
+  #greeted = lineToGoOnFrom !== undefined;
   #thread: Conversation | undefined;
   #tools: TaskTools | undefined;
   #turn: Turn | undefined;

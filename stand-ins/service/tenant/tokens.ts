@@ -1,6 +1,7 @@
 import { createPrivateKey, createPublicKey, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
 import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import type { JWTPayload } from 'jose';
 import { SignJWT } from 'jose/jwt/sign';
 import { jwtVerify } from 'jose/jwt/verify';
 import { accountsOf } from '../data/accounts.ts';
@@ -23,6 +24,7 @@ export class Tokens {
   readonly #store: Store;
   readonly #privateKey: KeyObject;
   readonly #publicKey: KeyObject;
+  readonly #verified = new Map<string, JWTPayload>();
 
   constructor(store: Store, signingKey: string) {
     this.#store = store;
@@ -51,6 +53,14 @@ export class Tokens {
     };
   }
 
+  /** Checking a signature costs more than all else that a request asks for. */
+  async #claimsOf(accessToken: string): Promise<JWTPayload | undefined> {
+    const expected = { issuer: ISSUER, audience: buildSettings.apiAudience, algorithms: ['ES256'] };
+    const verified = await jwtVerify(accessToken, this.#publicKey, expected).catch(() => undefined);
+    if (verified) this.#verified.set(accessToken, verified.payload);
+    return verified?.payload;
+  }
+
   /** Uses a refresh token up, and answers whose it was. */
   spend(refreshToken: string): Row<'users'> | undefined {
     const spent = this.#store.remove('refreshTokens', sha256Hex(refreshToken));
@@ -59,10 +69,8 @@ export class Tokens {
 
   /** Whose access token this is and until when, or undefined for one that is forged, expired or nobody's. */
   async verify(accessToken: string): Promise<{ user: Row<'users'>; expiresAt: number } | undefined> {
-    const expected = { issuer: ISSUER, audience: buildSettings.apiAudience, algorithms: ['ES256'] };
-    const verified = await jwtVerify(accessToken, this.#publicKey, expected).catch(() => undefined);
-    const { sub, exp } = verified?.payload ?? {};
-    if (!sub || !exp) return undefined;
+    const { sub, exp } = this.#verified.get(accessToken) ?? (await this.#claimsOf(accessToken)) ?? {};
+    if (!sub || !exp || exp * 1000 <= Date.now()) return undefined;
     const [user] = this.#store.list('users', { subject: sub });
     return user && { user, expiresAt: exp * 1000 };
   }

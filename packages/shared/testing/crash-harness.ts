@@ -13,6 +13,11 @@ import { temporaryFolder } from './temporary-folder.ts';
 /** Set by `npm run test:crashes`. */
 const ALL_PAIRS = Boolean(process.env.CRASH_ALL_PAIRS);
 const REAL_KILLS = ALL_PAIRS ? 30 : 4;
+/**
+ * One run shows what every death leaves. But only a step that dies itself shows whether it changes files past disk.ts,
+ * once it has done something: so every so-manyth death is played, from the second on.
+ */
+const PLAYED_EVERY = 8;
 
 /** The time limit for a test with `samplePairs`; all pairs have none. */
 export const CRASH_TEST_TIMEOUT = ALL_PAIRS ? 0 : 60 * 60_000;
@@ -80,23 +85,24 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     const { workEffects } = await trial.attempt({});
     if (workEffects === 0) throw new Error('The work changed nothing through disk.ts, so there is nothing to prove.');
     const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
+    const states = transaction.samplePairs ? await trial.statesOfWork(workEffects) : [];
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
-      const pretended = await trial.attempt({ work });
-      using kept = pretended.kept;
+      const isPlayed = reallyKilled.includes(work) || work % PLAYED_EVERY === 1;
+      const pretended = await trial.attempt({ work }, isPlayed ? undefined : states[work]);
+      using remains = pretended.remains;
       if (reallyKilled.includes(work)) {
         assertSameAftermath(work, pretended, await trial.attempt({ work, bySignal: true }));
         tally.signals++;
       }
-      if (transaction.samplePairs && !ALL_PAIRS && sampled.has(pretended.namesAtDeath)) continue;
-      sampled.add(pretended.namesAtDeath);
-      const { recoveryEffects, story } = pretended;
+      const names = remains?.files.names.map(withoutIds).sort().join('\n') ?? '';
+      if (remains && !ALL_PAIRS && sampled.has(names)) continue;
+      sampled.add(names);
+      const { recoveryEffects } = pretended;
       const deaths = range(sampled.size % stride, recoveryEffects, stride);
       tally.pairs += deaths.length;
-      if (!kept) for (const recovery of deaths) await trial.attempt({ work, recovery });
+      if (!remains) for (const recovery of deaths) await trial.attempt({ work, recovery });
       else if (deaths.length > 0) {
-        const remains = { files: kept, story };
         for (const state of await trial.statesOfRecovery(remains, deaths)) await trial.attempt({ work }, state);
-        // Only one that dies itself shows whether it changes files past disk.ts.
         await trial.attempt({ work, recovery: work % recoveryEffects }, remains);
       }
     }
@@ -109,9 +115,18 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
 }
 
 /** What a death left, for a recovery. */
-interface Remains {
-  files: FolderCopy;
-  story: string;
+class Remains implements Disposable {
+  readonly files: FolderCopy;
+  readonly story: string;
+
+  constructor(files: FolderCopy, story: string) {
+    this.files = files;
+    this.story = story;
+  }
+
+  [Symbol.dispose](): void {
+    if (this.files instanceof KeptFolder) this.files[Symbol.dispose]();
+  }
 }
 
 interface Scene {
@@ -144,23 +159,40 @@ class Trial {
     this.#readOutcome = transaction.outcome ?? readFiles;
   }
 
+  async statesOfWork(effects: number): Promise<Remains[]> {
+    const { prepare, work } = this.#transaction;
+    const folder = temporaryFolder();
+    const states = await this.#statesOf('work', work, folder, { layOut: () => prepare?.(folder) });
+    if (states.length !== effects) throw new Error('the work had another number of effects than before');
+    return states;
+  }
+
+  statesOfRecovery({ files, story }: Remains, deaths: number[]): Promise<Remains[]> {
+    return this.#statesOf('recovery', this.#recover, files.folder, { layOut: () => files.layOut(), story, deaths });
+  }
+
   /**
-   * What deaths of the recovery before these effects would leave. One recovery runs through for all of them. What it
-   * makes is gone at its end, but a temporary file system gives no inode twice.
+   * What deaths of a step would leave, before each of its effects or only these. One run shows them all. What it makes
+   * is gone at its end, but a temporary file system gives no inode twice.
    */
-  async statesOfRecovery({ files, story }: Remains, deaths: number[]): Promise<Remains[]> {
-    const { folder } = files;
+  async #statesOf(
+    name: string,
+    step: Step,
+    folder: string,
+    { layOut, story, deaths }: { layOut(): unknown; story?: string; deaths?: number[] },
+  ): Promise<Remains[]> {
     const states: Remains[] = [];
-    const recovery = new MortalProcess(folder, undefined);
-    recovery.onEffect = (effect) => {
-      if (!deaths.includes(recovery.effects)) return;
-      states.push({ files: new FolderCopy(folder), story: `${story} and the recovery died before ${effect}` });
+    const mortal = new MortalProcess(folder, undefined);
+    mortal.onEffect = (effect) => {
+      if (deaths && !deaths.includes(mortal.effects)) return;
+      const death = `the ${name} died before ${effect}`;
+      states.push(new Remains(new FolderCopy(folder), story ? `${story} and ${death}` : death));
     };
     await nextTurn();
     setHome(folder);
     try {
-      files.layOut();
-      await recovery.run(this.#recover);
+      await layOut();
+      await mortal.run(step);
       return states;
     } finally {
       toldInodes.clear();
@@ -178,12 +210,10 @@ class Trial {
     setHome(folder);
     try {
       const workEffects = earlier ? 0 : await this.#prepareAndWork(folder, story, deaths);
-      const isFirstDeath = !earlier && deaths.recovery === undefined;
-      const namesAtDeath = isFirstDeath && samplePairs ? namesIn(folder) : '';
-      const entriesAtDeath = isFirstDeath && program.length > 0 ? entriesIn(folder) : {};
-      const canRepeat = isFirstDeath && samplePairs && deaths.work !== undefined && !deaths.bySignal;
-      const kept = canRepeat ? new KeptFolder(folder) : undefined;
-      (kept ?? earlier?.files)?.layOut();
+      const entriesAtDeath = !earlier && program.length > 0 ? entriesIn(folder) : {};
+      const canRepeat = samplePairs && deaths.work !== undefined && !deaths.bySignal;
+      const remains = earlier ?? (canRepeat ? new Remains(new KeptFolder(folder), story.join()) : undefined);
+      remains?.files.layOut();
       if (deaths.recovery !== undefined)
         await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });
       const recoveryEffects = await run('recovery', this.#recover, { folder, story });
@@ -191,7 +221,7 @@ class Trial {
       if (!this.outcomes.some((seen) => isDeepStrictEqual(seen, outcome))) this.outcomes.push(outcome);
       this.#judge(outcome);
       await this.#retry(folder, outcome);
-      return { workEffects, recoveryEffects, namesAtDeath, entriesAtDeath, outcome, kept, story: story.join() };
+      return { workEffects, recoveryEffects, entriesAtDeath, outcome, remains };
     } catch (cause) {
       throw new Error(`After ${story.join(' and ') || 'an undisturbed run'}: ${cause}`, { cause });
     } finally {
@@ -268,10 +298,6 @@ function spreadOver(length: number, count: number): number[] {
 
 /** Ids and long numbers differ from run to run. */
 const withoutIds = (name: string) => name.replace(/[0-9a-f]{8}-[0-9a-f-]{27}|\d{3,}/g, '#');
-
-function namesIn(folder: string): string {
-  return Object.keys(readFiles(folder)).map(withoutIds).sort().join('\n');
-}
 
 /** Kinds and modes, but no contents: journals are full of inodes. */
 function entriesIn(folder: string): Record<string, string> {

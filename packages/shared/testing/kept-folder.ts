@@ -10,7 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { toldInodes } from './instant-files.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
@@ -33,6 +33,11 @@ export class FolderCopy {
   constructor(folder: string, original = folder) {
     this.folder = folder;
     this.#keep(original, '');
+  }
+
+  /** The paths of its files and links. */
+  get names(): string[] {
+    return this.#entries.flatMap(({ path, contents }) => (contents === undefined ? [] : relative(this.folder, path)));
   }
 
   layOut(): void {

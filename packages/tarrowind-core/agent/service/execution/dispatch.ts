@@ -41,6 +41,9 @@ export class Dispatcher {
     attempt.execution = outsideRequestMemo(() => this.#execute(run)).finally(() => {
       attempt.approval?.answer(false);
       attempt.execution = undefined;
+      // The run stays in memory until the app quits, and through these it would hold a client of the service.
+      attempt.authorizeLiveStop = undefined;
+      this.#parts.authority.forget(run);
       this.#parts.onEnd(run);
     });
     return attempt.execution;

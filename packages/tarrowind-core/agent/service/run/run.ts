@@ -116,7 +116,7 @@ export interface Attempt {
   readonly controller: AbortController;
   /** Present while it runs. Never fails. */
   execution?: Promise<void> | undefined;
-  authorizeLiveStop?: () => Promise<boolean>;
+  authorizeLiveStop?: (() => Promise<boolean>) | undefined;
   /** Private mode came on: nothing more of the run may be written. */
   captureSuspended?: boolean;
   guardStop?: RunStopCause;

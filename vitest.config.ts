@@ -34,7 +34,8 @@ export default defineConfig({
     pool: 'forks',
     // A test often waits for the processes that it has started.
     maxWorkers: '100%',
-    // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper.
+    // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper. At its
+    // full size from the start, it is emptied half as often.
     execArgv: ['--single-threaded', '--min-semi-space-size=4', '--max-semi-space-size=4'],
     isolate: false,
     // Node's own way with imports. Vitest's would look each one up anew at every use.

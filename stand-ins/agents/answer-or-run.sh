@@ -80,7 +80,7 @@ variables=$(export -p | while read -r _ name; do printf ',"%s"' "${name%%=*}"; d
 note start "{\"args\":[$args],\"cwd\":\"$PWD\",\"variables\":[${variables#,}]}"
 if [ "$answer" = lines ]; then
   answer_lines "$@"
-  exit
+  exit 0
 fi
 note effect "{\"args\":[$args]}"
 echo "$answer"

@@ -2,23 +2,25 @@
 import { setImmediate as letOthersRun, setTimeout as sleep } from 'node:timers/promises';
 
 const WORK_MS = 5;
-/** Long work has to come to its end too, however many prompts there are. */
+/** Long work has to come to its end too. And what takes a prompt longer than this waits for the service, not for us. */
 const LONGEST_REST_MS = 100;
 /** A hook asks several things, each as soon as it has the last answer. */
 const NEXT_QUESTION_MS = 5;
 const SORTED_AT_ONCE = 512;
 
 let workingSince = 0;
-let promptsInHand = 0;
+let questionsInHand = 0;
+let lastQuestionAt = Number.NEGATIVE_INFINITY;
 let lastAnswerAt = Number.NEGATIVE_INFINITY;
 
 /** For what a person's prompt waits for: until it is answered, the rests of long work last longer. */
 export async function beforeLongWork<Answer>(answer: () => Promise<Answer>): Promise<Answer> {
-  promptsInHand++;
+  questionsInHand++;
+  lastQuestionAt = performance.now();
   try {
     return await answer();
   } finally {
-    promptsInHand--;
+    questionsInHand--;
     lastAnswerAt = performance.now();
   }
 }
@@ -40,7 +42,8 @@ async function rest(): Promise<void> {
 }
 
 function isPromptWaiting(): boolean {
-  return promptsInHand > 0 || performance.now() - lastAnswerAt < NEXT_QUESTION_MS;
+  const now = performance.now();
+  return (questionsInHand > 0 && now - lastQuestionAt < LONGEST_REST_MS) || now - lastAnswerAt < NEXT_QUESTION_MS;
 }
 
 /** The same as `values.map`, with rests. */

@@ -85,7 +85,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     const { workEffects } = await trial.attempt({});
     if (workEffects === 0) throw new Error('The work changed nothing through disk.ts, so there is nothing to prove.');
     const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
-    const states = transaction.samplePairs ? await trial.statesOfWork(workEffects) : [];
+    const states = transaction.samplePairs && !ALL_PAIRS ? await trial.statesOfWork(workEffects) : [];
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
       const isPlayed = reallyKilled.includes(work) || work % PLAYED_EVERY === 1;
       const pretended = await trial.attempt({ work }, isPlayed ? undefined : states[work]);
@@ -100,7 +100,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
       const { recoveryEffects } = pretended;
       const deaths = range(sampled.size % stride, recoveryEffects, stride);
       tally.pairs += deaths.length;
-      if (!remains) for (const recovery of deaths) await trial.attempt({ work, recovery });
+      if (!remains || ALL_PAIRS) for (const recovery of deaths) await trial.attempt({ work, recovery }, remains);
       else if (deaths.length > 0) {
         for (const state of await trial.statesOfRecovery(remains, deaths)) await trial.attempt({ work }, state);
         await trial.attempt({ work, recovery: work % recoveryEffects }, remains);
@@ -162,9 +162,7 @@ class Trial {
   async statesOfWork(effects: number): Promise<Remains[]> {
     const { prepare, work } = this.#transaction;
     const folder = temporaryFolder();
-    const states = await this.#statesOf('work', work, folder, { layOut: () => prepare?.(folder) });
-    if (states.length !== effects) throw new Error('the work had another number of effects than before');
-    return states;
+    return this.#statesOf('work', work, folder, { layOut: () => prepare?.(folder), deaths: range(0, effects, 1) });
   }
 
   statesOfRecovery({ files, story }: Remains, deaths: number[]): Promise<Remains[]> {
@@ -172,19 +170,19 @@ class Trial {
   }
 
   /**
-   * What deaths of a step would leave, before each of its effects or only these. One run shows them all. What it makes
-   * is gone at its end, but a temporary file system gives no inode twice.
+   * What deaths of a step before these effects would leave. One run shows them all. What it makes is gone at its end,
+   * but a temporary file system gives no inode twice.
    */
   async #statesOf(
     name: string,
     step: Step,
     folder: string,
-    { layOut, story, deaths }: { layOut(): unknown; story?: string; deaths?: number[] },
+    { layOut, story, deaths }: { layOut(): unknown; story?: string; deaths: number[] },
   ): Promise<Remains[]> {
     const states: Remains[] = [];
     const mortal = new MortalProcess(folder, undefined);
     mortal.onEffect = (effect) => {
-      if (deaths && !deaths.includes(mortal.effects)) return;
+      if (!deaths.includes(mortal.effects)) return;
       const death = `the ${name} died before ${effect}`;
       states.push(new Remains(new FolderCopy(folder), story ? `${story} and ${death}` : death));
     };
@@ -193,6 +191,7 @@ class Trial {
     try {
       await layOut();
       await mortal.run(step);
+      if (states.length < deaths.length) throw new Error(`the ${name} had fewer effects than when they were counted`);
       return states;
     } finally {
       toldInodes.clear();

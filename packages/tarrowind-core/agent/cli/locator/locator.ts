@@ -120,7 +120,6 @@ export class AgentCliLocator {
       checkCliSelection(selection, await this.#listModels(provider, executable));
     }
     const Session = await SESSIONS[provider]();
-    await restWhenDue();
     return new Session({
       ...task,
       executable,
@@ -129,7 +128,12 @@ export class AgentCliLocator {
       maxEventChars: MAX_EVENT_CHARS,
       approvals: true,
       approvalSurface: 'tarrowind',
-      signedIn: () => this.#requireReady(provider, executable, SAME_START_MS).then(() => true),
+      signedIn: async () => {
+        await this.#requireReady(provider, executable, SAME_START_MS);
+        // Its process starts next.
+        await restWhenDue();
+        return true;
+      },
       spawnProcess: (program, args, options) => {
         const child = this.#spawnProcess(program, args, options);
         onProcess?.(child);

@@ -89,7 +89,8 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
       const isPlayed = reallyKilled.includes(work) || work % PLAYED_EVERY === 1;
       const pretended = await trial.attempt({ work }, isPlayed ? undefined : states[work]);
-      using remains = pretended.remains;
+      const { remains } = pretended;
+      using _kept = remains?.files;
       if (reallyKilled.includes(work)) {
         assertSameAftermath(work, pretended, await trial.attempt({ work, bySignal: true }));
         tally.signals++;
@@ -115,18 +116,9 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
 }
 
 /** What a death left, for a recovery. */
-class Remains implements Disposable {
-  readonly files: FolderCopy;
-  readonly story: string;
-
-  constructor(files: FolderCopy, story: string) {
-    this.files = files;
-    this.story = story;
-  }
-
-  [Symbol.dispose](): void {
-    if (this.files instanceof KeptFolder) this.files[Symbol.dispose]();
-  }
+interface Remains {
+  files: FolderCopy;
+  story: string;
 }
 
 interface Scene {
@@ -184,7 +176,7 @@ class Trial {
     mortal.onEffect = (effect) => {
       if (!deaths.includes(mortal.effects)) return;
       const death = `the ${name} died before ${effect}`;
-      states.push(new Remains(new FolderCopy(folder), story ? `${story} and ${death}` : death));
+      states.push({ files: new FolderCopy(folder), story: story ? `${story} and ${death}` : death });
     };
     await nextTurn();
     setHome(folder);
@@ -211,7 +203,7 @@ class Trial {
       const workEffects = earlier ? 0 : await this.#prepareAndWork(folder, story, deaths);
       const entriesAtDeath = !earlier && program.length > 0 ? entriesIn(folder) : {};
       const canRepeat = samplePairs && deaths.work !== undefined && !deaths.bySignal;
-      const remains = earlier ?? (canRepeat ? new Remains(new KeptFolder(folder), story.join()) : undefined);
+      const remains = earlier ?? (canRepeat ? { files: new KeptFolder(folder), story: story.join() } : undefined);
       remains?.files.layOut();
       if (deaths.recovery !== undefined)
         await run('recovery', this.#recover, { folder, story, diesAt: deaths.recovery });

@@ -26,7 +26,7 @@ interface KeptEntry {
  * A folder as it stood at one moment, to be laid out in its place again and again. Journals know their files by their
  * inodes, so under `instantFiles` each copy tells those of the original.
  */
-export class FolderCopy {
+export class FolderCopy implements Disposable {
   readonly folder: string;
   readonly #entries: KeptEntry[] = [];
 
@@ -58,6 +58,9 @@ export class FolderCopy {
     }
   }
 
+  /** A copy is only in memory. */
+  [Symbol.dispose](): void {}
+
   #keep(root: string, name: string): void {
     const original = join(root, name);
     const status = lstatSync(original, { bigint: true });
@@ -73,7 +76,7 @@ export class FolderCopy {
 }
 
 /** Takes the folder away, and keeps it aside until the disposal, lest a new file be given one of its inodes. */
-export class KeptFolder extends FolderCopy implements Disposable {
+export class KeptFolder extends FolderCopy {
   readonly #aside: string;
 
   constructor(folder: string) {
@@ -83,7 +86,7 @@ export class KeptFolder extends FolderCopy implements Disposable {
     this.#aside = aside;
   }
 
-  [Symbol.dispose](): void {
+  override [Symbol.dispose](): void {
     rmSync(this.#aside, { recursive: true, force: true });
   }
 }

@@ -125,12 +125,8 @@ function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
     ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
     // It would keep a page process ready for the next window. Tests start it for one window, and very often.
-    disableFeatures(debuggingPort ? [...UNWANTED_FEATURES, 'SpareRendererForSitePerProcess'] : UNWANTED_FEATURES),
+    `--disable-features=${[...UNWANTED_FEATURES, ...(debuggingPort ? ['SpareRendererForSitePerProcess'] : [])].join()}`,
   ];
-}
-
-function disableFeatures(features: string[]): string {
-  return `--disable-features=${features.join()}`;
 }
 
 function commonFlags(): string[] {

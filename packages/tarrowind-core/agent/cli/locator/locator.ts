@@ -166,6 +166,7 @@ export class AgentCliLocator {
   }
 
   async #probe(provider: CodingCliId, program: string): Promise<SignInState> {
+    // Starting a process holds up the whole app for some milliseconds.
     await restWhenDue();
     const state = await PROBES[provider](program, { spawnProcess: this.#spawnProcess });
     // Whatever sign-in it has next is not the refused one.

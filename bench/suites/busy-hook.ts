@@ -1,6 +1,8 @@
 /** A prompt's wait for its context while a scan, a memory pass and a task all run, beside the same app at rest. */
-import { randomUUID } from 'node:crypto';
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   LocalSourceLinkResult,
@@ -9,18 +11,15 @@ import type {
 } from '@tarrowind/shared/app-records/local-sources.ts';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { deliverContext } from '@tarrowind/stand-ins/agents/deliver-context.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
 import type { Figure } from '../figure.ts';
-import { percentile, repeat, timed } from '../measuring/samples.ts';
+import { percentile } from '../measuring/samples.ts';
 import { fiveAgents } from '../memory-sync/crowded-home.ts';
 import { goFile } from '../scanning/corpus.ts';
 import { bridge, equipHome, launchEquipped, openManager, runTask } from '../whole-app/equipped-app.ts';
 import { withStandIn } from '../with-stand-in.ts';
 
-const TURNS = 200;
-const PAUSE_MS = 20;
 const MEMORY_ITEMS = 100;
 const SCANNED_FILES = 5000;
 const POLL_MS = 500;
@@ -30,13 +29,14 @@ export function measure(): Promise<Figure[]> {
     const [shop, till] = (await equipHome(standIn)) as [string, string];
     await fill(standIn, shop, till);
     const app = launchEquipped();
+    const prompts = fork(join(import.meta.dirname, '..', 'whole-app', 'prompt-turns.ts'));
     try {
       const manager = await openManager(app);
       const source = await addSource(manager, standIn, till);
       // The first pass uploads everything, and a task refuses to start while its project's documents change.
       await passOverMemory(manager);
-      await turnsIn(shop);
-      const atRest = await turnsIn(shop);
+      await turnsIn(shop, prompts);
+      const atRest = await turnsIn(shop, prompts);
 
       const work = new Map<string, () => Promise<void>>([
         ['scan', () => scan(manager, source)],
@@ -44,7 +44,7 @@ export function measure(): Promise<Figure[]> {
         ['task', () => runTask(manager, shop, 'say: Done.')],
       ]);
       const { end, rounds } = keepDoing(work);
-      const meanwhile = await turnsIn(shop);
+      const meanwhile = await turnsIn(shop, prompts);
       await end();
       const idle = [...rounds].filter(([, count]) => count === 0).map(([name]) => name);
       if (idle.length > 0) throw new Error(`No ${idle.join(' and no ')} came to its end, so there was no full load.`);
@@ -59,6 +59,7 @@ export function measure(): Promise<Figure[]> {
         aim: { times: 2 },
       }));
     } finally {
+      prompts.kill();
       await app.stop();
     }
   });
@@ -113,14 +114,11 @@ function keepDoing(work: Map<string, () => Promise<void>>) {
   return { end, rounds };
 }
 
-function turnsIn(cwd: string): Promise<number[]> {
-  return repeat(TURNS, async () => {
-    const turn = { host: 'claude-code', session_id: 'bench', turn_id: randomUUID(), task: 'Why twice?', cwd };
-    const ms = await timed(async () => {
-      const problem = await deliverContext(turn, () => {});
-      if (problem) throw new Error(problem);
-    });
-    await sleep(PAUSE_MS);
-    return ms;
-  });
+/** The milliseconds of each of many prompts in the folder. */
+async function turnsIn(cwd: string, prompts: ChildProcess): Promise<number[]> {
+  const answer = Promise.race([once(prompts, 'message'), once(prompts, 'exit')]);
+  prompts.send(cwd);
+  const [times] = await answer;
+  if (!Array.isArray(times)) throw new Error('A prompt got no context.');
+  return times;
 }

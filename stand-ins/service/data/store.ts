@@ -25,6 +25,8 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
       for (const table of TABLE_NAMES) {
         this.#database.exec(`CREATE TABLE IF NOT EXISTS ${table} (id TEXT PRIMARY KEY, data TEXT NOT NULL)`);
       }
+      // An inventory looks up the version of every document.
+      this.#database.exec("CREATE INDEX IF NOT EXISTS versions_by_document ON versions (data ->> 'document_id')");
     });
   }
 
@@ -36,9 +38,10 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
   /** The rows whose text, number or null fields equal the given ones, oldest first. */
   list<Name extends TableName>(table: Name, where: Partial<Row<Name>> = {}): Row<Name>[] {
     const fields = Object.entries(where) as [string, string | number | null][];
-    const conditions = fields.map(() => ' AND data ->> ? IS ?').join('');
+    // An index serves only a field that the statement names itself.
+    const conditions = fields.map(([field]) => ` AND data ->> ${quoted(field)} IS ?`).join('');
     return this.#prepare(`SELECT data FROM ${table} WHERE true${conditions} ORDER BY rowid`)
-      .all(...fields.flat())
+      .all(...fields.map(([, value]) => value))
       .map((found) => JSON.parse(String(found.data)));
   }
 
@@ -90,4 +93,8 @@ export class Store extends EventEmitter<{ change: [RowChange] }> {
     this.#statements.set(sql, statement);
     return statement;
   }
+}
+
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
 }

@@ -20,16 +20,30 @@ import { goFile } from '../scanning/corpus.ts';
 import { bridge, equipHome, launchEquipped, openManager, runTask } from '../whole-app/equipped-app.ts';
 import { withStandIn } from '../with-stand-in.ts';
 
+/** The stand-in answers at this pace also while it takes in a scan, as a service of many computers does. */
+const SERVICE_MS = 15;
+/** An agent's hook is a new process for each prompt, which ends before it collects any. */
+const NO_GARBAGE_YET = ['--min-semi-space-size=128', '--max-semi-space-size=128'];
+const STEPS = [
+  'say: I look.',
+  'run: echo looked',
+  'write: notes.txt = Looked',
+  'tool: vextal_search {"query":"webhook"}',
+];
+/** Some ten seconds of work. */
+const TASK = `${STEPS.join('\n')}\nwait: 0.2\n`.repeat(40);
 const MEMORY_ITEMS = 100;
-const SCANNED_FILES = 5000;
+/** A scan takes seconds then, so that its start does not outweigh it. */
+const SCANNED_FILES = 20_000;
 const POLL_MS = 500;
 
 export function measure(): Promise<Figure[]> {
   return withStandIn(async (standIn) => {
+    await standIn.switches({ hotDelayMs: SERVICE_MS });
     const [shop, till] = (await equipHome(standIn)) as [string, string];
     await fill(standIn, shop, till);
     const app = launchEquipped();
-    const prompts = fork(join(import.meta.dirname, '..', 'whole-app', 'prompt-turns.ts'));
+    const prompts = fork(join(import.meta.dirname, '..', 'whole-app', 'prompt-turns.ts'), { execArgv: NO_GARBAGE_YET });
     try {
       const manager = await openManager(app);
       const source = await addSource(manager, standIn, till);
@@ -41,7 +55,7 @@ export function measure(): Promise<Figure[]> {
       const work = new Map<string, () => Promise<void>>([
         ['scan', () => scan(manager, source)],
         ['memory pass', () => passOverMemory(manager)],
-        ['task', () => runTask(manager, shop, 'say: Done.')],
+        ['task', () => runTask(manager, shop, TASK)],
       ]);
       const { end, rounds } = keepDoing(work);
       const meanwhile = await turnsIn(shop, prompts);

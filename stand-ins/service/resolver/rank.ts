@@ -9,6 +9,9 @@ const FILLER_WORDS = new Set(
   ),
 );
 const BODY_WEIGHT = 0.6;
+const MOST_KNOWN = 5000;
+
+const knownStems = new Map<string, Set<string>>();
 
 /**
  * The documents that share a word with the task, best first. The similarity is the share of the task's words that a
@@ -30,8 +33,16 @@ export function rank<T extends Text>(task: string, documents: T[]): { document: 
     .sort((a, b) => b.similarity - a.similarity);
 }
 
-/** Crude, but enough for "caches", "cached" and "caching" to meet. */
+/** Most documents are asked about again and again. */
 function stems(text: string): Set<string> {
+  const known = knownStems.get(text) ?? findStems(text);
+  if (knownStems.size === MOST_KNOWN) knownStems.clear();
+  knownStems.set(text, known);
+  return known;
+}
+
+/** Crude, but enough for "caches", "cached" and "caching" to meet. */
+function findStems(text: string): Set<string> {
   const words = new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu)).difference(FILLER_WORDS);
   return new Set([...words].map((word) => word.replace(/(?<=.{3})(ing|ed|es|e|(?<!s)s)$/, '')));
 }

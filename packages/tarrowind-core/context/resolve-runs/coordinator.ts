@@ -137,7 +137,7 @@ export class ResolveCoordinator implements Resolver {
     const record = stored ?? { identity, request_hash, expires_at: Date.now() + RUN_LIFETIME_MS };
     const run = live ?? this.#bringToLife(record, request, context);
     this.#executions.ensureExecution(run, request, context);
-    if (!known) void this.#storage.queuePersist(run);
+    if (!known) this.#storage.persistSoon(run);
     return snapshot(run, known !== undefined, null);
   }
 

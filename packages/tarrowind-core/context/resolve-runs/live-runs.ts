@@ -62,10 +62,10 @@ export class LiveRuns {
 
   dropExpiredMemory(): void {
     const now = Date.now();
-    for (const [resolveId, run] of this.#runs) {
+    for (const run of this.#runs.values()) {
       if (run.expires_at > now) continue;
       this.#cancel(run, 'Resolve run expired');
-      this.#runs.delete(resolveId);
+      this.#runs.delete(run.identity.resolve_id);
     }
   }
 

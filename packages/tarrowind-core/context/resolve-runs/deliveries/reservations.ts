@@ -52,7 +52,7 @@ export class Reservations {
     const { phase } = request;
     const claimant = readClaimant(request);
     if (!run || !claimant || !isOneOf(PHASES, phase)) return notReserved('unavailable');
-    if (pruneDeliveryReservations(run)) void this.#storage.queuePersist(run);
+    if (pruneDeliveryReservations(run)) this.#storage.persistSoon(run);
     if (isDelivered(run, phase) || run.delivery_claims.has(`degraded:${phase}`)) return notReserved('delivered');
 
     const held = reservationInTheWay(run, phase);

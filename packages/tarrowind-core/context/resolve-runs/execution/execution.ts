@@ -139,7 +139,7 @@ export class Execution {
   #announce(): void {
     this.#run.expires_at = Date.now() + RUN_LIFETIME_MS;
     this.#runs.notify(this.#run);
-    void this.#storage.queuePersist(this.#run);
+    this.#storage.persistSoon(this.#run);
   }
 
   #options(): ApiRequestOptions {

@@ -116,6 +116,27 @@ test('all who ask during a write share the next one, which has their changes', a
   await storage.stop();
 });
 
+test('what nobody waits for goes along with the next write, and without one is written soon or at the stop', async () => {
+  const { ref, storage, file } = await stored();
+  const run = makeRun((await storage.load(ref.resolve_id))!, { task: 'task' }, {} as never);
+  let writes = 0;
+  watchEffects(async ({ kind, path }) => void (kind === 'rename' && path === file && writes++));
+  const change = (claim: string) => {
+    run.delivery_claims.add(claim);
+    storage.persistSoon(run);
+  };
+  const written = async () => ({ writes, claims: (await readJson(file)).delivery_claims });
+
+  change('a');
+  await storage.queuePersist(run);
+  expect(await written()).toEqual({ writes: 1, claims: ['a'] });
+  change('b');
+  await vi.waitFor(async () => expect(await written()).toEqual({ writes: 2, claims: ['a', 'b'] }));
+  change('c');
+  await storage.stop();
+  expect(await written()).toEqual({ writes: 3, claims: ['a', 'b', 'c'] });
+});
+
 test('a disk that takes no run is worth one warning', async () => {
   const { ref, storage } = await stored();
   const run = makeRun((await storage.load(ref.resolve_id))!, { task: 'task' }, {} as never);

@@ -37,6 +37,11 @@ export class RunStorage {
     return this.#runWrites.queue(run);
   }
 
+  /** For what a crash may lose: the run's file follows within a moment, or with its next write. */
+  persistSoon(run: RunRecord): void {
+    this.#runWrites.queueSoon(run);
+  }
+
   async load(resolveId: string): Promise<StoredRun | undefined> {
     try {
       await protectFolders(this.#folder);
@@ -61,8 +66,8 @@ export class RunStorage {
     // Its file would be deleted unread, and may by now be that of a new run for the same turn.
     if (run.expires_at <= Date.now()) return true;
     try {
-      await protectFolders(this.#folder);
-      await replaceFile(this.#runFile(run.identity.resolve_id), encodeRun(run));
+      const file = this.#runFile(run.identity.resolve_id);
+      await Promise.all([protectFolders(this.#folder), replaceFile(file, encodeRun(run))]);
     } catch (failure) {
       const { message } = toResolveError(failure);
       this.#log.debug(`resolve phase persistence unavailable: ${message}`);
@@ -71,7 +76,7 @@ export class RunStorage {
       this.#warned = true;
       return false;
     }
-    void this.#markerWrites.queue(run);
+    this.#markerWrites.queueSoon(run);
     return true;
   }
 

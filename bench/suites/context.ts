@@ -20,7 +20,7 @@ import { withStandIn } from '../with-stand-in.ts';
 const MB = 1_000_000;
 const TURNS = 50;
 /** For the reports and writes that follow a turn, which are no part of what is measured next. */
-const PAUSE_MS = 10;
+const PAUSE_MS = 120;
 /** A stream arrives in pieces no larger than a TLS record. */
 const CHUNK_BYTES = 16 * 1024;
 
@@ -103,7 +103,7 @@ async function waits(scene: Scene, { hooks, cold }: Load, setting: string): Prom
     Promise.all(Array.from({ length: hooks }, () => scene.newTurn({ cold })).map(work));
   const round = async () => {
     const ours = await atOnce(commitFastPhase);
-    await sleep(hooks * PAUSE_MS);
+    await sleep(PAUSE_MS);
     return { ours, bare: await atOnce((turn) => bareRoad(scene, turn)) };
   };
   const aims = hooks === 1 ? AIMS_ALONE : AIMS_IN_A_CROWD;
@@ -170,7 +170,7 @@ async function stallOfATurn(scene: Scene, host: string): Promise<number> {
   await scene.probe('watchStalls');
   await deliver(scene.newTurn({ host }));
   // The writes that follow a turn stall the loop too.
-  await sleep(10 * PAUSE_MS);
+  await sleep(2 * PAUSE_MS);
   return scene.probe('longestStall');
 }
 

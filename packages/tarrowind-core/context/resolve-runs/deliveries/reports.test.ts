@@ -79,7 +79,7 @@ function pendingRun(resolve_id: string, phases: string[], reportResolveV2Deliver
 
 function startReports() {
   vi.useFakeTimers({ now: 0 });
-  return new DeliveryReports(recordingLogger(), { persistSoon() {} } as unknown as RunStorage);
+  return new DeliveryReports(recordingLogger(), { queuePersist: async () => true } as unknown as RunStorage);
 }
 
 /** A run with the reports of both phases pending, under a test clock. `sent` is each outcome with its second. */

@@ -57,7 +57,7 @@ export class DeliveryReports {
 
   async #flushDeliveryReports(run: ResolveRun, report: DeliveryReport): Promise<void> {
     if (await this.#settle(run, report)) run.pending_delivery_reports.shift();
-    this.#storage.persistSoon(run);
+    await this.#storage.queuePersist(run);
     this.#sending.delete(run);
     if (run.pending_delivery_reports.length > 0) this.queueDeliveryFlush(run);
     else this.#retryNext();

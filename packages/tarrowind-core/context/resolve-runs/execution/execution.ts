@@ -137,9 +137,12 @@ export class Execution {
   }
 
   #announce(): void {
-    this.#run.expires_at = Date.now() + RUN_LIFETIME_MS;
-    this.#runs.notify(this.#run);
-    this.#storage.persistSoon(this.#run);
+    const run = this.#run;
+    this.#runs.notify(run);
+    // An expired run has left, and its file may by now be that of a new one for the same turn.
+    if (this.#runs.get(run.identity.resolve_id) !== run) return;
+    run.expires_at = Date.now() + RUN_LIFETIME_MS;
+    this.#storage.persistSoon(run);
   }
 
   #options(): ApiRequestOptions {

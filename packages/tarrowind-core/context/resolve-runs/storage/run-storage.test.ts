@@ -130,11 +130,16 @@ test('what nobody waits for goes along with the next write, and without one is w
   change('a');
   await storage.queuePersist(run);
   expect(await written()).toEqual({ writes: 1, claims: ['a'] });
-  change('b');
-  await vi.waitFor(async () => expect(await written()).toEqual({ writes: 2, claims: ['a', 'b'] }));
-  change('c');
+  for (const [writes, claims] of [
+    [2, ['a', 'b']],
+    [3, ['a', 'b', 'c']],
+  ] as const) {
+    change(claims.at(-1)!);
+    await vi.waitFor(async () => expect(await written()).toEqual({ writes, claims }));
+  }
+  change('d');
   await storage.stop();
-  expect(await written()).toEqual({ writes: 3, claims: ['a', 'b', 'c'] });
+  expect(await written()).toEqual({ writes: 4, claims: ['a', 'b', 'c', 'd'] });
 });
 
 test('a disk that takes no run is worth one warning', async () => {

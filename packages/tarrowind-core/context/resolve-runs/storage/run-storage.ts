@@ -67,7 +67,8 @@ export class RunStorage {
     if (run.expires_at <= Date.now()) return true;
     try {
       const file = this.#runFile(run.identity.resolve_id);
-      await Promise.all([protectFolders(this.#folder), replaceFile(file, encodeRun(run))]);
+      const closed = protectFolders(this.#folder);
+      await Promise.all([closed, replaceFile(file, encodeRun(run), { beforeCommit: () => closed })]);
     } catch (failure) {
       const { message } = toResolveError(failure);
       this.#log.debug(`resolve phase persistence unavailable: ${message}`);

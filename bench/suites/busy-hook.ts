@@ -22,8 +22,8 @@ import { withStandIn } from '../with-stand-in.ts';
 
 /** The stand-in answers at this pace also while it takes in a scan, as a service of many computers does. */
 const SERVICE_MS = 15;
-/** An agent's hook is a new process for each prompt, which ends before it collects any. */
-const NO_GARBAGE_YET = ['--min-semi-space-size=128', '--max-semi-space-size=128'];
+/** An agent's hook is a new process for each prompt, which ends before it collects any garbage. */
+const COLLECT_BETWEEN = ['--expose-gc', '--min-semi-space-size=128', '--max-semi-space-size=128'];
 const STEPS = [
   'say: I look.',
   'run: echo looked',
@@ -43,7 +43,9 @@ export function measure(): Promise<Figure[]> {
     const [shop, till] = (await equipHome(standIn)) as [string, string];
     await fill(standIn, shop, till);
     const app = launchEquipped();
-    const prompts = fork(join(import.meta.dirname, '..', 'whole-app', 'prompt-turns.ts'), { execArgv: NO_GARBAGE_YET });
+    const prompts = fork(join(import.meta.dirname, '..', 'whole-app', 'prompt-turns.ts'), {
+      execArgv: COLLECT_BETWEEN,
+    });
     try {
       const manager = await openManager(app);
       const source = await addSource(manager, standIn, till);

@@ -20,4 +20,7 @@ function turnsIn(cwd: string): Promise<number[]> {
   });
 }
 
-process.on('message', async (cwd: string) => process.send!(await turnsIn(cwd)));
+process.on('message', async (cwd: string) => {
+  globalThis.gc!();
+  process.send!(await turnsIn(cwd));
+});

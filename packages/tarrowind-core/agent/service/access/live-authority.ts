@@ -1,4 +1,5 @@
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
 import { type Attempt, isStopped, type NativeRun } from '../run/run.ts';
@@ -38,6 +39,8 @@ export class LiveAuthority {
 
   /** The run's identity, if it may go on. Ask before every effect. */
   async current(run: NativeRun): Promise<FolderIdentity> {
+    // A look at many files, which leaves the disk to a prompt in hand.
+    await restWhenDue();
     assertGoing(run);
     const identity = (await this.#reused(run, 'live', true)) ?? (await this.#askLive(run));
     assertGoing(run);

@@ -1,6 +1,7 @@
 /**
  * The whole app as its launcher starts it, signed in. It runs headless and in test mode,
  * so a window manager's time and the memory of a real tray's connection are not in these figures.
+ * Nor is the page process that a user's browser keeps ready: it opens the next window some 40 ms sooner.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';

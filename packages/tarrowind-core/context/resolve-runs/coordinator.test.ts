@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { deriveResolveId } from '@tarrowind/shared/control-socket/resolve-id.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -113,6 +114,18 @@ describe('waiting', () => {
     await runs.start({ turn_id: 't2' });
     expect((await joined).phase?.error?.message).toBe('Resolve run expired');
   });
+});
+
+test('a run that expired in mid-prompt does not write over the one that takes its place', async () => {
+  const runs = await scriptedRuns();
+  await runs.begin();
+  vi.setSystemTime(Date.now() + 15 * 60_000);
+  const { ref, hot } = await runs.begin();
+  await hot();
+  await runs.reserve(ref, 'hot');
+  // Longer than a write is put off.
+  await sleep(200);
+  expect(await storedRun(ref)).toMatchObject({ state: 'hot', delivery_reservations: [{ phase: 'hot' }] });
 });
 
 test('the last run leaves memory without another prompt', async () => {

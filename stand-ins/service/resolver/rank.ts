@@ -35,10 +35,12 @@ export function rank<T extends Text>(task: string, documents: T[]): { document: 
 
 /** Most documents are asked about again and again. */
 function stems(text: string): Set<string> {
-  const known = knownStems.get(text) ?? findStems(text);
+  const known = knownStems.get(text);
+  if (known) return known;
+  const found = findStems(text);
   if (knownStems.size === MOST_KNOWN) knownStems.clear();
-  knownStems.set(text, known);
-  return known;
+  knownStems.set(text, found);
+  return found;
 }
 
 /** Crude, but enough for "caches", "cached" and "caching" to meet. */

@@ -8,7 +8,7 @@ import { memorySync } from '../manager/memory-sync/section.ts';
 import { projects } from '../manager/projects/section.ts';
 import { settings } from '../manager/settings/section.ts';
 import { updates } from '../manager/updates/section.ts';
-import { pairedDevices } from '../panels/native-device-panel/section.ts';
+import { pairedDevices } from '../panels/devices/section.ts';
 import { agents } from '../panels/section.ts';
 
 openManager([home, connections, settings, updates, account, help, projects, memory, memorySync, agents, pairedDevices]);

@@ -1,12 +1,12 @@
 import { Group } from '../windows/look/layout/Group.tsx';
 import { Heading } from '../windows/look/layout/Heading.tsx';
-import { foldersChecked } from './native-agent-panel/folder/folder-state.ts';
-import { ProjectActions, ProjectChooser, RefreshButton } from './native-agent-panel/folder/ProjectChooser.tsx';
-import { StatusLine } from './native-agent-panel/folder/StatusLine.tsx';
-import { rosterStatus } from './native-agent-panel/folder/status-lines.ts';
-import { PreviewCard } from './native-agent-preview/PreviewCard.tsx';
-import { AgentForm } from './native-local-agents/agents/AgentForm.tsx';
-import { AddAgentButton, Roster } from './native-local-agents/agents/Roster.tsx';
+import { foldersChecked } from './models/folder/folder-state.ts';
+import { ProjectActions, ProjectChooser, RefreshButton } from './models/folder/ProjectChooser.tsx';
+import { StatusLine } from './models/folder/StatusLine.tsx';
+import { rosterStatus } from './models/folder/status-lines.ts';
+import { PreviewCard } from './preview/PreviewCard.tsx';
+import { AgentForm } from './tasks/agents/AgentForm.tsx';
+import { AddAgentButton, Roster } from './tasks/agents/Roster.tsx';
 
 export function AgentsScreen() {
   return (

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isUnderWay } from '@tarrowind/core/agent/service/run/run.ts';
 import { type SpawnedEngine, spawnEngine } from '@tarrowind/core/agent/testing/spawn-engine.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Figure } from '../figure.ts';

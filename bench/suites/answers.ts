@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { usualAnswers } from '../../app/manager/testing/usual-answers.ts';
-import { builder, statusOf } from '../../app/panels/native-local-agents/testing/records.ts';
+import { builder, statusOf } from '../../app/panels/tasks/testing/records.ts';
 import { workspaces } from '../../app/panels/testing/records.ts';
 import { sendTask, taskBox } from '../../app/testing/agent-steps.ts';
 import { launchBrowser, showPage } from '../../app/windows/testing/show-page.ts';
@@ -12,7 +12,7 @@ import { buildPage } from '../../scripts/build-pages.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median } from '../measuring/samples.ts';
 
-const PAGE = join(import.meta.dirname, '../../app/panels/native-task-answer/testing/answer-page.html');
+const PAGE = join(import.meta.dirname, '../../app/panels/task-answer/testing/answer-page.html');
 const MANAGER = join(import.meta.dirname, '../../app/pages/manager.html');
 const LENGTH = 500_000;
 const POLLS = 20;

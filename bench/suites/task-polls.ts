@@ -10,8 +10,8 @@ import { MAX_INDEXED_RUNS, RUN_INDEX } from '@tarrowind/core/agent/service/recor
 import { isUnderWay, runKey, type SavedRun } from '@tarrowind/core/agent/service/run/run.ts';
 import { AgentStore } from '@tarrowind/core/agent/store/agent-store.ts';
 import { spawnEngine } from '@tarrowind/core/agent/testing/spawn-engine.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median, mediansInTurns, repeat, timed } from '../measuring/samples.ts';
 import { idleStatusTimes, statusTimesDuring } from '../measuring/status-latency.ts';

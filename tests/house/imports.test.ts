@@ -4,6 +4,8 @@ import { importsOf, isForTests, readProductSources, type Sources } from './testi
 
 /** Each layer with the paths that it holds, and the layers it stands on. A path is in the first layer that fits. */
 const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
+  // Whoever comes to read one of these moves it to the contracts.
+  'unread records': { paths: /^packages\/shared\/service-records\//, on: ['shared'] },
   shared: { paths: /^packages\/shared\//, on: [] },
   platform: { paths: /^platform\//, on: ['shared'] },
 

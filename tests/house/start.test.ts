@@ -5,7 +5,7 @@ import { importsOf, readProductSources, type Sources } from './testing/sources.t
 const ENTRY = 'app/main.ts';
 
 /** Building a record's checks costs time and memory, so whoever needs one loads it at its first use. */
-const RECORDS = /^packages\/shared\/(contracts|documents)\//;
+const RECORDS = /^packages\/shared\/(contracts|documents|service-records)\//;
 /** Small functions that lie among the records and build no checks. */
 const PLAIN_HELPERS = /\/documents\/(research-sources|skill-frontmatter|task-origin|visibility)\.ts$/;
 

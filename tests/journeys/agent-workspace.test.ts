@@ -1,10 +1,10 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expectGone } from '@tarrowind/core/agent/cli/sessions/testing/drive-session.ts';
+import type { LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';
+import type { SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
-import type { LocalAgentList } from '@tarrowind/shared/native/views/agents.ts';
-import type { SavedView } from '@tarrowind/shared/native/views/drafts.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import type { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { expect, test } from 'vitest';

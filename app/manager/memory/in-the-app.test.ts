@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { claudeFiles, claudeFolder, writeMemory } from '@tarrowind/core/memory/native/testing/claude-home.ts';
+import { claudeFiles, claudeFolder, writeMemory } from '@tarrowind/core/memory/takeover/testing/claude-home.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';

@@ -1,4 +1,4 @@
-import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import type { PageEvents } from '../../manager/frame/page-events.ts';
 import { openWindow } from '../../manager/testing/open-window.ts';
 import type { PageAnswers, PageOptions } from '../../windows/testing/show-page.ts';

@@ -1,6 +1,6 @@
-import { creditEndpointId } from '@tarrowind/shared/native/credit-views.ts';
-import type { EndpointModel, ListedEndpoint, ModelPreference } from '@tarrowind/shared/native/views/models.ts';
-import type { AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import { creditEndpointId } from '@tarrowind/shared/agent/credit-views.ts';
+import type { EndpointModel, ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
+import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 
 export const SHOP = '/work/storefront';
 export const TIDES = '/work/tides';

@@ -1,8 +1,8 @@
 /** The requests of the devices panel. Their checks are loaded at the first one that the service could answer. */
 import { type DeviceOperation, deviceOperations } from '@tarrowind/core/devices/device-service/request-names.ts';
+import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import type { Answers } from '../../windows/bridge/define.ts';
 import type { Route } from '../gate/handler.ts';

@@ -1,6 +1,6 @@
 /** Which failures of a call to the outside are worth another attempt, and when. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { failureFacts, isStatusBetween } from '@tarrowind/shared/native/errors.ts';
+import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
 import { isNetworkFailure } from '../engine/api/errors.ts';
 
 export interface RetryPolicy {

@@ -1,5 +1,5 @@
+import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
 import type { LocalAgentServices } from '../agent/service/services.ts';
 import type { MethodFamily } from '../engine/control-socket/server.ts';
 import type { EngineCore } from '../engine/modules.ts';

@@ -2,7 +2,7 @@ import type { IntegrationHostId } from '@tarrowind/shared/app-records/integratio
 import type { HostSession } from './hosts/host-session.ts';
 import { AntigravityDriver } from './ide/antigravity/driver.ts';
 import { CursorDriver } from './ide/cursor/driver.ts';
-import { NativeHostDriver } from './native/native-driver.ts';
+import { NativeHostDriver } from './marketplace/native-driver.ts';
 import type { HostDriver } from './plans/host-driver.ts';
 import type { ReleaseSource } from './releases/release-source.ts';
 

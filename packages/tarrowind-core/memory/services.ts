@@ -5,9 +5,9 @@ import { signedInAccountIsFeryl } from '../engine/facades/native-memory.ts';
 import type { EngineCore } from '../engine/modules.ts';
 import type { MemoryServices, NativeMemoryWork } from '../engine/services/memory.ts';
 import { MemorySyncCoordinator } from './coordinator/coordinator.ts';
-import { scanClaudeMemoryDirs } from './native/claude-folders.ts';
-import { setNativeAutoMemory } from './native/claude-switch.ts';
-import { NativeMemoryWatcher } from './native/watcher.ts';
+import { scanClaudeMemoryDirs } from './takeover/claude-folders.ts';
+import { setNativeAutoMemory } from './takeover/claude-switch.ts';
+import { NativeMemoryWatcher } from './takeover/watcher.ts';
 
 export function buildMemoryServices(core: EngineCore): MemoryServices {
   const { log, notifier, tokens, options, features } = core;
@@ -39,10 +39,10 @@ function nativeMemoryWork(log: Logger): NativeMemoryWork {
   return {
     scanClaudeMemoryDirs,
     setNativeAutoMemory,
-    restoreClaudeMemoryArchive: async (dir) => (await import('./native/archive.ts')).restoreClaudeMemoryArchive(dir),
+    restoreClaudeMemoryArchive: async (dir) => (await import('./takeover/archive.ts')).restoreClaudeMemoryArchive(dir),
     async takeOverNativeMemoryDirs(dirs, api, accountId) {
-      const { createNativeMemoryIngest } = await import('./native/ingest.ts');
-      const { takeOverNativeMemoryDirs } = await import('./native/takeover.ts');
+      const { createNativeMemoryIngest } = await import('./takeover/ingest.ts');
+      const { takeOverNativeMemoryDirs } = await import('./takeover/takeover.ts');
       const ingest = createNativeMemoryIngest({ api, accountId, cwd: homedir() });
       return takeOverNativeMemoryDirs({ dirs, ingest, log });
     },

@@ -1,4 +1,4 @@
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { isRetryableError, type RetryOptions, withRetry } from '../agent/retry.ts';
 
 /** It says nothing of the role or its stage, and may pass by itself. */

@@ -1,8 +1,9 @@
 /** What the user approved for a role. Its members' order enters the review's hash, so it is built once and then only copied. */
+
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { ModelSpec, RunBudget } from '@tarrowind/shared/native/views/models.ts';
 import type { DeviceIdentity } from '../devices/sealed/identity.ts';
 import { unavailable } from './refusals.ts';
 

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/native/views/models.ts';
 import type { ModelPorts } from '@tarrowind/shared/network/address-map.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';

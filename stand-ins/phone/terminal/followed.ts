@@ -1,5 +1,5 @@
 /** The three ways in which the phone gives the computer work, each as something to follow. */
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { PairedPhone } from '../paired-phone.ts';
 import type { PhoneAccessClient, SentCommand } from '../phone-access-client.ts';
 import type { PhoneStage, ReviewedChild, StageResult } from '../stages.ts';

@@ -1,7 +1,7 @@
 /** A file enters the library in three steps: prepared, sent to a signed address, finalized. */
 import { randomUUID } from 'node:crypto';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { ORIGINALS_BUCKET, OriginalUploadRequest } from '@tarrowind/shared/contracts/library/originals.ts';
+import { ORIGINALS_BUCKET, OriginalUploadRequest } from '@tarrowind/shared/contracts/library-originals.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { found, json, Refusal, type Reply, type Route } from '../http/route.ts';
 import type { Service } from '../service.ts';

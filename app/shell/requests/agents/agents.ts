@@ -1,8 +1,9 @@
 /** The requests of the agent panels. While the preview is off they are answered here, and no more is loaded. */
+
+import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import type { AgentReadiness } from '@tarrowind/shared/native/views/readiness.ts';
 import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { agent } from '../../../windows/bridge/areas/agent.ts';
 import type { Answers } from '../../../windows/bridge/define.ts';

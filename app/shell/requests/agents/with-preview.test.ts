@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { agentCodeMessages, hostCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';

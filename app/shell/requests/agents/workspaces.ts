@@ -1,5 +1,5 @@
 /** The folders in which agents may work, and the one that the signed-in user chose last. */
-import type { AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { setupIdentity } from '../../setup/identity.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 

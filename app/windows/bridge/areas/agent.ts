@@ -1,5 +1,3 @@
-import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
 import type {
   ActiveTaskEntry,
   CliModel,
@@ -9,8 +7,8 @@ import type {
   LocalAgentList,
   ProjectFeature,
   TaskHistoryPage,
-} from '@tarrowind/shared/native/views/agents.ts';
-import type { LocalViewState, SavedView } from '@tarrowind/shared/native/views/drafts.ts';
+} from '@tarrowind/shared/agent/views/agents.ts';
+import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import type {
   EndpointDraft,
   EndpointHealth,
@@ -19,9 +17,11 @@ import type {
   ModelPreference,
   ProviderKeyStatus,
   SavedModelRef,
-} from '@tarrowind/shared/native/views/models.ts';
-import type { AgentAccounts, AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
-import type { CancelAnswer, RunStatus, SavedFileCheck } from '@tarrowind/shared/native/views/run-status.ts';
+} from '@tarrowind/shared/agent/views/models.ts';
+import type { AgentAccounts, AgentReadiness, AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
+import type { CancelAnswer, RunStatus, SavedFileCheck } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 import { area, ask, asRecord, reply } from '../define.ts';
 
 export interface AgentPreviewState {

@@ -1,13 +1,4 @@
 import type {
-  RecipientPolicyAction,
-  RecipientPolicyState,
-} from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
-import type { PersonaChoices } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
-import type {
-  WorkflowChatPage,
-  WorkflowChatRequest,
-} from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
-import type {
   DeviceIdentityView,
   IncomingKeyOffer,
   ListedDevice,
@@ -17,8 +8,17 @@ import type {
   RoleChoice,
   RoleReviewView,
   WorkflowStatusView,
-} from '@tarrowind/shared/native/views/devices.ts';
-import type { ProviderKeyStatus } from '@tarrowind/shared/native/views/models.ts';
+} from '@tarrowind/shared/agent/views/devices.ts';
+import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
+import type {
+  RecipientPolicyAction,
+  RecipientPolicyState,
+} from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import type { PersonaChoices } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import type {
+  WorkflowChatPage,
+  WorkflowChatRequest,
+} from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { area, ask, asRecord } from '../define.ts';
 
 const aboutFolder = <Answer>() => ask<[cwd: string], Answer>({ shape: asRecord('cwd') });

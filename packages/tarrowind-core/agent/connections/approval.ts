@@ -1,6 +1,6 @@
 /** Binds the user's approval, and with it the saved key, to exactly one destination. */
 
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { normalizeEndpointUrl } from './destination.ts';
 

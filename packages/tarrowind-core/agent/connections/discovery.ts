@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { localModelBases } from '@tarrowind/shared/build-settings.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import type { ModelFetch } from '../providers/contract.ts';
 import { checkEndpointHealth } from './health.ts';
 

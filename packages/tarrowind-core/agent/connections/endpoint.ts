@@ -1,7 +1,7 @@
 /** A model connection, and how it proves itself to its destination. */
 
+import type { EndpointAuth, EndpointKind, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { EndpointAuth, EndpointKind, ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { keyHeaders } from '../providers/key-headers.ts';
 
 export const endpointKinds: readonly EndpointKind[] = [

@@ -1,7 +1,8 @@
 /** Whether a destination can be reached with this key, and which models it lists. */
+
+import type { EndpointHealth, EndpointModel, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { EndpointHealth, EndpointModel, ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';

@@ -1,4 +1,4 @@
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
 import { leadToModels, PROTOCOLS, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { describe, expect, test } from 'vitest';

@@ -1,7 +1,7 @@
 /** One tiny call that shows whether a model really forms structured tool calls. */
 import { randomUUID } from 'node:crypto';
+import type { ModelSpec, ToolSupport } from '@tarrowind/shared/agent/views/models.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import type { ModelSpec, ToolSupport } from '@tarrowind/shared/native/views/models.ts';
 import type { ProviderAdapter, ProviderEvent, ToolDefinition } from '../providers/contract.ts';
 import { AgentProviderError } from '../providers/provider-error.ts';
 

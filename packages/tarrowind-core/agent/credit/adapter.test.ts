@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { CreditUsageView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import type { CreditUsageView } from '@tarrowind/shared/native/views/run-status.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { apiCaller } from '@tarrowind/stand-ins/service/testing/api-caller.ts';

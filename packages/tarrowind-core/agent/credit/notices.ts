@@ -1,5 +1,5 @@
 /** Tells the user what was charged, what is still unconfirmed, and why a task stopped. */
-import type { CreditUsageView } from '@tarrowind/shared/native/views/run-status.ts';
+import type { CreditUsageView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { type CreditRecord, isFinalCreditState, isOpenCreditState } from './call-state.ts';
 import { creditFundingTexts, creditRetry } from './texts.ts';
 

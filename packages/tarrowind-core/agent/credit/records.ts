@@ -1,5 +1,5 @@
 /** A task's credit records. Each is made once, before its call is sent, so that no call is ever paid for twice. */
-import type { CreditUsageView } from '@tarrowind/shared/native/views/run-status.ts';
+import type { CreditUsageView } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { CreditGateway } from '../../engine/identity/folder-identity.ts';
 import type { AgentStore } from '../store/agent-store.ts';
 import { type CreditRecord, dispatchedRecord } from './call-state.ts';

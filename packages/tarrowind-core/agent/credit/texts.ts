@@ -1,7 +1,7 @@
 /** The fixed words of credit funding. The windows recognise them letter by letter. */
 import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 
-export { creditEndpointId } from '@tarrowind/shared/native/credit-views.ts';
+export { creditEndpointId } from '@tarrowind/shared/agent/credit-views.ts';
 
 export const creditFundingTexts = Object.freeze({
   label: 'Processed by Vextal',

@@ -1,7 +1,7 @@
 /** One image, generated once: prepared for review, approved by its digest, retained here, then saved to the Library. */
 import { randomUUID } from 'node:crypto';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { endpointFingerprint } from '../connections/approval.ts';
 import type { AgentStore } from '../store/agent-store.ts';

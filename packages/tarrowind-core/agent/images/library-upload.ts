@@ -1,6 +1,6 @@
 /** Saves one file in the service's Library: prepare, send the bytes unless it has them, finalize, compare the hash. */
 import { randomUUID } from 'node:crypto';
-import type { ArtifactRef } from '@tarrowind/shared/contracts/flows/artifacts.ts';
+import type { ArtifactRef } from '@tarrowind/shared/contracts/flow-artifacts.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';

@@ -1,6 +1,7 @@
 /** One image operation as it is retained, and as it is shown. */
-import type { ArtifactRef } from '@tarrowind/shared/contracts/flows/artifacts.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
+
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import type { ArtifactRef } from '@tarrowind/shared/contracts/flow-artifacts.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type GeneratedImage, type ImageUsage, MAX_OUTPUT_TOKENS } from './gemini-image.ts';
 import type { ImageFacts } from './image-checks.ts';

@@ -1,9 +1,9 @@
 /** The files that a run made or changed in its coding folder: recorded, found again, and compared with the record. */
 import { randomBytes } from 'node:crypto';
 import { isAbsolute, join } from 'node:path';
+import { isCount } from '@tarrowind/shared/agent/budget-view.ts';
+import type { SavedFileCheck, SavedFileView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { isCount } from '@tarrowind/shared/native/budget-view.ts';
-import type { SavedFileCheck, SavedFileView } from '@tarrowind/shared/native/views/run-status.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { digestOpened } from './digest-opened.ts';
 import { FileRefusal } from './file-refusal.ts';

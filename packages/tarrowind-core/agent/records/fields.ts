@@ -1,8 +1,9 @@
 /** The field types of the records that windows, peers and the control socket hand to the local agent. */
+
+import type * as agents from '@tarrowind/shared/agent/views/agents.ts';
+import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import { closed, text } from '@tarrowind/shared/contracts/fields.ts';
 import { CliEffort, CliModelName, effortHasModel } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type * as agents from '@tarrowind/shared/native/views/agents.ts';
-import type * as models from '@tarrowind/shared/native/views/models.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
 

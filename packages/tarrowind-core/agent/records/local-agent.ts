@@ -1,9 +1,10 @@
 /** A saved local agent, the request that gives it a task, and the draft of that request. */
+
+import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
+import type * as agents from '@tarrowind/shared/agent/views/agents.ts';
+import type * as drafts from '@tarrowind/shared/agent/views/drafts.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider, effortHasModel, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { type CodedError, codedError } from '@tarrowind/shared/native/errors.ts';
-import type * as agents from '@tarrowind/shared/native/views/agents.ts';
-import type * as drafts from '@tarrowind/shared/native/views/drafts.ts';
 import { z } from 'zod';
 import {
   CLI_SELECTION,

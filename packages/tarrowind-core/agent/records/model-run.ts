@@ -1,12 +1,13 @@
 /** The records of one model's run. Each refuses a member that it does not name. */
+
+import type * as models from '@tarrowind/shared/agent/views/models.ts';
+import type * as runStatus from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, SafeCount, text, trimmedText } from '@tarrowind/shared/contracts/fields.ts';
 import {
   ReasoningEffort,
   reasoningEfforts,
   WireProtocol,
 } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type * as models from '@tarrowind/shared/native/views/models.ts';
-import type * as runStatus from '@tarrowind/shared/native/views/run-status.ts';
 import { z } from 'zod';
 import { optional } from './fields.ts';
 

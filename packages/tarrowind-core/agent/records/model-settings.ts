@@ -1,6 +1,7 @@
 /** A saved model with the limits of its tasks. */
+
+import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
-import type * as models from '@tarrowind/shared/native/views/models.ts';
 import { z } from 'zod';
 import { parseOrRefuse, plainText, StrictUuid } from './fields.ts';
 import { effortAllowedForProtocol, ModelSpec, providerProtocols, RunBudget } from './model-run.ts';

@@ -1,4 +1,4 @@
-import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { expect, test } from 'vitest';
 import { parseLocalAgentDefinition, parseRunRequest, parseSavedView } from './local-agent.ts';
 import { checkModelSettings } from './model-settings.ts';

@@ -1,8 +1,8 @@
 /** The context of a coding CLI's task: chosen by the service's resolver, then proven document by document. */
 
+import { contextStageError, resolverFailure } from '@tarrowind/shared/agent/context-failures.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
-import { contextStageError, resolverFailure } from '@tarrowind/shared/native/context-failures.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { ApiClient } from '../../engine/api/client.ts';

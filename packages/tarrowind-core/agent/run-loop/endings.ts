@@ -1,5 +1,5 @@
 /** Every way in which a run ends short of its answer. */
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { RunGuardEvent, TurnFailure } from './outcomes.ts';
 
 export interface Ending extends Pick<RunResult, 'status' | 'turnFailure' | 'toolFailure'> {

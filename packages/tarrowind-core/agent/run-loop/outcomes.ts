@@ -1,5 +1,5 @@
 /** What the run loop tells its caller: after each turn, and before an ending. */
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ContextProvenance, ModelSpec, TokenUsage } from '../records/model-run.ts';
 
 export interface TurnReport {

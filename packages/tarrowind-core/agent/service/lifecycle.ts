@@ -1,4 +1,4 @@
-import type { ReadingMemo } from '@tarrowind/shared/native/request-memo.ts';
+import type { ReadingMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { AgentActivity } from '../../engine/services/agent.ts';
 import type { Ground } from './access/ground.ts';
 import type { WorkflowSlots } from './tasks/slots.ts';

@@ -1,6 +1,7 @@
 /** The one file that knows all parts of the service, and does nothing but join them. Each gets only what it uses. */
+
+import { ReadingMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
-import { ReadingMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { AgentCliLocator } from '../cli/locator/locator.ts';
 import { type GroundOptions, openGround } from './access/ground.ts';
 import { LiveAuthority } from './access/live-authority.ts';

@@ -1,6 +1,6 @@
+import { type ReadingMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { type ReadingMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { z } from 'zod';
 import { parseOrRefuse, StrictUuid } from '../records/fields.ts';
 import type { Ground } from './access/ground.ts';

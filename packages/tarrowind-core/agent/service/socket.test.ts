@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { expect, test } from 'vitest';
 import { agentSocket } from './socket.ts';
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
@@ -10,7 +11,6 @@ import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { openValue, sealValue } from './envelope.ts';
 import { forgetStoreKey, storeKey } from './store-key.ts';

@@ -3,9 +3,9 @@
  * Its one argument is a `TaskOrder` as JSON. It prints a JSON line for each piece of text, and last the result.
  */
 import { join } from 'node:path';
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import type { ModelSpec } from '@tarrowind/shared/native/views/models.ts';
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
 import { endOrphanedProcesses } from '@tarrowind/shared/processes/process-notes.ts';
 import { ApiClient } from '../../engine/api/client.ts';
 import type { CodingApprovalRequest } from '../coding/action/coding-approvals.ts';

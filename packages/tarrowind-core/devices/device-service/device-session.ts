@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { memoized } from '@tarrowind/shared/native/request-memo.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';

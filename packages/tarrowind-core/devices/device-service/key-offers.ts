@@ -1,6 +1,6 @@
+import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import { closed, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { ProviderKeyStatus } from '@tarrowind/shared/native/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { endpointFingerprint } from '../../agent/connections/approval.ts';

@@ -1,7 +1,7 @@
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import { accountKeyOf, type DeviceSession, type DeviceSessions } from './device-session.ts';

@@ -1,7 +1,7 @@
+import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { closed, int, open, passing, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
-import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { z } from 'zod';
 import { plainText, StrictUuid } from '../../agent/records/fields.ts';
 import { recordOf } from '../relay/registry.ts';

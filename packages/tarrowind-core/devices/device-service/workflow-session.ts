@@ -1,6 +1,7 @@
 /** What a workflow role gets of a folder's device session. */
+
+import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { memoized } from '@tarrowind/shared/native/request-memo.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { isSameOwner, ownerOf } from '../../agent/service/run/run.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';

@@ -1,3 +1,5 @@
+import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import {
   AgentControlRequest,
   type AgentControlResult,
@@ -6,8 +8,6 @@ import {
 import { taskReadTooLargeText } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { toDeviceError } from '@tarrowind/shared/native/device-errors.ts';
-import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
 import type { DeviceSession, DeviceSessions } from '../device-service/device-session.ts';
 import { REMOTE_PROJECTS } from '../device-service/remote-projects.ts';

@@ -1,4 +1,4 @@
-import { type CodedError, codedError } from '@tarrowind/shared/native/errors.ts';
+import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
 
 export const REMOTE_CODE = 'NATIVE_REMOTE';
 

@@ -1,6 +1,7 @@
 /** What a run left beside its answer: its commands' output, and the files that it saved. */
+
+import type { RunSnapshot } from '@tarrowind/shared/agent/views/run-status.ts';
 import { TASK_READ_MAX_BYTES, TASK_READ_MAX_LISTED } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
-import type { RunSnapshot } from '@tarrowind/shared/native/views/run-status.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { boundedRepoPath } from '../../agent/project-files/repo-paths.ts';

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { RunResult, RunSnapshot } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import {
   TaskReadIndex,
   taskReadNotListedText,
   taskReadTooLargeText,
 } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
-import type { RunResult, RunSnapshot } from '@tarrowind/shared/native/views/run-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';

@@ -1,4 +1,6 @@
 /** A task's results and artifacts in pieces that fit a sealed message. A peer can name only what the index lists. */
+
+import type { RunSnapshot } from '@tarrowind/shared/agent/views/run-status.ts';
 import {
   ARTIFACT_PIECE_BYTES,
   RESULT_PIECE_CHARACTERS,
@@ -11,7 +13,6 @@ import {
   taskReadNotListedText,
   taskReadTooLargeText,
 } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
-import type { RunSnapshot } from '@tarrowind/shared/native/views/run-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { remoteRefusal } from './remote-refusal.ts';

@@ -1,6 +1,6 @@
+import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import type { AccountProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { SocketHandlers } from '../control-socket/server.ts';
 import type { FolderIdentity } from '../identity/folder-identity.ts';

@@ -1,5 +1,5 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import type { CaptureMode } from './folder-identity.ts';
 
 /** The mode that an account's policy sets now. A reply that is not plainly one fails: privacy is never guessed. */

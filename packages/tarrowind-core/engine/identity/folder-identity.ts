@@ -1,4 +1,4 @@
-import type { ReadinessContext } from '@tarrowind/shared/native/views/readiness.ts';
+import type { ReadinessContext } from '@tarrowind/shared/agent/views/readiness.ts';
 import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ApiClient } from '../api/client.ts';
 

@@ -1,8 +1,9 @@
 /** Finds out who works in a folder. */
+
+import { codedError, nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
+import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
-import { codedError, nativeCodeError } from '@tarrowind/shared/native/errors.ts';
-import { memoized } from '@tarrowind/shared/native/request-memo.ts';
 import {
   type FoundWorkspaceBinding,
   findWorkspaceBinding,

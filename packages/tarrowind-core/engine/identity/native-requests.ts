@@ -1,10 +1,10 @@
-import { codedError, failureFacts } from '@tarrowind/shared/native/errors.ts';
-import { nativeHttpFailure } from '@tarrowind/shared/native/http-failures.ts';
+import { codedError, failureFacts } from '@tarrowind/shared/agent/errors.ts';
+import { nativeHttpFailure } from '@tarrowind/shared/agent/http-failures.ts';
 import {
   nativeRequestTimeoutMs,
   nativeResponseLimitBytes,
   readNativeJson,
-} from '@tarrowind/shared/native/reply-reader.ts';
+} from '@tarrowind/shared/agent/reply-reader.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
 

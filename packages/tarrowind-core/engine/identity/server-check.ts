@@ -1,4 +1,4 @@
-import { nativeCodeError } from '@tarrowind/shared/native/errors.ts';
+import { nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
 import type { ApiClient } from '../api/client.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 import { captureModeOf, stricterMode } from './capture-policy.ts';

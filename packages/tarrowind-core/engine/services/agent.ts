@@ -1,5 +1,5 @@
+import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { AgentReadiness } from '@tarrowind/shared/native/views/readiness.ts';
 import type { MethodFamily, SocketHandlers } from '../control-socket/server.ts';
 
 /** The local agent. */

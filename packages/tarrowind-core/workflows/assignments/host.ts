@@ -1,3 +1,5 @@
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
+import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
@@ -8,8 +10,6 @@ import type {
 } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
-import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { HandoffOutcome } from '../handoff/handoff-run.ts';
 import { HandoffRunner } from '../handoff/runner.ts';

@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Dispatcher } from '../../agent/service/execution/dispatch.ts';
 import { RunRecords } from '../../agent/service/records/run-records.ts';

@@ -1,5 +1,5 @@
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { DELEGATION_BUDGET_CAPABILITY } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { canonicalDigest, sameRecord } from '../../agent/records/digests.ts';
 import type { RoleOnDevice } from '../handoff/options.ts';
 import { unavailable } from '../refusals.ts';

@@ -1,7 +1,7 @@
+import { nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { builtInPersonas } from '@tarrowind/shared/contracts/workflows/built-in-personas/catalogue.ts';
 import { id, letters, times, utcTime } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
-import { nativeStatusError } from '@tarrowind/shared/native/errors.ts';
 import { refusal } from '@tarrowind/shared/refusal.ts';
 import { expect, test } from 'vitest';
 import { WorkflowAccountApi } from './account-api.ts';

@@ -1,9 +1,10 @@
 /** What the workflow roles ask of the service under the user's own sign-in. */
+
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { list, open, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { builtInPersonas } from '@tarrowind/shared/contracts/workflows/built-in-personas/catalogue.ts';
 import { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import type { Refusal } from '@tarrowind/shared/refusal.ts';
 import { z } from 'zod';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';

@@ -1,4 +1,6 @@
 /** What a workflow role asks of the service under its own credential. */
+
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { ChannelMembership } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
@@ -38,7 +40,6 @@ import {
   ResultDelivery,
 } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
 import type { ExecutorResultReceipt } from '@tarrowind/shared/contracts/workflows/executor/step-results.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { z } from 'zod';
 import type { WorkflowClientOptions } from '../../engine/identity/folder-identity.ts';

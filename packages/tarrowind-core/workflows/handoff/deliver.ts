@@ -1,5 +1,5 @@
 /** Posts a stored receipt. One that did not get through stays, for as long as its lease and its sealed result live. */
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { areRegistered } from '../../devices/sealed/identity.ts';
 import { NativeWorkflowError, unavailable, unlessCancelled } from '../refusals.ts';
 import type { StepOutput } from '../results/check-step-result.ts';

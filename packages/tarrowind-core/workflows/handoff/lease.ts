@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import type { RenewedLease } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { throughOutage } from '../outages.ts';
 import { NativeWorkflowError } from '../refusals.ts';
 import { assertEntitled, type HandoffRun } from './handoff-run.ts';

@@ -1,7 +1,8 @@
 /** A claimed handoff from its input to its receipt. */
+
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { ClaimedHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
 import type { CheckStatus } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { assertNotCancelled, NativeWorkflowError, unavailable, unlessCancelled } from '../refusals.ts';
 import { newestEvidence } from '../results/evidence.ts';
 import type { StepExecutionContext } from '../results/execution.ts';

@@ -1,7 +1,8 @@
 /** What a stage used, as this computer's own receipts show it. */
+
+import type { RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunSnapshot } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ExecutionStatus } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
-import type { RunBudget } from '@tarrowind/shared/native/views/models.ts';
-import type { RunSnapshot } from '@tarrowind/shared/native/views/run-status.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import type { UsageObservation } from '../../agent/service/workflow/evidence.ts';
 

@@ -1,11 +1,12 @@
 /** What a stage's execution gets, and what it leaves. */
+
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { GrantedChildClaim } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import type { NativeChildDescriptor } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
 import type { CheckStatus, ExecutionStatus } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import type { UsageAccounting } from './accounting.ts';
 
 /** As much of a stage as its run's request is made from. */

@@ -1,8 +1,8 @@
 /** What a stage's activity shows of its agent's run: why it stopped, and what its guards noticed. */
 
+import type { RunSnapshot, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { ActivityNotice, WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
-import type { RunSnapshot, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 
 export const MAX_NOTICES = 8;
 const STATUS_WAIT_MS = 2000;

@@ -1,3 +1,4 @@
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { RecipientPolicyState } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import type {
   PersonaChoices,
@@ -5,7 +6,6 @@ import type {
   WorkflowSetupAction,
 } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { FolderStatus, WorkflowRoleOptions, WorkflowRoles } from '../../devices/device-service/workflow-roles.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../devices/sealed/identity.ts';

@@ -1,5 +1,5 @@
+import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
-import type { ListedEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { expect, test } from 'vitest';
 import type { RoleApproval } from '../role-approval.ts';
 import { stepModelRoutes } from './model-routes.ts';

@@ -1,7 +1,8 @@
 /** A stage runs on a model only if what its step binds is exactly what the user approved. */
+
+import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { EndpointModelRoute, ProviderModelRoute } from '@tarrowind/shared/contracts/workflows/steps/bindings.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
-import type { ListedEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { effortAllowedForProtocol, providerProtocols } from '../../agent/records/model-run.ts';
 import type { NativeRunRequest } from '../../agent/service/run/run.ts';
 import { unavailable } from '../refusals.ts';

@@ -1,7 +1,8 @@
 /** A stage as a request to the local agent. */
+
+import type { CliSelection } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
-import type { CliSelection } from '@tarrowind/shared/native/views/agents.ts';
-import type { ListedEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { sameRecord } from '../../agent/records/digests.ts';
 import type { RunRequest } from '../../agent/records/local-agent.ts';
 import type { NativeRunRequest } from '../../agent/service/run/run.ts';

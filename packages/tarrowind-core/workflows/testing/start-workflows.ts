@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import type { ModelServerOptions } from '@tarrowind/stand-ins/models/server.ts';
 import { type Models, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';

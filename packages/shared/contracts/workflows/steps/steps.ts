@@ -1,6 +1,6 @@
 /** A step of a workflow, and the receipt that its executor returns. */
 import { z } from 'zod';
-import { FeedKey, FeedSourceConfig } from '../../feeds/sources.ts';
+import { FeedKey, FeedSourceConfig } from '../../feed-sources.ts';
 import { AnyMap, closed, int, list, open, text, trimmedText, Uuid } from '../../fields.ts';
 import { Identifier } from '../vocabulary.ts';
 import { CliBinding, ExecutorBinding, ModelBinding, ModelInvocation, WorkerBinding } from './bindings.ts';

@@ -1,10 +1,10 @@
 /** The one way from the native agent service to the three coding CLIs: their state, sign-in, models and sessions. */
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/native/views/agents.ts';
 import { cliSpawnEnvironment, withCliEnvironment } from '../environment.ts';
 import { listCliModels } from '../models/list-models.ts';
 import { checkCliSelection } from '../models/model-list.ts';

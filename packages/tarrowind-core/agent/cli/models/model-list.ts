@@ -1,7 +1,8 @@
 /** What counts as a CLI's list of models, and whether a saved choice is still on it. */
+
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CliModel, CliSelection } from '@tarrowind/shared/agent/views/agents.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { CliModel, CliSelection } from '@tarrowind/shared/native/views/agents.ts';
 import { isCliOverride } from '../../records/fields.ts';
 
 const MAX_MODELS = 500;

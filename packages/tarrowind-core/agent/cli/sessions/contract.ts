@@ -1,6 +1,6 @@
 /** What a session with a coding agent's command line promises, whichever agent it is, and the records that it reports. */
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { TaskMemoryConnection } from '../task-memory/connection.ts';
 
 /** The code of a failure that says: the provider refused the sign-in that the command line had saved. */

@@ -1,6 +1,7 @@
 /** The tokens and models of a turn, read from what the agents report. */
+
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 
 const LARGEST_COUNT = 2_147_483_647;
 const MOST_MODELS = 20;

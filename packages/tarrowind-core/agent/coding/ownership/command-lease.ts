@@ -2,9 +2,10 @@
  * A command may write anywhere, so it runs under a lease on the whole project, renewed while it runs. Each step leaves
  * a receipt, and any receipt keeps the operation from being tried again.
  */
+
+import type { CodingCommandView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
-import type { CodingCommandView } from '@tarrowind/shared/native/views/run-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import type { ChangeResult, CodingClaim } from './coding-claim.ts';

@@ -1,5 +1,5 @@
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { geminiApiOrigin } from '@tarrowind/shared/build-settings.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { AgentStore } from '../../store/agent-store.ts';
 import { memoryVault } from '../../testing/memory-vault.ts';
 import type { ImageContext } from '../image-operations.ts';

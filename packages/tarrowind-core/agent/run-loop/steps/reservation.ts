@@ -1,6 +1,6 @@
 /** The budget of a run: a call starts only if its worst case can be paid. */
 
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { leastOutputTokens, MAX_OUTPUT_TOKENS } from '../../providers/contract.ts';
 import type { ModelSpec, RunBudget, TokenUsage } from '../../records/model-run.ts';
 import { ENDINGS, type Ending, overran, RunEnded } from '../endings.ts';

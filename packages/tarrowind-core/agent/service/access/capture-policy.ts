@@ -1,4 +1,4 @@
-import { codedError, nativeCodeError } from '@tarrowind/shared/native/errors.ts';
+import { codedError, nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { LiveRuns } from '../run/live-runs.ts';
 import type { NativeRun } from '../run/run.ts';

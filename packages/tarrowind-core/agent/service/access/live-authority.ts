@@ -1,6 +1,6 @@
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
 import { type Attempt, isStopped, type NativeRun } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';

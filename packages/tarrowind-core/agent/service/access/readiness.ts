@@ -1,7 +1,7 @@
+import { failureFacts, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
+import type { AgentReadiness, ReadinessState } from '@tarrowind/shared/agent/views/readiness.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
-import { failureFacts, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import { nativeCodeMessages } from '@tarrowind/shared/native/failure-texts.ts';
-import type { AgentReadiness, ReadinessState } from '@tarrowind/shared/native/views/readiness.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from './ground.ts';
 

@@ -1,11 +1,11 @@
-import { closed } from '@tarrowind/shared/contracts/fields.ts';
-import { nativeCodeMessages } from '@tarrowind/shared/native/failure-texts.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
 import type {
   CliStatus,
   ListedAgent,
   LocalAgentDefinition,
   LocalAgentList,
-} from '@tarrowind/shared/native/views/agents.ts';
+} from '@tarrowind/shared/agent/views/agents.ts';
+import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import { parseOrRefuse } from '../../records/fields.ts';
 import type { Folder } from '../access/folders.ts';

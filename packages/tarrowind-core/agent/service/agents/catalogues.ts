@@ -1,7 +1,7 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CliModel, ProjectFeature } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed, list, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { CliModel, ProjectFeature } from '@tarrowind/shared/native/views/agents.ts';
 import { z } from 'zod';
 import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';

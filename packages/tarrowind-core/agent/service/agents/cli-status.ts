@@ -1,7 +1,8 @@
 /** Whether each coding CLI can take a task now. */
+
+import type { CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
-import type { CliStatus } from '@tarrowind/shared/native/views/agents.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { isCodingCli } from '../../cli/locator/cli-names.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';

@@ -1,5 +1,5 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../records/digests.ts';
 import { parseOrRefuse } from '../../records/fields.ts';

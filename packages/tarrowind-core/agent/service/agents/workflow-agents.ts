@@ -1,7 +1,7 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../records/workflow-model-route.ts';
 import type { Folder } from '../access/folders.ts';

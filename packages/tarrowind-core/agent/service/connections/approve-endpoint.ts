@@ -1,7 +1,7 @@
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isFilled } from '@tarrowind/shared/json.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { z } from 'zod';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import { normalizeEndpointUrl } from '../../connections/destination.ts';

@@ -1,6 +1,7 @@
 /** The one connection that is paid with the workspace's credits: whether it is offered, agreed to and fit for a task. */
+
+import type { ListedEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
-import type { ListedEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/native/views/models.ts';
 import { z } from 'zod';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';

@@ -1,8 +1,9 @@
 /** The list of connections, and what the account's list at the service gives to it and gets from it. */
+
+import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import type { ListedEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import { type EndpointEntry, endpointDefinition, mergeEndpointRegistry } from '../../connections/registry.ts';
 import type { CreditFunding } from './credit-funding.ts';
 import type { Endpoints } from './endpoints.ts';

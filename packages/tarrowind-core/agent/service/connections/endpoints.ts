@@ -1,6 +1,7 @@
 /** The model connections of an identity, of which only the approved ones can be had. */
+
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint, requireEndpointApproval } from '../../connections/approval.ts';
 import { checkEndpointAuth } from '../../connections/endpoint.ts';

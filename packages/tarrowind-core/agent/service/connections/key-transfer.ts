@@ -1,6 +1,7 @@
 /** A key goes from one paired device to another only for a destination that both have approved alike. */
+
+import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { ProviderKeyStatus } from '@tarrowind/shared/native/views/models.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import type { Endpoints } from './endpoints.ts';
 import { isProviderKey } from './provider-key.ts';

@@ -1,4 +1,4 @@
-import type { SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
+import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import type { SocketHandlers } from '../../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { discoverLocalModelServers } from '../../connections/discovery.ts';

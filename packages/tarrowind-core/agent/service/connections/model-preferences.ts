@@ -1,6 +1,7 @@
 /** The saved models. Each holds only for the destination that its connection had when it was saved. */
+
+import type { ModelPreference, SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { ModelPreference, SavedModelRef } from '@tarrowind/shared/native/views/models.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import { checkModelSettings, parseModelSettings } from '../../records/model-settings.ts';

@@ -1,4 +1,4 @@
-import type { EndpointHealth } from '@tarrowind/shared/native/views/models.ts';
+import type { EndpointHealth } from '@tarrowind/shared/agent/views/models.ts';
 import { endpointFingerprint, requireEndpointApproval } from '../../connections/approval.ts';
 import { probeEndpoint } from '../../connections/probe.ts';
 import { createProviderAdapter } from '../../providers/adapter.ts';

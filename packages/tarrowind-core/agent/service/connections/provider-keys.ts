@@ -1,5 +1,5 @@
 /** A provider's key lies in the vault alone, under a name that only the approved destination leads to. */
-import type { ModelEndpoint, ProviderKeyStatus } from '@tarrowind/shared/native/views/models.ts';
+import type { ModelEndpoint, ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';

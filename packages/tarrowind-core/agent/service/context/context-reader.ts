@@ -1,4 +1,4 @@
-import { failureFacts, isContextChanged } from '@tarrowind/shared/native/errors.ts';
+import { failureFacts, isContextChanged } from '@tarrowind/shared/agent/errors.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { type HostedContext, resolveHostedContext } from '../../run-context/hosted-context.ts';
 import { type InventorySelection, type Lookup, selectFromInventory } from '../../run-context/inventory-selection.ts';

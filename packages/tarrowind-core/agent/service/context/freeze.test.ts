@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
+import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { expect, test, vi } from 'vitest';
 import { newAttempt } from '../run/run.ts';
 import { cachedSelection, cacheSelection } from './offline-context.ts';

@@ -1,8 +1,9 @@
 /** Fixes a run's context before it calls any model or coding CLI. */
+
+import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
-import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { withRetry } from '../../retry.ts';
 import type { ContextDocument } from '../../run-context/context-document.ts';

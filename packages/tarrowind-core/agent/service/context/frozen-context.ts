@@ -1,6 +1,7 @@
 /** The project context that a run may rely on. It is made once and never refreshed: the journal's digests cover it. */
+
+import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import type { ContextProvenance } from '@tarrowind/shared/native/views/run-status.ts';
 import type { ContextDocument, ContextKind } from '../../run-context/context-document.ts';
 import type { SavedRun } from '../run/run.ts';
 

@@ -1,7 +1,7 @@
 /** A run's searches and reads of project memory: live for a local agent, within the frozen context for any other. */
-import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
-import { codedError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import type { MemoryActivity, RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
+import { codedError, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import type { MemoryActivity, RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ContextDocument } from '../../run-context/context-document.ts';
 import type { Lookup } from '../../run-context/inventory-selection.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';

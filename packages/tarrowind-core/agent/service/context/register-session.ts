@@ -1,6 +1,7 @@
 /** Opens a run's session at the service, and binds the chosen document versions to it. */
+
+import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import { fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
-import type { ContextProvenance } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid } from '../../records/digests.ts';
 import type { ContextDocument } from '../../run-context/context-document.ts';

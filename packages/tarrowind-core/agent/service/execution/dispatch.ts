@@ -1,6 +1,6 @@
+import { isContextChanged, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { isContextChanged, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import { outsideRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';

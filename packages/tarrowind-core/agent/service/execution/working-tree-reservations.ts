@@ -2,9 +2,10 @@
  * Keeps two CLI tasks out of one working tree, whichever account they run for. The list is on disk, because a CLI can
  * outlive the app that started it.
  */
+
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';

@@ -1,6 +1,6 @@
+import { isRunBudgetView } from '@tarrowind/shared/agent/budget-view.ts';
+import type { BudgetProgress } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
-import { isRunBudgetView } from '@tarrowind/shared/native/budget-view.ts';
-import type { BudgetProgress } from '@tarrowind/shared/native/views/run-status.ts';
 import { artifactsNamed, type NativeRun } from '../run/run.ts';
 import { turnReport } from './turn-reports.ts';
 

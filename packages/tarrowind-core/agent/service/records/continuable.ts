@@ -1,8 +1,8 @@
 /** Which finished tasks may be followed by another turn of their conversation. */
 
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid, sameRecord } from '../../records/digests.ts';
 import { displayText, isClipped } from '../../records/run-display.ts';

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
+import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { type CodedError, codedError } from '@tarrowind/shared/native/errors.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { clipForDisplay, displayText } from '../../records/run-display.ts';
 import { assertCaptureWritable } from '../access/capture-policy.ts';

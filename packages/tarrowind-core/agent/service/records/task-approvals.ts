@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
 import { open, text } from '@tarrowind/shared/contracts/fields.ts';
-import type { WaitingApproval } from '@tarrowind/shared/native/views/run-status.ts';
 import { z } from 'zod';
 import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';

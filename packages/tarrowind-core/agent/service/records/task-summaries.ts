@@ -1,4 +1,4 @@
-import type { LocalTaskSummary } from '@tarrowind/shared/native/views/agents.ts';
+import type { LocalTaskSummary } from '@tarrowind/shared/agent/views/agents.ts';
 import { taskLabel } from '../../records/run-display.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';

@@ -1,8 +1,9 @@
 /** A run is two things: what lies on disk, and the attempt that executes it now or did so last. */
+
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ModelPreference, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunSnapshot, RunStopCause, WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { ModelPreference, ModelSpec, RunBudget } from '@tarrowind/shared/native/views/models.ts';
-import type { RunSnapshot, RunStopCause, WaitingApproval } from '@tarrowind/shared/native/views/run-status.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
 import type { CliSession } from '../../cli/sessions/contract.ts';
 import type { CodingWorkspaceRecord } from '../../coding/isolated-worktree.ts';

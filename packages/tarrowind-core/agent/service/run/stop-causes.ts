@@ -1,6 +1,6 @@
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
+import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
-import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
 import { repeatedExchangeMessage } from '../../records/stop-texts.ts';
 import { isStopped, type NativeRun } from './run.ts';
 

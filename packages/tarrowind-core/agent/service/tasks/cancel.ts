@@ -1,4 +1,4 @@
-import type { CancelAnswer } from '@tarrowind/shared/native/views/run-status.ts';
+import type { CancelAnswer } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { Ground } from '../access/ground.ts';
 import type { RunRecords } from '../records/run-records.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { codedError, nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { codedError, nativeCodeError } from '@tarrowind/shared/native/errors.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import type { LiveRuns } from '../run/live-runs.ts';
 import type { Owner } from '../run/run.ts';

@@ -1,7 +1,7 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { LocalViewState, SavedView } from '@tarrowind/shared/native/views/drafts.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { stableJson } from '../../records/digests.ts';

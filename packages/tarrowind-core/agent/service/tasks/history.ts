@@ -1,5 +1,5 @@
+import type { TaskHistoryPage } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
-import type { TaskHistoryPage } from '@tarrowind/shared/native/views/agents.ts';
 import { z } from 'zod';
 import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { Ground } from '../access/ground.ts';

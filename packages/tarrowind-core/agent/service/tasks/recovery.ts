@@ -1,6 +1,7 @@
 /** Whether an interrupted run may be resumed: only if its records prove that nothing uncertain would happen again. */
+
+import type { RecoveryView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { RecoveryView } from '@tarrowind/shared/native/views/run-status.ts';
 import { type JournalEntry, journalKey } from '../../store/operation-journal.ts';
 import { type FrozenContext, frozenContextKey } from '../context/frozen-context.ts';
 import { isRecentEnough } from '../context/offline-context.ts';

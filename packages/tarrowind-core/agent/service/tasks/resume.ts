@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { sameRecord } from '../../records/digests.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';

@@ -1,4 +1,4 @@
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { ModelTool } from '../../run-loop/tool.ts';
 import type { NativeRun, Owner, WorkflowBinding, WorkflowGuard } from '../run/run.ts';
 

@@ -1,5 +1,5 @@
-import { memoized } from '@tarrowind/shared/native/request-memo.ts';
-import type { LocalTaskView, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
+import type { LocalTaskView, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { displayText, taskLabel, unwrapWorkflowTask } from '../../records/run-display.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';

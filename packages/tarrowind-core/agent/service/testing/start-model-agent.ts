@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ModelEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { ModelEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/native/views/models.ts';
 import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { ModelServerOptions } from '@tarrowind/stand-ins/models/server.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';

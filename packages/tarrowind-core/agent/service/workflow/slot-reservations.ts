@@ -1,6 +1,6 @@
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { GuardNotice } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct, closed, passing } from '@tarrowind/shared/contracts/fields.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { GuardNotice } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../records/digests.ts';

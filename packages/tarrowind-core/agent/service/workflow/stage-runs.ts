@@ -1,5 +1,5 @@
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { RunSnapshot, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { RunSnapshot, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { sameRecord } from '../../records/digests.ts';
 import { parseLocalAgentDefinition, type RunRequest } from '../../records/local-agent.ts';
 import type { Ground } from '../access/ground.ts';

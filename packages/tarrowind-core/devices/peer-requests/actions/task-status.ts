@@ -1,6 +1,6 @@
+import type { LocalTaskView, RunResult, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { RESULT_PIECE_CHARACTERS } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
-import type { LocalTaskView, RunResult, RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { MAX_PAYLOAD_BYTES } from '../../relay/send.ts';
 
 const MAX_SUMMARISED = 16;

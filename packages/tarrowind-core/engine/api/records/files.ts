@@ -1,6 +1,6 @@
 /** The records by which a file is uploaded and attached. */
 import { closed, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import { OriginalUploadReceipt, OriginalUploadRequest } from '@tarrowind/shared/contracts/library/originals.ts';
+import { OriginalUploadReceipt, OriginalUploadRequest } from '@tarrowind/shared/contracts/library-originals.ts';
 import { z } from 'zod';
 
 const UploadRole = z.enum(['report', 'screenshot', 'log', 'output', 'reference']);

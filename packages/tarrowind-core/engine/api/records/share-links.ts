@@ -1,6 +1,6 @@
 /** The links by which a resource is shared in public, and what their holders see. */
 import { list, oneOf, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import { ORIGINALS_BUCKET } from '@tarrowind/shared/contracts/library/originals.ts';
+import { ORIGINALS_BUCKET } from '@tarrowind/shared/contracts/library-originals.ts';
 import { z } from 'zod';
 
 const EmbeddedIds = list(Uuid, 0, 50);

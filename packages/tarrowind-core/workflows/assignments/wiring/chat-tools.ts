@@ -1,8 +1,9 @@
 /** What connects a stage's agent with the person who asked, the other agents of its flow, and its workers. */
+
+import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
 import type { ChannelMembership } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
 import type { GrantedChildClaim } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { failureFacts, isStatusBetween } from '@tarrowind/shared/native/errors.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { type ModelTool, ToolRefusal } from '../../../agent/run-loop/tool.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';

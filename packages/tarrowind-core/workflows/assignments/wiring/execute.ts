@@ -2,8 +2,8 @@
  * Has a stage worked by the role's agent, a coding CLI or a model. The agent service asks who is signed in before and
  * after a run; when that meets an outage the request is repeated, which gives the same run and never a second one.
  */
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { executionAccounting, executionStatus } from '../../results/accounting.ts';
 import type { StepExecution, StepExecutionContext } from '../../results/execution.ts';
 import { agentOf } from '../../role-approval.ts';

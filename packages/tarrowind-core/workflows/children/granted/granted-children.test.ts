@@ -1,5 +1,5 @@
+import { nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
 import { id, peer } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
-import { nativeStatusError } from '@tarrowind/shared/native/errors.ts';
 import { expect, test } from 'vitest';
 import type { Persistence } from '../../../devices/sealed/crypto-context.ts';
 import { temporaryStore } from '../../testing/call-tools.ts';

@@ -1,3 +1,4 @@
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { exhaustedBudgetDimension } from '@tarrowind/shared/contracts/workflows/children/delegation-budget.ts';
 import type {
@@ -5,7 +6,6 @@ import type {
   GrantedChildRequest,
   GrantedChildrenListing,
 } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { ToolContext } from '../../../agent/run-loop/tool.ts';
 import type { OpenedStageResult } from '../../../devices/sealed/workflow-records.ts';

@@ -2,6 +2,8 @@
  * Carries a granted child's task to it and its result back, unread by the service: sealed between two devices, or
  * through the store when both run on this one, with only a digest for the service.
  */
+
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import {
   GrantedChildClaim,
   type LocalChildInput,
@@ -9,7 +11,6 @@ import {
 } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import type { HandoffPeer } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { isFilled, isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';

@@ -1,5 +1,5 @@
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { NativeChildTarget } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import type { DelegateTool, ListTool } from '../reviewed/tools.ts';
 import { type GrantedTarget, observedOneOf, readGrantedRequest } from '../tool-input.ts';
 import { GrantedChildren, type GrantedChildToolOptions } from './granted-children.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { digest, id, idOf, peer } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { expect, test, vi } from 'vitest';
 import type { RoleApproval } from '../../role-approval.ts';
 import type { RecipientPorts, RoleEntry } from './ports.ts';

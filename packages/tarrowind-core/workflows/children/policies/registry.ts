@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import {
   RecipientPolicy,
   RecipientPolicyAction,
   type RecipientPolicyReview,
   type RecipientPolicyState,
 } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
-import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { sortedKeyDigest } from '../../digests.ts';

@@ -1,7 +1,8 @@
 /** The two tools with which a stage's agent hands parts of its work to other agents. */
+
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { NativeChildTarget } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
-import { withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { DELEGATION_TOOL } from '../../../agent/run-loop/delegated-checkpoint.ts';
 import type { ModelTool, ToolContext } from '../../../agent/run-loop/tool.ts';
 import { type Delegation, MAX_TASK, observedOneOf, readDelegation } from '../tool-input.ts';

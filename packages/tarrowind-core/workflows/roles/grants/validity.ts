@@ -1,6 +1,6 @@
+import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
-import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';

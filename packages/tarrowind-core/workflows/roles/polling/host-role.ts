@@ -1,4 +1,4 @@
-import { memoized, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
+import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { WorkflowAssignmentHost } from '../../assignments/host.ts';
 import { WorkflowExecutorClient } from '../../executor/client.ts';
 import { setupRefusal } from '../../refusals.ts';

@@ -1,5 +1,5 @@
+import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
-import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/native/request-memo.ts';
 import { isOutage } from '../../outages.ts';
 import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
 import { readGrants } from '../grants/grant-store.ts';

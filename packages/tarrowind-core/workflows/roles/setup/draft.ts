@@ -1,8 +1,8 @@
 /** From the user's choice to the grant that they are asked to approve. Stores nothing. */
 import { randomUUID } from 'node:crypto';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { int, list, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { ApprovalLifetime, type RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { z } from 'zod';
 import { parseLocalAgentDefinition } from '../../../agent/records/local-agent.ts';
 import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../../agent/records/workflow-model-route.ts';

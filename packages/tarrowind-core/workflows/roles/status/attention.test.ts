@@ -1,4 +1,4 @@
-import { codedError, nativeStatusError } from '@tarrowind/shared/native/errors.ts';
+import { codedError, nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { NativeWorkflowError, WorkflowSetupError } from '../../refusals.ts';

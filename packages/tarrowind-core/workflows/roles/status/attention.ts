@@ -1,7 +1,7 @@
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
 import { isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
 import { isOutage } from '../../outages.ts';
 import { WorkflowSetupError } from '../../refusals.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { writeMcpConfig } from '../../task-memory/claude-config.ts';
 import type {

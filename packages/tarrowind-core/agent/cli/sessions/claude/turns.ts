@@ -1,5 +1,5 @@
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, recordsOf, textOf } from '../lines.ts';
 import { addReportedModel, claudeTurnUsage, emptyUsageReceipt } from '../usage.ts';

@@ -1,6 +1,6 @@
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import { checkTaskMemoryConnection } from '../../task-memory/connection.ts';
 import type {
   ApprovalDecision,

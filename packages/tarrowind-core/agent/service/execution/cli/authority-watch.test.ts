@@ -1,4 +1,4 @@
-import { codedError, nativeStatusError } from '@tarrowind/shared/native/errors.ts';
+import { codedError, nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
 import { expect, test, vi } from 'vitest';
 import { AuthorityWatch } from './authority-watch.ts';
 

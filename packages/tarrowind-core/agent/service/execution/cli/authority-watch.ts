@@ -3,7 +3,7 @@
  * that cannot be reached has refused nothing, as when a laptop wakes: the run goes on for a while.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { failureFacts } from '@tarrowind/shared/native/errors.ts';
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { isRetryableError } from '../../../retry.ts';
 
 const INTERVAL_MS = 1000;

@@ -1,11 +1,11 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isCliSignInRefusal, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { isCliSignInRefusal, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import type { UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { AgentCliLocator } from '../../../cli/locator/locator.ts';
 import type { CliSession } from '../../../cli/sessions/contract.ts';

@@ -1,6 +1,6 @@
 /** What can go wrong with a CLI task, and how each ends its run. */
-import { codedError, failureFacts, isCliSignInRefusal, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import type { GuardLimit } from '@tarrowind/shared/native/views/run-status.ts';
+import { codedError, failureFacts, isCliSignInRefusal, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import type { GuardLimit } from '@tarrowind/shared/agent/views/run-status.ts';
 
 export type Ending =
   | { state: 'completed' }

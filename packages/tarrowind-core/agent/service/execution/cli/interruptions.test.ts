@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';

@@ -1,6 +1,6 @@
 /** All that is settled before a CLI task has any effect: its context, its prompt and the conversation that it continues. */
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { CliExecution } from '@tarrowind/shared/native/views/agents.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CliExecution } from '@tarrowind/shared/agent/views/agents.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { RunContext } from '../../context/create-run-context.ts';
 import type { FrozenContext } from '../../context/frozen-context.ts';

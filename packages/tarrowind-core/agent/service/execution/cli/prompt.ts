@@ -1,7 +1,8 @@
 /** The one message that a CLI is sent: the rules, the project's context and the task. */
+
+import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
 import { renderBundle } from '../../../../context/bundle/render-bundle.ts';
 import { MAX_CLI_INPUT_CHARS } from '../../../cli/locator/locator.ts';
 

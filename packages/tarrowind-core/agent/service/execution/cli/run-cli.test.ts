@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { nativeCodeMessages } from '@tarrowind/shared/native/failure-texts.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';

@@ -1,6 +1,6 @@
 /** What the service is told of a CLI task: its one turn before it begins, and its usage when it has ended. */
-import type { CliExecution, RunState } from '@tarrowind/shared/native/views/agents.ts';
-import type { CliUsageView, ContextProvenance, UsageReceipt } from '@tarrowind/shared/native/views/run-status.ts';
+import type { CliExecution, RunState } from '@tarrowind/shared/agent/views/agents.ts';
+import type { CliUsageView, ContextProvenance, UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { invocationUuid } from '../../../records/digests.ts';
 
 const MODEL_PROVIDERS = { codex: 'openai', 'claude-code': 'anthropic', cursor: 'endpoint' };

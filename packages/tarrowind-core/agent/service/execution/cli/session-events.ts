@@ -1,6 +1,7 @@
 /** Takes a session's events into its run, one after another, and keeps what went wrong meanwhile. */
+
+import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { isCliSignInRefusal } from '@tarrowind/shared/native/errors.ts';
 import type { SessionEvent } from '../../../cli/sessions/contract.ts';
 import { clipForDisplay } from '../../../records/run-display.ts';
 import type { RunRecords } from '../../records/run-records.ts';

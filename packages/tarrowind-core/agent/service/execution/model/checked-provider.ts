@@ -1,5 +1,5 @@
 /** The way to a task's model: no call leaves before the service has admitted it and its destination is checked. */
-import { isEndpointUnavailable } from '@tarrowind/shared/native/errors.ts';
+import { isEndpointUnavailable } from '@tarrowind/shared/agent/errors.ts';
 import { type CreditAdapter, createCreditAdapter } from '../../../credit/adapter.ts';
 import { creditUsageView } from '../../../credit/notices.ts';
 import { listCreditRecords } from '../../../credit/records.ts';

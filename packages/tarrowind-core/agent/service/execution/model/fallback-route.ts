@@ -1,6 +1,7 @@
 /** Picks the first of a task's models that can be reached, before anything is sent to any of them. */
+
+import type { FallbackRouting } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
-import type { FallbackRouting } from '@tarrowind/shared/native/views/run-status.ts';
 import { checkEndpointHealth } from '../../../connections/health.ts';
 import type { NativeRun } from '../../run/run.ts';
 import { checkRoute, type Route, routesOf } from './route.ts';

@@ -1,7 +1,7 @@
-import { contextStageError } from '@tarrowind/shared/native/context-failures.ts';
-import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/native/errors.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
-import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
+import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { CreditStop } from '../../../credit/notices.ts';
 import { invocationUuid } from '../../../records/digests.ts';

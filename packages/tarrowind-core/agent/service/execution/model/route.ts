@@ -1,5 +1,5 @@
 /** One of a task's models, and the destination that was approved for it when the task was admitted. */
-import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/native/views/models.ts';
+import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { NativeRun } from '../../run/run.ts';

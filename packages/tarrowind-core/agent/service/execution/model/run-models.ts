@@ -1,5 +1,5 @@
-import type { RunBudget } from '@tarrowind/shared/native/views/models.ts';
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
 import type { FrozenContext } from '../../context/frozen-context.ts';
 import { isStopped, type NativeRun } from '../../run/run.ts';

@@ -1,6 +1,6 @@
 /** Turns the loop's endings and the providers' failures into what the user reads. */
-import { failureFacts, isEndpointUnavailable, isStatusBetween } from '@tarrowind/shared/native/errors.ts';
-import type { GuardLimit, RunResult, RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import { failureFacts, isEndpointUnavailable, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
+import type { GuardLimit, RunResult, RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import {
   connectionTurnFailedText,
   didNotCompleteText,

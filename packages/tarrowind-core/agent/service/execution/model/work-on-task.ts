@@ -1,6 +1,6 @@
 /** Hands one of a task's models to the run loop, and puts what came of it into the snapshot. */
-import type { RunBudget } from '@tarrowind/shared/native/views/models.ts';
-import type { RunResult } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { stableJson } from '../../../records/digests.ts';

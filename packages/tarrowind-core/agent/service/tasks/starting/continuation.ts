@@ -1,7 +1,8 @@
 /** Makes a task the next turn of a finished task's conversation. */
+
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
 import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { RunRequest } from '../../../records/local-agent.ts';
 import type { Folder } from '../../access/folders.ts';

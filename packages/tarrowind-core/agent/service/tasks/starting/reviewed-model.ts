@@ -1,5 +1,5 @@
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { sameRecord } from '../../../records/digests.ts';
 import type { NativeRunRequest } from '../../run/run.ts';
 

@@ -1,6 +1,6 @@
-import { codedError } from '@tarrowind/shared/native/errors.ts';
-import type { CliExecution, LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
-import type { ModelPreference } from '@tarrowind/shared/native/views/models.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CliExecution, LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { sameRecord, stableJson } from '../../../records/digests.ts';
 import { parseRunRequest, type RunRequest } from '../../../records/local-agent.ts';

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
-import type { ActiveTaskEntry } from '@tarrowind/shared/native/views/agents.ts';
-import type { AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
+import type { ActiveTaskEntry } from '@tarrowind/shared/agent/views/agents.ts';
+import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { listAgents } from './agents.ts';
 import type { AgentChannelHooks } from './hooks.ts';

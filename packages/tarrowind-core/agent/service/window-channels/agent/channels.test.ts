@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { codedError } from '@tarrowind/shared/native/errors.ts';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { expect, test } from 'vitest';
 import { creditEndpoint } from '../../../credit/catalogue.ts';
 import { creditUsageView } from '../../../credit/notices.ts';

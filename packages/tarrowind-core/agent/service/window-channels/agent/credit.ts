@@ -1,8 +1,9 @@
 /** Credit funding as the panels meet it: the one-time agreement, and records that are dropped when they are unsound. */
+
+import { parseCreditEndpoint, parseCreditUsageView } from '@tarrowind/shared/agent/credit-views.ts';
+import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { parseCreditEndpoint, parseCreditUsageView } from '@tarrowind/shared/native/credit-views.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/native/views/models.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 
 export function filterCreditEndpoints<Endpoint extends ModelEndpoint>({ endpoints }: { endpoints: Endpoint[] }) {

@@ -1,6 +1,6 @@
+import type { EndpointDraft } from '@tarrowind/shared/agent/views/models.ts';
+import type { AgentAccounts, AgentReadiness, AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { EndpointDraft } from '@tarrowind/shared/native/views/models.ts';
-import type { AgentAccounts, AgentReadiness, AgentWorkspace } from '@tarrowind/shared/native/views/readiness.ts';
 
 export interface CliInFolder {
   cwd: string;

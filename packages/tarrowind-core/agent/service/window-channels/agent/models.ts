@@ -1,12 +1,13 @@
 /** Model connections, their keys and the models saved on them. The service checks what is passed on unread. */
-import { closed, passing } from '@tarrowind/shared/contracts/fields.ts';
+
 import type {
   EndpointHealth,
   ListedEndpoint,
   ModelEndpoint,
   ModelPreference,
   ProviderKeyStatus,
-} from '@tarrowind/shared/native/views/models.ts';
+} from '@tarrowind/shared/agent/views/models.ts';
+import { closed, passing } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import { normalizeEndpointUrl } from '../../../connections/destination.ts';
 import { plainText } from '../../../records/fields.ts';

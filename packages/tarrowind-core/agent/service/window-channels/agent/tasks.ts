@@ -1,6 +1,7 @@
 /** An agent's tasks: drafts, start, progress, approvals, and the files that they saved. */
+
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, list, open, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import type { RunStatus } from '@tarrowind/shared/native/views/run-status.ts';
 import { z } from 'zod';
 import { checkSavedFiles, locateSavedFile } from '../../../project-files/saved-files.ts';
 import { CliSelection, plainText } from '../../../records/fields.ts';

@@ -1,5 +1,5 @@
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { LocalAgentDefinition } from '@tarrowind/shared/native/views/agents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { type AgentSetup, startAgent } from '../../../testing/start-agent.ts';
 

@@ -1,4 +1,4 @@
-import type { RunStopCause } from '@tarrowind/shared/native/views/run-status.ts';
+import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
 import { expect, test } from 'vitest';

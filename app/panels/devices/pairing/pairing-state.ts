@@ -1,0 +1,12 @@
+import { signal } from '@preact/signals';
+import type { ListedDevice, PairingChallenge } from '@tarrowind/shared/agent/views/devices.ts';
+import { isMac } from '../../../windows/copy/this-computer.ts';
+import { shownProject } from '../panel/panel-state.ts';
+
+export const deviceName = signal(isMac() ? 'My Mac' : 'My computer');
+export const challenge = shownProject.state<PairingChallenge | null>(() => null);
+export const typedCode = shownProject.state(() => '');
+
+/** The device whose fingerprint is asked for. */
+export const trusting = shownProject.state<Pick<ListedDevice, 'deviceId' | 'label'> | null>(() => null);
+export const typedFingerprint = shownProject.state(() => '');

@@ -1,0 +1,39 @@
+import { batch } from '@preact/signals';
+import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import { bridge } from '../../../manager/frame/bridge.ts';
+import { call } from '../panel/act.ts';
+import { shownProject } from '../panel/panel-state.ts';
+import { addingWorkflow, selectedWorkflowRole, setupUnavailable, showStatus } from './roles-state.ts';
+import { formOpen, offerChoices } from './setup/role-form.ts';
+
+/** The roles' part of a refresh. When it fails, the rest of the panel is still of use. */
+export async function loadRoles(cwd: string): Promise<void> {
+  const isCurrent = shownProject.ask();
+  try {
+    const status = await readStatus(cwd);
+    showStatus(status);
+    const wantsForm = !status.review || addingWorkflow.value;
+    if (!wantsForm) formOpen.value = false;
+    const [{ personas }, { agents }] = await call(
+      Promise.all([bridge.nativeDevices.workflowChoices(cwd), bridge.nativeAgent.localAgents(cwd)]),
+    );
+    batch(() => {
+      offerChoices(personas, agents);
+      setupUnavailable.value = false;
+      formOpen.value = wantsForm;
+    });
+  } catch (failure) {
+    if (!isCurrent()) throw failure;
+    batch(() => {
+      setupUnavailable.value = true;
+      formOpen.value = false;
+    });
+  }
+}
+
+/** Of the selected role, unless that is gone. */
+async function readStatus(cwd: string): Promise<WorkflowStatusView> {
+  const ofFolder = await call(bridge.nativeDevices.workflowStatus(cwd));
+  if (!ofFolder.roles?.some(({ id }) => id === selectedWorkflowRole.value)) return ofFolder;
+  return { ...ofFolder, ...(await call(bridge.nativeDevices.workflowStatus(cwd, selectedWorkflowRole.value))) };
+}

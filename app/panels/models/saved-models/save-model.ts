@@ -1,0 +1,38 @@
+import { bridge } from '../../../manager/frame/bridge.ts';
+import { send } from '../../../manager/frame/page-events.ts';
+import { creditFunded } from '../../task-answer/credit.ts';
+import { referenceTo, root } from '../folder/folder-state.ts';
+import { settingsStatus } from '../folder/status-lines.ts';
+import { formAction, reloadSameFolder } from '../form/form-action.ts';
+import { closeForm, draft, fold, modelErrors, whileSameForm, wrongField } from '../form/form-state.ts';
+import { CHECK_THE_MODEL, readForm } from './read-form.ts';
+
+export const saveModel = formAction({
+  wanted: whileSameForm,
+  onFailure(failure) {
+    fold({ limitsOpen: true });
+    modelErrors.show(failure, { fallback: CHECK_THE_MODEL });
+  },
+  async work(isCurrent) {
+    modelErrors.clear();
+    const { connection } = draft.value;
+    // The agreement to pay with credits is asked for by the shell, when the save reaches it.
+    if (!connection || !(connection.approved || creditFunded(connection))) {
+      fold({ detailsOpen: true });
+      return modelErrors.say('Review and approve this connection first.');
+    }
+    const read = readForm(draft.value, connection);
+    if ('problem' in read) {
+      fold({ limitsOpen: true });
+      wrongField.value = read.field ?? null;
+      return modelErrors.say(read.problem);
+    }
+
+    const cwd = root.value;
+    await bridge.nativeAgent.savePreference({ cwd, preference: read.preference });
+    if (!isCurrent() || !(await reloadSameFolder())) return;
+    closeForm();
+    settingsStatus.say('Model saved. It’s ready to use in Vextal Agent.', 'ok');
+    send('vextal:model-saved', { cwd, model: referenceTo(read.preference) });
+  },
+});

@@ -1,0 +1,50 @@
+import { bridge } from '../../../manager/frame/bridge.ts';
+import type { ApprovalAnswer } from '../../../windows/bridge/areas/agent.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
+import { agentFolder, ready } from '../../models/folder/folder-state.ts';
+import { readAfresh } from './read.ts';
+import { isStopping, note, waitingApproval, whileDoing } from './run-facts.ts';
+import type { RunNotes, TaskRunEntry } from './task-run.ts';
+
+const UNCONFIRMED = 'Couldn’t confirm this decision. Refresh the task before trying again.';
+
+/** Not while the task's status is in doubt: what is shown may no longer be what it asks. */
+export function mayAnswer(run: TaskRunEntry): boolean {
+  const { connectionMessage, approvalAnswered } = run.notes.value;
+  return ready.value && !connectionMessage && !approvalAnswered && !run.doing.value.has('answer') && !isStopping(run);
+}
+
+/** Never rejects. */
+export async function answerApproval(run: TaskRunEntry, decision: ApprovalAnswer['decision']): Promise<void> {
+  const approval = waitingApproval(run);
+  if (!approval || !mayAnswer(run)) return;
+  const { id: approvalId, turnId } = approval;
+  const isCurrent = agentFolder.ask();
+  // A poll may bring the next approval before this answer is confirmed, and that one is still to be decided.
+  const noteOfThis = (change: RunNotes) => waitingApproval(run)?.id === approvalId && note(run, change);
+
+  await whileDoing(run, 'answer', async () => {
+    noteOfThis({ approvalMessage: undefined });
+    try {
+      await bridge.nativeAgent.answerApproval({ cwd: run.root, runId: run.id, approvalId, turnId, decision });
+      noteOfThis({ approvalAnswered: true, approvalMessage: 'Decision sent. Checking the task…' });
+      if (isCurrent()) await readAfresh(run);
+    } catch (failure) {
+      noteOfThis({ approvalMessage: TarrowindCopy.error(failure, { fallback: UNCONFIRMED }) });
+    }
+  });
+}
+
+export function approvalPlace(run: TaskRunEntry): string {
+  return `approval-${run.id}`;
+}
+
+/** For when the user has asked to see it. An approval that comes by itself never takes the keyboard. */
+export function showApproval(run: TaskRunEntry, block: 'start' | 'nearest'): void {
+  // It may only now be about to be drawn.
+  queueMicrotask(() => {
+    const place = document.getElementById(approvalPlace(run));
+    place?.scrollIntoView({ block });
+    place?.focus({ preventScroll: true });
+  });
+}

@@ -1,0 +1,165 @@
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import { describe, expect, test } from 'vitest';
+import { expectFocusOn } from '../../../windows/testing/open-page.ts';
+import { SHOP } from '../../testing/records.ts';
+import { approvalOf, openTask, TASK } from '../testing/open-tasks.ts';
+import { builder, idOf, statusOf } from '../testing/records.ts';
+
+const running = { state: 'running' } as const;
+const interrupted = { state: 'needs_attention', recovery: { state: 'available', reason: 'interrupted' } } as const;
+const refuse = () => Promise.reject(new Error('raw words of the host'));
+
+describe('the poll', () => {
+  test('asks for the unfinished tasks and the agents, and for nothing while nobody looks', async () => {
+    const { calls, tick, poll, show, page, settled } = await openTask(running);
+    async function askedAtATick() {
+      await settled();
+      calls.length = 0;
+      await tick();
+      return calls.map(({ member }) => member).filter((member) => member.startsWith('nativeAgent.'));
+    }
+    const hide = (value: boolean) =>
+      page.evaluate(`Object.defineProperty(document, 'hidden', { value: ${value}, configurable: true }), 0`);
+    await tick();
+    expect(await askedAtATick()).toEqual(['nativeAgent.status', 'nativeAgent.localAgents']);
+    await hide(true);
+    expect(await askedAtATick()).toEqual([]);
+    await hide(false);
+    await poll({ state: 'completed' });
+    expect(await askedAtATick()).toEqual(['nativeAgent.localAgents']);
+    await show('dashboard');
+    expect(await askedAtATick()).toEqual([]);
+  });
+
+  test('never takes an answer away, and says when it is out of touch', async () => {
+    const asking = { ...running, approval: approvalOf('a') };
+    const { host, poll, tick, card, page, button } = await openTask({ ...asking, text: 'So far' });
+    await poll({ ...asking, text: '' });
+    const { status } = host;
+    host.status = refuse;
+    await tick();
+    const line = page.getByText(/^Connection unavailable\. .* Last updated/);
+    await line.waitFor();
+    expect(await card.innerText()).toContain('So far');
+    expect(await button('Approve once').isDisabled()).toBe(true);
+
+    host.status = status!;
+    await tick();
+    await line.waitFor({ state: 'detached' });
+    expect(await button('Approve once').isDisabled()).toBe(false);
+  });
+});
+
+describe('an approval', () => {
+  test('is shown as text, answered once, and leaves the next one to be decided on its own', async () => {
+    const { host, page, poll, header, rows, button, conversation, callsOf } = await openTask(running);
+    await poll({ ...running, approval: approvalOf('a') });
+    expect(await header()).toMatch(/^Waiting for approval/);
+    expect(await rows.innerText()).toContain('Needs approval');
+    const block = page.getByRole('region', { name: 'Action needs approval' });
+    expect(await block.locator('pre').textContent()).toBe('rm <b>a</b>');
+
+    host.answerApproval = refuse;
+    await button('Decline').click();
+    await block.getByText('Couldn’t confirm this decision. Refresh the task before trying again.').waitFor();
+    host.answerApproval = () => ({ accepted: true });
+    await button('Approve once').press('Enter');
+    await block.getByText('Decision sent. Checking the task…').waitFor();
+    await page.keyboard.press('Enter');
+
+    await poll({ ...running, approval: approvalOf('b') });
+    await expectFocusOn(conversation);
+    await page.keyboard.press('Enter');
+    expect([await block.getByRole('status').textContent(), await button('Decline').isDisabled()]).toEqual(['', false]);
+    const answer = { cwd: SHOP, runId: TASK, approvalId: 'a', turnId: 'turn-a' };
+    expect(callsOf('nativeAgent.answerApproval').flat()).toEqual([
+      { ...answer, decision: 'deny' },
+      { ...answer, decision: 'allow' },
+    ]);
+
+    await poll({ state: 'aborted', approval: approvalOf('b') });
+    expect(await block.count()).toBe(0);
+  });
+
+  test('that comes before the last answer is confirmed can still be answered', async () => {
+    const { host, poll, button, settled } = await openTask({ ...running, approval: approvalOf('a') });
+    const late = Promise.withResolvers<{ accepted: true }>();
+    host.answerApproval = () => late.promise;
+    await button('Approve once').click();
+    await poll({ ...running, approval: approvalOf('b') });
+    late.resolve({ accepted: true });
+    await settled();
+    await expect.poll(() => button('Approve once').isDisabled()).toBe(false);
+  });
+});
+
+describe('stopping', () => {
+  test('can be tried again after a failure, and ends only when the host says so', async () => {
+    const { host, page, button, header, poll, settled, callsOf } = await openTask(running);
+    host.cancel = refuse;
+    await button('Stop task').click();
+    await page.getByText(/^Stop could not be confirmed/).waitFor();
+    host.cancel = () => ({ cancelled: true });
+    await button('Stop task').click();
+    await page.keyboard.press('Enter');
+    await settled();
+    expect([await button('Stop requested').count(), callsOf('nativeAgent.cancel').length]).toEqual([2, 2]);
+    expect(await header()).toMatch(/^Working/);
+    await poll({ state: 'aborted' });
+    expect([await header(), await button('Stop requested').count()]).toEqual([expect.stringMatching(/^Stopped/), 0]);
+  });
+
+  test('drops the read that was under way, and does not wait for it', async () => {
+    const { host, button, header, tick, settled } = await openTask(running);
+    const late = Promise.withResolvers<RunStatus>();
+    host.status = () => late.promise;
+    await tick();
+    host.status = () => statusOf(TASK, { state: 'aborted' });
+    await button('Stop task').click();
+    await expect.poll(header).toMatch(/^Stopped/);
+    late.resolve(statusOf(TASK, running));
+    await settled();
+    expect(await header()).toMatch(/^Stopped/);
+  });
+});
+
+describe('resuming', () => {
+  test('waits for room, then goes on with the same task', async () => {
+    const { host, agents, button, header, tick, change, callsOf } = await openTask(interrupted);
+    agents.set(builder.id, { ...builder, paused: true });
+    await tick();
+    expect(await button('Resume task').isDisabled()).toBe(true);
+    agents.set(builder.id, builder);
+    await tick();
+
+    const late = Promise.withResolvers<{ runId: string }>();
+    host.resumeLocalAgent = () => late.promise;
+    await button('Resume task').click();
+    await tick();
+    expect(await header()).toMatch(/^Checking saved progress/);
+    change(running);
+    late.resolve({ runId: TASK });
+    await expect.poll(header).toMatch(/^Working/);
+    expect(callsOf('nativeAgent.resumeLocalAgent')).toEqual([[{ cwd: SHOP, agentId: builder.id, runId: TASK }]]);
+  });
+
+  test('that is answered for another task leaves this one as the host has it', async () => {
+    const { host, button, header, callsOf, settled } = await openTask(interrupted);
+    host.resumeLocalAgent = () => ({ runId: idOf(7) });
+    await button('Resume task').click();
+    await settled();
+    await expect.poll(header).toMatch(/^Needs attention/);
+    expect(callsOf('nativeAgent.status').map(([runId]) => runId)).toEqual([TASK, TASK]);
+  });
+
+  test('that is answered after sign-out is stopped again', async () => {
+    const { host, button, push, callsOf } = await openTask(interrupted);
+    const late = Promise.withResolvers<{ runId: string }>();
+    host.resumeLocalAgent = () => late.promise;
+    await button('Resume task').click();
+    await push('onNativeSessionInvalidated');
+    await expect.poll(() => callsOf('nativeAgent.cancel')).toEqual([[TASK]]);
+    late.resolve({ runId: TASK });
+    await expect.poll(() => callsOf('nativeAgent.cancel')).toEqual([[TASK], [TASK]]);
+  });
+});

@@ -1,0 +1,57 @@
+/** What follows from a task's entry, and the two ways to change its marks. */
+import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
+import { isLive } from '../workspace/run-states.ts';
+import { knownRuns, type RunNotes, type RunWork, runs, type TaskRunEntry } from './task-run.ts';
+
+export const MAX_TURNS = 20;
+
+export function labelOf({ said, outline }: TaskRunEntry): string {
+  const task = said.value?.localTask;
+  return task?.label || task?.task || outline.label || 'Saved task';
+}
+
+/** The last status of a task that has ended may still carry one. */
+export function waitingApproval({ state, said }: TaskRunEntry): WaitingApproval | undefined {
+  return isLive(state.value) ? said.value?.approval : undefined;
+}
+
+export function isStopping({ doing, notes }: TaskRunEntry): boolean {
+  return doing.value.has('stop') || notes.value.stopRequested === true;
+}
+
+export function earlierTurnId({ said }: TaskRunEntry): string | undefined {
+  return said.value?.localTask?.continueFromRunId;
+}
+
+/** The task with those of its earlier turns that the window holds, oldest first. */
+export function conversationOf(last: TaskRunEntry): TaskRunEntry[] {
+  const turns: TaskRunEntry[] = [];
+  let turn: TaskRunEntry | undefined = last;
+  while (turn && !turns.includes(turn) && turns.length < MAX_TURNS) {
+    turns.unshift(turn);
+    turn = runs.value.get(earlierTurnId(turn) ?? '');
+  }
+  return turns;
+}
+
+/** A note that is given as undefined is taken away. */
+export function note(run: TaskRunEntry, change: RunNotes): void {
+  run.notes.value = { ...run.notes.value, ...change };
+}
+
+/** Marks the task for as long as the work takes. A second work of the same kind is ignored, not queued. */
+export async function whileDoing(run: TaskRunEntry, kind: RunWork, work: () => Promise<void>): Promise<void> {
+  if (run.doing.value.has(kind)) return;
+  run.doing.value = new Set([...run.doing.value, kind]);
+  try {
+    await work();
+  } finally {
+    run.doing.value = new Set([...run.doing.value].filter((other) => other !== kind));
+  }
+}
+
+/** For after every change of the state that the host has told of. */
+export function keepKnown({ id, state }: TaskRunEntry): void {
+  if (isLive(state.value)) knownRuns.add(id);
+  else knownRuns.delete(id);
+}

@@ -1,5 +1,6 @@
 /** What is fixed when the app is built: its version, the service's addresses and whom it trusts. */
 import type { IntegrationHostId } from './app-records/integrations.ts';
+import type { WireProtocol } from './contracts/workflows/model-settings.ts';
 
 const siteHost = 'vextal.example';
 
@@ -16,13 +17,13 @@ export const serviceHosts = {
 /** The one destination that may be asked for an image. */
 export const geminiApiOrigin = 'https://generativelanguage.googleapis.com';
 
-/** The public API base of each wire protocol's own provider; that of Chat Completions is xAI's. */
-export const providerBases = {
+/** The public API base of each wire protocol's own provider. */
+export const providerBases: Readonly<Record<WireProtocol, string>> = {
   'anthropic-messages': 'https://api.anthropic.com/v1',
   'openai-responses': 'https://api.openai.com/v1',
   'google-gemini': `${geminiApiOrigin}/v1beta`,
   'openai-chat': 'https://api.x.ai/v1',
-} as const;
+};
 
 /** Where model servers on this computer usually listen. */
 export const localModelBases = {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
-import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { ModelPorts } from '@tarrowind/shared/network/address-map.ts';
@@ -8,7 +8,7 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';
 import { type ModelServer, type ModelServerOptions, serveModels } from '../server.ts';
 
-export const PROTOCOLS = ['anthropic-messages', 'openai-responses', 'google-gemini', 'openai-chat'] as const;
+export const PROTOCOLS = WireProtocol.options;
 
 const ENDPOINT_ID = '6f0c1c52-7a3e-4d1b-9c55-0b1d6e2a4f10';
 

@@ -1,5 +1,6 @@
 import type { EndpointKind } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
 import { Field, TextInput } from '../../../windows/look/controls/Field.tsx';
@@ -10,12 +11,7 @@ import { Options } from '../form/Options.tsx';
 import { WorkButton } from '../form/WorkButton.tsx';
 import { reviewConnection } from './actions.ts';
 
-const API_FORMATS: Record<WireProtocol, string> = {
-  'openai-chat': 'OpenAI-compatible',
-  'anthropic-messages': 'Anthropic',
-  'openai-responses': 'OpenAI Responses',
-  'google-gemini': 'Google Gemini',
-};
+const API_FORMATS = Object.fromEntries(Object.entries(modelProtocols).map(([protocol, { name }]) => [protocol, name]));
 
 const SERVER_SOFTWARE: Record<EndpointKind, string> = {
   provider: 'Cloud provider',

@@ -1,5 +1,6 @@
 import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
 import type { EndpointAuth, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import type { FormDraft } from '../form/form-draft.ts';
 
 export const CHECK_NAME_AND_ADDRESS = 'Check the name and server address, then try again.';
@@ -25,5 +26,5 @@ export function readConnection(draft: FormDraft, id: string): { endpoint: ModelE
 
 function authOf({ noKey, protocol }: FormDraft): EndpointAuth {
   if (noKey) return 'none';
-  return protocol === 'anthropic-messages' || protocol === 'google-gemini' ? 'api_key' : 'bearer';
+  return modelProtocols[protocol].auth;
 }

@@ -7,6 +7,7 @@ import type {
   ModelPreference,
 } from '@tarrowind/shared/agent/views/models.ts';
 import type { ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { creditFunded, creditListedModel } from '../../task-answer/credit.ts';
 import { reportedLength } from './model-facts.ts';
 import { PRESETS, type PresetKey, presetOf } from './presets.ts';
@@ -136,7 +137,7 @@ function connectionPart(connection: ListedEndpoint | undefined) {
 }
 
 function withFittingEffort(draft: FormDraft): FormDraft {
-  return draft.protocol === 'openai-responses' ? draft : { ...draft, effort: '' };
+  return modelProtocols[draft.protocol].takesEffort ? draft : { ...draft, effort: '' };
 }
 
 /** Fills in what the connection knows of the model: its context window and, for credits, its prices. */

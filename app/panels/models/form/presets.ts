@@ -1,12 +1,13 @@
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { localModelBases, providerBases } from '@tarrowind/shared/build-settings.ts';
+import type { ModelProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 
 interface Preset extends Pick<ModelEndpoint, 'name' | 'baseUrl' | 'protocol' | 'kind'> {
   /** A server on this computer: it needs no key, costs nothing and is reached by plain HTTP. */
   local: boolean;
 }
 
-export type PresetKey = 'openai' | 'anthropic' | 'google' | 'xai' | 'lmstudio' | 'ollama';
+export type PresetKey = Exclude<ModelProvider, 'endpoint'> | 'lmstudio' | 'ollama';
 
 export const PRESETS: Record<PresetKey, Preset> = {
   openai: provider('OpenAI API', 'openai-responses'),

@@ -1,3 +1,4 @@
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import type { ComponentChildren, ComponentProps } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
@@ -9,7 +10,7 @@ import { type ModelEntries, type NumberEntry, recordedModel } from '../form/form
 import { draft, editModelEntries, fold, wrongField } from '../form/form-state.ts';
 import { modelFacts } from '../form/model-facts.ts';
 import { Options } from '../form/Options.tsx';
-import { MAX_OUTPUT_TOKENS, MAX_TURNS } from './read-form.ts';
+import { FORMATS_WITH_EFFORT, MAX_OUTPUT_TOKENS, MAX_TURNS } from './read-form.ts';
 
 const EFFORTS: Record<ModelEntries['effort'], string> = {
   '': 'Provider default',
@@ -95,10 +96,10 @@ function Limits() {
             required={false}
           />
           <Entry name="effort">
-            <Field label="API reasoning effort (OpenAI Responses)">
+            <Field label={`API reasoning effort (${FORMATS_WITH_EFFORT})`}>
               <Select
                 value={effort}
-                disabled={protocol !== 'openai-responses'}
+                disabled={!modelProtocols[protocol].takesEffort}
                 onChange={(value) => editModelEntries({ effort: value as ModelEntries['effort'] })}
               >
                 <Options labels={EFFORTS} />
@@ -113,7 +114,7 @@ function Limits() {
           turn limit for more tool steps. The total token and cost limits still apply. Reasoning can use output tokens
           before any answer appears. Stay within the model’s capacity; Workflow setup currently supports up to 8,192
           output tokens per turn. Local inference prices exclude hardware and electricity. Explicit API effort is
-          available for OpenAI Responses connections. Supported levels depend on the selected model; an unsupported
+          available for {FORMATS_WITH_EFFORT} connections. Supported levels depend on the selected model; an unsupported
           level fails the request rather than silently switching it. Provider default sends no effort override.
         </p>
       </div>

@@ -1,4 +1,6 @@
-import type { ModelEndpoint, ModelPreference, ModelProvider } from '@tarrowind/shared/agent/views/models.ts';
+import type { ModelEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
+import type { ModelProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { creditPreferenceProblem } from '../../task-answer/credit.ts';
 import type { FormDraft, ModelEntries, NumberEntry } from '../form/form-draft.ts';
 import { PRESETS } from '../form/presets.ts';
@@ -6,6 +8,10 @@ import { PRESETS } from '../form/presets.ts';
 export const MAX_OUTPUT_TOKENS = 65_536;
 export const MAX_TURNS = 100;
 export const CHECK_THE_MODEL = 'Check the model, pricing, and task limits before saving.';
+export const FORMATS_WITH_EFFORT = Object.values(modelProtocols)
+  .filter(({ takesEffort }) => takesEffort)
+  .map(({ name }) => name)
+  .join(' or ');
 
 type Reading =
   { preference: ModelPreference } | { problem: string; field?: { name: keyof ModelEntries; hint: string } };
@@ -54,8 +60,8 @@ function rulesFor(
     ['contextWindow', isWhole(model.contextWindow ?? output, output), roomForOutput],
     [
       'effort',
-      !model.reasoningEffort || model.protocol === 'openai-responses',
-      'Review the connection as OpenAI Responses first.',
+      !model.reasoningEffort || modelProtocols[model.protocol].takesEffort,
+      `Review the connection as ${FORMATS_WITH_EFFORT} first.`,
     ],
     ['inputPrice', isAmount(model.inputUsdPerMillion), anAmount],
     ['outputPrice', isAmount(model.outputUsdPerMillion), anAmount],
@@ -69,10 +75,9 @@ function rulesFor(
 
 function providerOf({ kind, protocol, baseUrl }: ModelEndpoint): ModelProvider {
   if (kind !== 'provider') return 'endpoint';
-  if (protocol === 'anthropic-messages') return 'anthropic';
-  if (protocol === 'google-gemini') return 'google';
-  if (protocol === 'openai-responses') return 'openai';
-  return URL.parse(baseUrl)?.hostname === new URL(PRESETS.xai.baseUrl).hostname ? 'xai' : 'endpoint';
+  // Chat Completions is what everybody speaks.
+  const isXai = URL.parse(baseUrl)?.hostname === new URL(PRESETS.xai.baseUrl).hostname;
+  return protocol === 'openai-chat' && !isXai ? 'endpoint' : modelProtocols[protocol].provider;
 }
 
 function isAmount(value: number): boolean {

@@ -1,5 +1,5 @@
 /** Model connections and the models saved on them, as they are stored and as the windows get them. */
-import type { ReasoningEffort, WireProtocol } from '../../contracts/workflows/model-settings.ts';
+import type { ModelProvider, ReasoningEffort, WireProtocol } from '../../contracts/workflows/model-settings.ts';
 
 export type EndpointKind =
   'ollama' | 'vllm' | 'lmstudio' | 'llamacpp' | 'openllm' | 'mlx' | 'exo' | 'openai-compatible' | 'provider';
@@ -60,8 +60,6 @@ export interface ProviderKeyStatus {
   provider: WireProtocol;
   updated_at: string | null;
 }
-
-export type ModelProvider = 'anthropic' | 'openai' | 'google' | 'xai' | 'endpoint';
 
 export interface ModelSpec {
   provider: ModelProvider;

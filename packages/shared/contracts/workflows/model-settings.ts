@@ -1,13 +1,18 @@
 /** The words in which steps, roles and paired devices name a model or a coding CLI. */
 import { z } from 'zod';
+import { modelProtocols } from '../../model-protocols.ts';
 
 /** From the least effort to the most. */
 export const reasoningEfforts = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
 export const ReasoningEffort = z.enum(reasoningEfforts);
 export type ReasoningEffort = z.output<typeof ReasoningEffort>;
 
-export const WireProtocol = z.enum(['anthropic-messages', 'openai-responses', 'google-gemini', 'openai-chat']);
+export const WireProtocol = z.enum(Object.keys(modelProtocols) as (keyof typeof modelProtocols)[]);
 export type WireProtocol = z.output<typeof WireProtocol>;
+
+/** Whose model it is, or "endpoint" for any other that a connection leads to. */
+export const ModelProvider = z.enum([...Object.values(modelProtocols).map(({ provider }) => provider), 'endpoint']);
+export type ModelProvider = z.output<typeof ModelProvider>;
 
 export const CliProvider = z.enum(['codex', 'claude-code', 'cursor']);
 export type CliProvider = z.output<typeof CliProvider>;

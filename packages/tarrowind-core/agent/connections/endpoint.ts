@@ -2,7 +2,8 @@
 
 import type { EndpointAuth, EndpointKind, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { keyHeaders } from '../providers/key-headers.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
+import { protocols } from '../providers/protocols/all-protocols.ts';
 
 export const endpointKinds: readonly EndpointKind[] = [
   'ollama',
@@ -20,8 +21,7 @@ export const MAX_ENDPOINT_MODELS = 100;
 export const MAX_MODEL_ID_LENGTH = 240;
 
 export function checkEndpointAuth(protocol: WireProtocol, auth: unknown): asserts auth is EndpointAuth {
-  const hasKeyHeader = protocol === 'anthropic-messages' || protocol === 'google-gemini';
-  if (auth !== 'none' && auth !== 'bearer' && !(auth === 'api_key' && hasKeyHeader)) {
+  if (auth !== 'none' && auth !== 'bearer' && auth !== modelProtocols[protocol].auth) {
     throw new Error('Unsupported endpoint authentication for this API format');
   }
 }
@@ -33,5 +33,5 @@ export function endpointAuthHeaders(
 ): Record<string, string> {
   if (auth === 'none') return {};
   if (!key) throw new Error('Provider key is not configured');
-  return keyHeaders(protocol, key);
+  return protocols[protocol].headers(key);
 }

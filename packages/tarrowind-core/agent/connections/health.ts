@@ -1,10 +1,10 @@
 /** Whether a destination can be reached with this key, and which models it lists. */
 
 import type { EndpointHealth, EndpointModel, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
-import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
+import { protocols } from '../providers/protocols/all-protocols.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';
 import { discard } from '../providers/server-sent-events.ts';
 import type { JsonObject } from '../providers/stream-accumulator.ts';
@@ -21,12 +21,6 @@ export interface HealthOptions {
 const TIMEOUT_MS = 10_000;
 const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._:/@+-]*$/;
 
-/** Unasked, these two list only a first page, of 20 and of 50. */
-const WHOLE_LIST: Partial<Record<WireProtocol, string>> = {
-  'anthropic-messages': '?limit=1000',
-  'google-gemini': '?pageSize=1000',
-};
-
 /** Every problem with the server is in the answer. It fails only for an endpoint that is itself not acceptable. */
 export async function checkEndpointHealth(
   endpoint: ModelEndpoint,
@@ -37,7 +31,7 @@ export async function checkEndpointHealth(
   const base = normalizeEndpointUrl(endpoint.baseUrl, endpoint.privateNetwork);
   const headers = endpointAuthHeaders(endpoint, key);
   const checkedAt = new Date().toISOString();
-  const url = `${base}/models${WHOLE_LIST[endpoint.protocol] ?? ''}`;
+  const url = `${base}/${protocols[endpoint.protocol].modelList}`;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const response = await fetch(url, { headers, redirect: 'error', signal }).catch(() => undefined);
   if (!response) return { healthy: false, models: [], checkedAt, failure: 'unreachable' };

@@ -3,6 +3,7 @@ import { geminiApiOrigin } from '@tarrowind/shared/build-settings.ts';
 import { countOrNull, fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { googleGemini } from '../providers/protocols/google-gemini.ts';
 import { type CheckedImage, generationFailure, validateGeneratedImage } from './image-checks.ts';
 
 export interface ImageUsage {
@@ -58,7 +59,7 @@ async function send({ baseUrl, model, prompt, key, signal }: ImageOrder): Promis
     method: 'POST',
     redirect: 'error',
     signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
-    headers: { 'content-type': 'application/json', 'x-goog-api-key': key },
+    headers: { 'content-type': 'application/json', ...googleGemini.headers(key) },
     body: JSON.stringify({
       contents: [{ role: 'user', parts: [{ text: prompt }] }],
       generationConfig: { responseModalities: ['IMAGE'], candidateCount: 1, maxOutputTokens: MAX_OUTPUT_TOKENS },

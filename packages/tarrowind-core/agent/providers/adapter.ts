@@ -6,10 +6,11 @@ import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { providerBases } from '@tarrowind/shared/build-settings.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { z } from 'zod';
-import { effortAllowedForProtocol, providerProtocols } from '../records/model-run.ts';
+import { effortAllowedForProtocol } from '../records/model-run.ts';
 import { baseAddress, isBareWebAddress } from './base-address.ts';
 import { CallClock } from './call-clock.ts';
 import {
@@ -22,11 +23,7 @@ import {
   type StreamOptions,
   type ToolDefinition,
 } from './contract.ts';
-import { keyHeaders } from './key-headers.ts';
-import { anthropicMessages } from './protocols/anthropic-messages.ts';
-import { googleGemini } from './protocols/google-gemini.ts';
-import { openaiChat } from './protocols/openai-chat.ts';
-import { openaiResponses } from './protocols/openai-responses.ts';
+import { protocols } from './protocols/all-protocols.ts';
 import type { ModelCall, Protocol } from './protocols/protocol.ts';
 import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';
 import { discard, readServerSentEvents, type SseEvent } from './server-sent-events.ts';
@@ -35,13 +32,6 @@ import type { JsonObject, StreamAccumulator } from './stream-accumulator.ts';
 const MIB = 1024 * 1024;
 const MAX_REQUEST_BYTES = 16 * MIB;
 const MAX_REFUSAL_BYTES = 16 * 1024;
-
-const PROTOCOLS: Record<WireProtocol, Protocol> = {
-  'anthropic-messages': anthropicMessages,
-  'openai-responses': openaiResponses,
-  'google-gemini': googleGemini,
-  'openai-chat': openaiChat,
-};
 
 const upTo = (most: number) => z.int().min(1).max(most);
 
@@ -85,7 +75,7 @@ class Adapter implements ProviderAdapter {
 
   constructor(settings: AdapterSettings) {
     this.#settings = settings;
-    this.#protocol = PROTOCOLS[settings.protocol];
+    this.#protocol = protocols[settings.protocol];
   }
 
   stream(
@@ -137,7 +127,7 @@ class Adapter implements ProviderAdapter {
     const { protocol, endpoint } = this.#settings;
     return (
       model.protocol === protocol &&
-      (model.provider === 'endpoint' ? Boolean(endpoint) : providerProtocols[model.provider] === protocol) &&
+      (model.provider === 'endpoint' ? Boolean(endpoint) : modelProtocols[protocol].provider === model.provider) &&
       effortAllowedForProtocol(model) &&
       isFilled(model.model) &&
       Number.isSafeInteger(maxOutputTokens) &&
@@ -172,10 +162,10 @@ class Adapter implements ProviderAdapter {
   }
 
   async #post(url: string, key: string, request: JsonObject, { signal, heard }: CallClock): Promise<ModelResponse> {
-    const { protocol, fetch } = this.#settings;
+    const { fetch } = this.#settings;
     const body = JSON.stringify(request);
     if (Buffer.byteLength(body) > MAX_REQUEST_BYTES) throw providerFailure('invalid');
-    const headers = { 'content-type': 'application/json', accept: 'text/event-stream', ...keyHeaders(protocol, key) };
+    const headers = { 'content-type': 'application/json', accept: 'text/event-stream', ...this.#protocol.headers(key) };
     signal.throwIfAborted();
     const sending = fetch(url, { method: 'POST', headers, body, redirect: 'error', signal }).then((response) => {
       if (signal.aborted) discard(response.body);

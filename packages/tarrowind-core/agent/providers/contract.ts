@@ -6,11 +6,6 @@ import type { ModelSpec, TokenUsage, ToolCall } from '../records/model-run.ts';
 /** No call may ask for more, whatever its model allows. */
 export const MAX_OUTPUT_TOKENS = 65_536;
 
-/** The smallest output limit that a provider of this protocol accepts. */
-export function leastOutputTokens(protocol: WireProtocol): number {
-  return protocol === 'openai-responses' ? 16 : 1;
-}
-
 /** One reply in the provider's own form, with its reasoning and signatures, which the next request must repeat. */
 export interface ProviderContinuation {
   protocol: WireProtocol;

@@ -4,26 +4,17 @@ import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import type * as runStatus from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, SafeCount, text, trimmedText } from '@tarrowind/shared/contracts/fields.ts';
 import {
+  ModelProvider,
   ReasoningEffort,
   reasoningEfforts,
   WireProtocol,
 } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { z } from 'zod';
 import { optional } from './fields.ts';
 
 const DEFAULT_MAX_TURNS = 8;
 const Dollars = z.number().min(0);
-
-export const ModelProvider = z.enum(['anthropic', 'openai', 'google', 'xai', 'endpoint']);
-export type ModelProvider = models.ModelProvider;
-
-/** The protocol that each named provider speaks; "endpoint" may speak any. */
-export const providerProtocols = {
-  anthropic: 'anthropic-messages',
-  openai: 'openai-responses',
-  google: 'google-gemini',
-  xai: 'openai-chat',
-} as const;
 
 export const ModelSpec = closed({
   provider: ModelProvider,
@@ -38,9 +29,9 @@ export const ModelSpec = closed({
 });
 export type ModelSpec = models.ModelSpec;
 
-export function effortAllowedForProtocol(model: { protocol: string; reasoningEffort?: string | undefined }): boolean {
-  if (model.reasoningEffort === undefined) return true;
-  return model.protocol === 'openai-responses' && reasoningEfforts.some((effort) => effort === model.reasoningEffort);
+export function effortAllowedForProtocol({ protocol, reasoningEffort }: ModelSpec): boolean {
+  if (reasoningEffort === undefined) return true;
+  return modelProtocols[protocol].takesEffort && reasoningEfforts.includes(reasoningEffort);
 }
 
 export const RunBudget = closed({ maxTurns: int(1), maxTokens: int(1), maxCostUsd: Dollars });

@@ -2,9 +2,10 @@
 
 import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { z } from 'zod';
 import { parseOrRefuse, plainText, StrictUuid } from './fields.ts';
-import { effortAllowedForProtocol, ModelSpec, providerProtocols, RunBudget } from './model-run.ts';
+import { effortAllowedForProtocol, ModelSpec, RunBudget } from './model-run.ts';
 
 const INVALID = 'Invalid model settings';
 
@@ -31,7 +32,7 @@ export function checkModelSettings(
   const preference = parseModelSettings(value);
   const { endpointId, model, localOnly } = preference;
   const isThere = endpointId === endpoint.id && model.endpointId === endpointId && model.protocol === endpoint.protocol;
-  const speaksOwn = model.provider === 'endpoint' || model.protocol === providerProtocols[model.provider];
+  const speaksOwn = model.provider === 'endpoint' || model.provider === modelProtocols[model.protocol].provider;
   if (!isThere || !speaksOwn || (localOnly && !endpoint.localInference)) throw new Error(INVALID);
   return preference;
 }

@@ -1,6 +1,6 @@
 /** The workflow roles as the panel gets them. Stricter than what peers exchange: a word that is not known is refused. */
 import { int, list, open, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
-import { CliProvider, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { CliProvider, ModelProvider, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { ENDED_PHASES, RUNNING_PHASES } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
@@ -54,7 +54,7 @@ export const RoleReview = open({
   agentChat: z.boolean().optional(),
   reviewedChildren: z.boolean().optional(),
   reviewedSameHostChildren: z.boolean().optional(),
-  provider: z.enum([...CliProvider.options, 'endpoint', 'openai', 'anthropic', 'google', 'xai']),
+  provider: z.enum([...CliProvider.options, ...ModelProvider.options]),
   modelPolicy: ModelPolicy.optional(),
   model: plainText(300).nullable(),
   effort: plainText(30).nullable(),

@@ -3,7 +3,8 @@
 import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { EndpointModelRoute, ProviderModelRoute } from '@tarrowind/shared/contracts/workflows/steps/bindings.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
-import { effortAllowedForProtocol, providerProtocols } from '../../agent/records/model-run.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
+import { effortAllowedForProtocol } from '../../agent/records/model-run.ts';
 import type { NativeRunRequest } from '../../agent/service/run/run.ts';
 import { unavailable } from '../refusals.ts';
 import type { ApprovedRoute, RoleApproval } from '../role-approval.ts';
@@ -66,7 +67,9 @@ function isRouteOf(binding: Binding, { endpointId, model, catalogModelId }: Appr
   if (binding.provider !== 'endpoint') {
     const isOfCatalogue = model.provider === binding.provider && catalogModelId === binding.catalog_model_id;
     return (
-      isOfCatalogue && model.protocol === providerProtocols[binding.provider] && model.reasoningEffort === undefined
+      isOfCatalogue &&
+      modelProtocols[model.protocol].provider === binding.provider &&
+      model.reasoningEffort === undefined
     );
   }
   const { endpoint_id, local_model_id = model.model } = binding.execution_target;

@@ -1,7 +1,7 @@
 /** How a saved agent is given a workflow role: choose a persona, review, approve. */
 import { z } from 'zod';
 import { closed, int, list, oneOf, Sha256Hex, text, UtcTimestamp, Uuid } from '../../fields.ts';
-import { ReasoningEffort } from '../model-settings.ts';
+import { CliProvider, ModelProvider, ReasoningEffort } from '../model-settings.ts';
 
 export const ApprovalLifetime = z.enum(['24_hours', 'until_revoked']);
 export type ApprovalLifetime = z.output<typeof ApprovalLifetime>;
@@ -56,7 +56,7 @@ export const RoleReview = closed({
   agentChat: z.boolean().optional(),
   reviewedChildren: z.boolean().optional(),
   reviewedSameHostChildren: z.boolean().optional(),
-  provider: z.enum(['codex', 'claude-code', 'cursor', 'endpoint', 'openai', 'anthropic', 'google', 'xai']),
+  provider: z.enum([...CliProvider.options, ...ModelProvider.options]),
   model: text(0, 300).nullable(),
   effort: text(0, 30).nullable(),
   memoryWrites: z.boolean(),

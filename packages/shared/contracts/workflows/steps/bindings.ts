@@ -6,13 +6,14 @@ import {
   CliModelName,
   CliProvider,
   effortHasModel,
+  ModelProvider,
   ReasoningEffort,
   WireProtocol,
 } from '../model-settings.ts';
 
 /** A model of the service's catalogue, run by its provider. */
 export const ProviderModelRoute = closed({
-  provider: z.enum(['anthropic', 'openai', 'google', 'xai']),
+  provider: ModelProvider.exclude(['endpoint']),
   catalog_model_id: trimmedText(1, 240),
   provider_model_id: trimmedText(1, 240),
   funding: z.enum(['personal', 'workspace', 'vextal']),

@@ -23,6 +23,10 @@ const STOP_REASONS = new Map<unknown, StopReason>([
 ]);
 
 export const anthropicMessages: Protocol = {
+  headers: (key) => ({ ...(key && { 'x-api-key': key }), 'anthropic-version': '2023-06-01' }),
+  // Unasked, it lists only the first 20.
+  modelList: 'models?limit=1000',
+  leastOutputTokens: 1,
   hasToolStop: true,
   request({ messages, tools, model, maxOutputTokens }) {
     const system = systemText(messages);

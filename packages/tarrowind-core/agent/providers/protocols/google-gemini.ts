@@ -22,6 +22,10 @@ const STOP_REASONS = new Map<unknown, StopReason>([
 ]);
 
 export const googleGemini: Protocol = {
+  headers: (key) => (key ? { 'x-goog-api-key': key } : {}),
+  // Unasked, it lists only the first 50.
+  modelList: 'models?pageSize=1000',
+  leastOutputTokens: 1,
   hasToolStop: false,
   request({ messages, tools, model, maxOutputTokens }) {
     const text = systemText(messages);

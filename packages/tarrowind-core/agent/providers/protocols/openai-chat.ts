@@ -4,7 +4,7 @@ import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
-import { answeredCallId, checkedArguments, type Protocol } from './protocol.ts';
+import { answeredCallId, bearerToken, checkedArguments, type Protocol } from './protocol.ts';
 import { objectsOf, requireFirstCandidate, requireIndex, textOf } from './reading.ts';
 
 const STOP_REASONS = new Map<unknown, StopReason>([
@@ -19,6 +19,9 @@ const LIMIT_IS_TOO_HIGH =
   /too (large|big|high)|\b(range|between|maximum|at most|exceed)|(less|greater|larger) than|[<>]=/i;
 
 export const openaiChat: Protocol = {
+  headers: bearerToken,
+  modelList: 'models',
+  leastOutputTokens: 1,
   hasToolStop: true,
   endMark: '[DONE]',
   request({ messages, tools, model, maxOutputTokens }) {

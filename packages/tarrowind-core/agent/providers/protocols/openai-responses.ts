@@ -2,7 +2,7 @@ import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { ConversationMessage } from '../contract.ts';
 import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
-import { answeredCallId, checkedArguments, type Protocol, savedReply } from './protocol.ts';
+import { answeredCallId, bearerToken, checkedArguments, type Protocol, savedReply } from './protocol.ts';
 import { objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
 
 /** The member or its one value, but not the verb of "must include". */
@@ -10,6 +10,9 @@ const NAMES_INCLUDE =
   /(?<!\b(?:must|should|to|not|please) )\binclude\b|reasoning\.encrypted_content|encrypted.content.{0,20}not supported/i;
 
 export const openaiResponses: Protocol = {
+  headers: bearerToken,
+  modelList: 'models',
+  leastOutputTokens: 16,
   hasToolStop: false,
   request({ messages, tools, model, maxOutputTokens }) {
     const declared = tools.map(({ name, description, inputSchema }) => ({

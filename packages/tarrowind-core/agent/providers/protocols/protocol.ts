@@ -1,4 +1,4 @@
-/** What a wire protocol is to the adapter, and what their requests have in common. */
+/** How a wire protocol is spoken, and what their requests have in common. */
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { ModelSpec, ToolCall } from '../../records/model-run.ts';
@@ -14,6 +14,12 @@ export interface ModelCall {
 }
 
 export interface Protocol {
+  /** Of every request. An empty key is not sent. */
+  headers(key: string): Record<string, string>;
+  /** The path of the whole list of models. */
+  modelList: string;
+  /** The smallest output limit that its providers accept. */
+  leastOutputTokens: number;
   /** Without a stop reason for tool calls, a reply with calls simply completes. */
   hasToolStop: boolean;
   /** The data of the event that ends a reply, where that is no JSON. */
@@ -22,6 +28,10 @@ export interface Protocol {
   /** The body without the members that this refusal names and that can be done without; undefined if there are none. */
   afterRefusal?(body: JsonObject, refusal: string): JsonObject | undefined;
   accumulator(invocationId: string): StreamAccumulator;
+}
+
+export function bearerToken(key: string): Record<string, string> {
+  return key ? { authorization: `Bearer ${key}` } : {};
 }
 
 export function systemText(messages: readonly ConversationMessage[]): string {

@@ -1,7 +1,8 @@
 /** The budget of a run: a call starts only if its worst case can be paid. */
 
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
-import { leastOutputTokens, MAX_OUTPUT_TOKENS } from '../../providers/contract.ts';
+import { MAX_OUTPUT_TOKENS } from '../../providers/contract.ts';
+import { protocols } from '../../providers/protocols/all-protocols.ts';
 import type { ModelSpec, RunBudget, TokenUsage } from '../../records/model-run.ts';
 import { ENDINGS, type Ending, overran, RunEnded } from '../endings.ts';
 import type { RequestSize } from './conversation.ts';
@@ -42,7 +43,7 @@ export class BudgetLedger {
   /** Ends the run when what is left cannot cover a request of this size. */
   reserve(size: RequestSize): Reservation {
     const { protocol, contextWindow, maxOutputTokens, outputUsdPerMillion } = this.#model;
-    const least = leastOutputTokens(protocol);
+    const least = protocols[protocol].leastOutputTokens;
     const inputBound = size.bytes + 256 + 64 * size.parts;
 
     const tokensLeft = this.#budget.maxTokens - this.#spentTokens - inputBound;

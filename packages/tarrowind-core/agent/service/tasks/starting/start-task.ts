@@ -1,6 +1,7 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { CliExecution, LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
+import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { sameRecord, stableJson } from '../../../records/digests.ts';
 import { parseRunRequest, type RunRequest } from '../../../records/local-agent.ts';
@@ -129,7 +130,7 @@ export class TaskStarter {
     if (effort === undefined) return preference;
     if (options.reviewedAgent || options.reviewedModel)
       throw new Error('Workflow effort must match its reviewed model policy');
-    if (preference.model.protocol !== 'openai-responses')
+    if (!modelProtocols[preference.model.protocol].takesEffort)
       throw new Error('API reasoning effort requires an approved Responses connection');
     const { reasoningEffort, ...model } = preference.model;
     return { ...preference, model: effort === null ? model : { ...model, reasoningEffort: effort } };

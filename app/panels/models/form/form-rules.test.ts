@@ -109,6 +109,11 @@ describe('a model to save', () => {
     });
   });
 
+  test('an effort is refused with the name of the format that has one', () => {
+    const hint = 'Review the connection as OpenAI Responses first.';
+    expect(readForm({ ...filled, effort: 'low' }, localServer)).toHaveProperty('field.hint', hint);
+  });
+
   test.each([
     [{}, 'openai'],
     [{ protocol: 'anthropic-messages' }, 'anthropic'],

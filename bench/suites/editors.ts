@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { IdeHostId } from '@tarrowind/core/integrations/releases/artifact-allowlist.ts';
-import { IDE_NAMES } from '@tarrowind/core/integrations/releases/bundles/preparation-errors.ts';
 import { quickManager } from '@tarrowind/core/integrations/testing/quick-manager.ts';
 import { inspect } from '@tarrowind/core/integrations/testing/test-manager.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import * as antigravity from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
@@ -75,7 +75,7 @@ async function update(hostId: IdeHostId): Promise<Figure> {
   watchEffects();
   const [value, bare] = await mediansInTurns(7, timeOne, () => timed(() => writeAndFlush(flushes)));
   return {
-    name: `update of ${FILES} files in ${IDE_NAMES[hostId]}`,
+    name: `update of ${FILES} files in ${codingAgentNames[hostId]}`,
     unit: 'ms',
     value,
     reference: { name: `${flushes} flushed writes`, value: bare },

@@ -1,5 +1,6 @@
 /** What the Memory screen says and offers in each state. A text that is absent is a card that is not drawn. */
 import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
 import { formatTokens, memoryDirLabel } from './memory-words.ts';
@@ -8,12 +9,7 @@ export type MemoryView = ReturnType<typeof memoryViewModel>;
 
 type ForeignHost = NativeMemoryState['foreignHosts'][number];
 
-const TOOL_NAMES: Record<string, string> = {
-  cursor: 'Cursor',
-  codex: 'Codex',
-  windsurf: 'Windsurf',
-  antigravity: 'Antigravity',
-};
+const TOOL_NAMES: Record<string, string> = { ...codingAgentNames, windsurf: 'Windsurf' };
 
 const FIRST_TAKEOVER = {
   offer: "Move this machine's Claude Code memory into Vextal — reversible, nothing is deleted.",

@@ -1,18 +1,18 @@
 /** Each check returns the value in its type, or throws the one sentence that a window gets for it. */
 
 import type { RememberRequest } from '@tarrowind/shared/app-records/remember.ts';
+import { codingAgentIds, codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
-import { hostIds } from '../../windows/bridge/records/hosts.ts';
 
 export type Check<Value> = (value: unknown) => Value;
 
 const MAX_COPIED_LENGTH = 1_000_000;
 
-export const requireIntegrationHost = oneOf(hostIds, 'Unknown integration host.');
-export const requireAutoUpdateHost = oneOf(hostIds, 'Auto-update is not supported for this integration.');
-export const requireCodingCli = oneOf(['claude-code', 'codex', 'cursor'], 'Unknown coding CLI.');
+export const requireIntegrationHost = oneOf(codingAgentIds, 'Unknown integration host.');
+export const requireAutoUpdateHost = oneOf(codingAgentIds, 'Auto-update is not supported for this integration.');
+export const requireCodingCli = oneOf(codingCliIds, 'Unknown coding CLI.');
 export const requireIntegrationAction = oneOf(
   ['install', 'update', 'repair', 'uninstall'],
   'Unknown integration action.',

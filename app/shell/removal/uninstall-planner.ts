@@ -6,8 +6,8 @@ import type {
   IntegrationInspection,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { hostIds } from '../../windows/bridge/records/hosts.ts';
 import type {
   IntegrationRemoval,
   UninstallMode,
@@ -109,7 +109,7 @@ export class UninstallPlanner {
   /** Adds each plan to `plans` as it comes, so that the caller can release them whatever happens. */
   async #planIntegrations(plans: PendingRemoval['plans']): Promise<IntegrationRemoval[]> {
     const found = await this.#removals.inspectIntegrations();
-    const agents = hostIds.flatMap((hostId) => found.filter((agent) => agent.hostId === hostId));
+    const agents = codingAgentIds.flatMap((hostId) => found.filter((agent) => agent.hostId === hostId));
     const entries = blockedByInspection(agents);
     if (entries.length > 0) return entries;
 

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
-import { hostIds } from '../../windows/bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { setupIdentity } from '../setup/identity.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
@@ -37,7 +37,7 @@ test('a new user signs in, puts the project off and reaches the manager', async 
   expect(await ask(setup, 'updateSetupProgress', { action: 'agents-done' })).toEqual({
     refused: 'Install the selected agents, or explicitly choose to set them up later.',
   });
-  for (const host of hostIds) await ask(setup, 'updateSetupProgress', { action: 'defer-host', host });
+  for (const host of codingAgentIds) await ask(setup, 'updateSetupProgress', { action: 'defer-host', host });
   for (const action of ['agents-done', 'defer-project', 'complete'])
     await ask(setup, 'updateSetupProgress', { action });
   await askAndLeave(setup, 'finishSetup');
@@ -62,7 +62,7 @@ test('a sign-in address on another host is not opened', async () => {
 test('setup believes in a linked folder only while the service offers its project', async () => {
   const { shell, driver, standIn } = await startShell();
   const send = pretendWindow(shell, 'setup');
-  for (const host of hostIds) await send('updateSetupProgress', { action: 'defer-host', host });
+  for (const host of codingAgentIds) await send('updateSetupProgress', { action: 'defer-host', host });
   const root = temporaryFolder();
   const linked = () => send('updateSetupProgress', { action: 'project-linked', root });
   expect(await send('chooseWorkspace')).toBeNull();

@@ -1,8 +1,8 @@
 /** The rules by which the first-run setup moves on, and back when the world has changed. */
 import { isAbsolute } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
-import { isHostId } from '../../windows/bridge/records/hosts.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { SetupProgress, SetupStep } from '../../windows/bridge/records/setup.ts';
 
 const STEPS: readonly SetupStep[] = ['welcome', 'agents', 'projects', 'review', 'complete'];
@@ -23,8 +23,10 @@ export function readSetupProgress(saved: unknown): SetupProgress {
   if (!isRecord(saved) || saved.version !== 1) return defaultSetupProgress();
   const { deferredHosts, projectDeferred, linkedRoot } = saved;
   const step = STEPS.find((known) => known === saved.step);
-  if (!step || !Array.isArray(deferredHosts) || !deferredHosts.every(isHostId)) return defaultSetupProgress();
-  if (typeof projectDeferred !== 'boolean') return defaultSetupProgress();
+  if (!step || typeof projectDeferred !== 'boolean') return defaultSetupProgress();
+  if (!Array.isArray(deferredHosts) || !deferredHosts.every((host) => isKeyOf(codingAgentNames, host))) {
+    return defaultSetupProgress();
+  }
   return { version: 1, step, deferredHosts, projectDeferred, linkedRoot: isFolder(linkedRoot) ? linkedRoot : null };
 }
 
@@ -49,7 +51,7 @@ export function applySetupAction(progress: SetupProgress, request: Record<string
       return { ...progress, step: 'complete' };
     case 'defer-host':
     case 'include-host': {
-      if (!isHostId(host)) throw new Error('Unknown agent.');
+      if (!isKeyOf(codingAgentNames, host)) throw new Error('Unknown agent.');
       const others = progress.deferredHosts.filter((deferred) => deferred !== host);
       return { ...progress, deferredHosts: action === 'defer-host' ? [...others, host] : others };
     }

@@ -1,5 +1,6 @@
-import { HOSTS, isHostId } from '../bridge/records/hosts.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { rowOf } from './row-of.ts';
 
 export function agentName(hostId: unknown): string {
-  return isHostId(hostId) ? HOSTS[hostId].name : 'your agent';
+  return rowOf(codingAgentNames, hostId) ?? 'your agent';
 }

@@ -1,4 +1,5 @@
 /** The coded failures of native agent work, and the one sentence in which each is told. */
+import { codingAgentNames } from '../coding-agents.ts';
 import { fieldsOf, isKeyOf } from '../json.ts';
 import {
   contextStageLabels,
@@ -24,7 +25,6 @@ export interface FailureFacts {
   provider?: unknown;
 }
 
-const CLI_NAMES = { codex: 'Codex', 'claude-code': 'Claude Code', cursor: 'Cursor' };
 const KEEP_TASK = 'Keep this task for reconciliation; do not repeat it as a new task.';
 const REFRESH = 'Refresh the project and try again.';
 
@@ -49,7 +49,7 @@ export function isStatusBetween(status: unknown, lowest: number, highest: number
 }
 
 export function cliSignInRefusedMessage(provider: unknown): string {
-  const name = isKeyOf(CLI_NAMES, provider) ? CLI_NAMES[provider] : 'The coding agent';
+  const name = isKeyOf(codingAgentNames, provider) ? codingAgentNames[provider] : 'The coding agent';
   return `${name}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. Edit this agent in Agents and choose Sign in, then start a new task.`;
 }
 

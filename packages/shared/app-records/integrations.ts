@@ -1,10 +1,11 @@
+import type { codingAgentNames, codingCliIds } from '../coding-agents.ts';
 import type { PluginRuntimeStatus } from '../control-socket/status.ts';
 
 /** A coding agent that the app installs the plugin in. */
-export type IntegrationHostId = 'claude-code' | 'codex' | 'cursor' | 'antigravity';
+export type IntegrationHostId = keyof typeof codingAgentNames;
 
 /** An agent whose command line can run a task. */
-export type CodingCliId = Exclude<IntegrationHostId, 'antigravity'>;
+export type CodingCliId = (typeof codingCliIds)[number];
 
 /** The programs that the user chose in place of those that a search finds. */
 export type IntegrationLocations = Readonly<Partial<Record<IntegrationHostId, string>>>;

@@ -1,3 +1,4 @@
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import type { PluginRuntimeStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
@@ -6,7 +7,7 @@ const CAPACITY = 512;
 const OVERFLOW_MARK_MS = 300_000;
 const START_SKEW_MS = 5000;
 
-const HOSTS = new Set(['cursor', 'antigravity', 'codex', 'claude-code', 'windsurf', 'vscode']);
+const HOSTS = new Set<string>([...codingAgentIds, 'windsurf', 'vscode']);
 const VERSION = /^(?=.{1,96}$)(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)([-+][A-Za-z0-9.-]+)?$/;
 const INSTANCE_ID = /^[A-Za-z0-9-]{16,128}$/;
 

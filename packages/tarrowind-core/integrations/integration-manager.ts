@@ -7,12 +7,13 @@ import type {
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { codingAgentIds, codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
+import { isKeyOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
 import { HostSession, type HostSessionOptions } from './hosts/host-session.ts';
-import { INTEGRATION_HOST_IDS, isIntegrationHostId } from './hosts/host-table.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
   defaultIntegrationLocationsPath,
@@ -67,7 +68,7 @@ export class IntegrationManager implements IntegrationManagerService {
   inspectAll({ quietly = false } = {}): Promise<IntegrationInspection[]> {
     return this.#enqueueApply(async (drivers) => {
       const inspectEach = async () => {
-        const inspections = INTEGRATION_HOST_IDS.map((hostId) => drivers[hostId].inspect());
+        const inspections = codingAgentIds.map((hostId) => drivers[hostId].inspect());
         // Even if one fails, the queue must not go on while another is still at work in an agent's folders.
         await Promise.allSettled(inspections);
         return Promise.all(inspections);
@@ -129,7 +130,7 @@ export class IntegrationManager implements IntegrationManagerService {
 
   setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void> {
     return this.#enqueueApply(() => {
-      if (!isIntegrationHostId(hostId)) throw new Error('Unknown integration host');
+      if (!isKeyOf(codingAgentNames, hostId)) throw new Error('Unknown integration host');
       if (path === null) this.#session.executableOverrides.delete(hostId);
       else if (isAbsoluteAnywhere(path)) this.#session.executableOverrides.set(hostId, path);
       else throw new Error('Agent location must be an absolute local path');

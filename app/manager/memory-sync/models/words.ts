@@ -1,5 +1,6 @@
 /** The vocabulary that all cards share: agents' names, counts, sizes, times and badges. */
 import type { MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import type { Tone } from '../../../windows/look/tone.ts';
 
@@ -10,10 +11,10 @@ export interface BadgeModel {
 }
 
 const FERYL_HOST_LABELS = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  cursor: 'Cursor',
-  antigravity: 'Antigravity',
+  claude: codingAgentNames['claude-code'],
+  codex: codingAgentNames.codex,
+  cursor: codingAgentNames.cursor,
+  antigravity: codingAgentNames.antigravity,
   windsurf: 'Devin Desktop (Windsurf)',
   devin: 'Devin Desktop',
   copilot: 'Copilot / VS Code',

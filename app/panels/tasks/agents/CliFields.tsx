@@ -1,4 +1,5 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { showView } from '../../../manager/frame/navigation.ts';
 import type { Action } from '../../../windows/kit/action.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
@@ -9,14 +10,14 @@ import { ready } from '../../models/folder/folder-state.ts';
 import { CliChoosers } from '../workspace/choosers.tsx';
 import { cliRuntimes } from '../workspace/workspace-state.ts';
 import { checkCliAgain, chooseCliLocation, cliSetupNotices, installCli, signInToCli } from './cli-setup.ts';
-import { type AgentDraft, cliEntryLabel, cliOffers, PROVIDERS } from './editor-rules.ts';
+import { type AgentDraft, cliEntryLabel, cliOffers } from './editor-rules.ts';
 import { changeAgent, chosenCli, editorCatalog } from './editor-state.ts';
 
 const MAX_TIME_LIMIT_MINUTES = 10_080;
 
 export function CliFields({ draft }: { draft: AgentDraft }) {
   const catalog = editorCatalog.catalog.value;
-  const entries = PROVIDERS.map((value) => {
+  const entries = codingCliIds.map((value) => {
     const cli = cliRuntimes.value.find(({ provider }) => provider === value);
     return { value, label: cliEntryLabel(value, cli) };
   });

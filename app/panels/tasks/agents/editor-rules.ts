@@ -24,8 +24,6 @@ export interface AgentDraft {
   remembers: boolean;
 }
 
-export const PROVIDERS: CodingCliId[] = ['codex', 'claude-code', 'cursor'];
-
 const STATE_NOTES: Record<CliRuntime['state'], string> = {
   ready: 'CLI ready',
   missing: 'CLI not found',

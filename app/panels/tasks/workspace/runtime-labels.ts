@@ -3,6 +3,7 @@
 import type { CliExecution, TaskModel } from '@tarrowind/shared/agent/views/agents.ts';
 import type { EndpointKind, ModelEndpoint, SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import { creditFunded } from '../../task-answer/credit.ts';
 
@@ -10,12 +11,10 @@ export type ModelSource = 'api' | 'local';
 
 type Connections = readonly ModelEndpoint[];
 
-const CLI_NAMES: Record<CodingCliId, string> = { codex: 'Codex', 'claude-code': 'Claude Code', cursor: 'Cursor' };
-
 const LOCAL_SERVERS: EndpointKind[] = ['lmstudio', 'ollama', 'mlx', 'openllm', 'vllm', 'llamacpp', 'exo'];
 
 export function cliName(provider: CodingCliId): string {
-  return rowOf(CLI_NAMES, provider) ?? 'Coding agent';
+  return rowOf(codingAgentNames, provider) ?? 'Coding agent';
 }
 
 export function modelSource({ endpointId }: SavedModelRef, connections: Connections): ModelSource {

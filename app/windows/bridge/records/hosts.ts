@@ -1,25 +1,15 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { isKeyOf } from '@tarrowind/shared/json.ts';
 
-export interface Host {
-  name: string;
-  initials: string;
-  colour: string;
-}
-
-/** The coding agents as the user sees them, in the order in which they are always listed. */
-export const HOSTS: Readonly<Record<IntegrationHostId, Host>> = {
-  'claude-code': { name: 'Claude Code', initials: 'CL', colour: '#D97757' },
-  codex: { name: 'Codex', initials: 'CX', colour: '#19C39A' },
-  cursor: { name: 'Cursor', initials: 'CU', colour: '#D6D2E4' },
-  antigravity: { name: 'Antigravity', initials: 'AG', colour: '#5B9BFF' },
+/** What stands for each coding agent where it has no room for its name. */
+export const HOSTS: Readonly<Record<IntegrationHostId, { initials: string; colour: string }>> = {
+  'claude-code': { initials: 'CL', colour: '#D97757' },
+  codex: { initials: 'CX', colour: '#19C39A' },
+  cursor: { initials: 'CU', colour: '#D6D2E4' },
+  antigravity: { initials: 'AG', colour: '#5B9BFF' },
 };
 
-export const hostIds = Object.keys(HOSTS) as readonly IntegrationHostId[];
-
-export function isHostId(value: unknown): value is IntegrationHostId {
-  return typeof value === 'string' && Object.hasOwn(HOSTS, value);
-}
-
 export function hostDisplayName(hostId: unknown): string {
-  return isHostId(hostId) ? HOSTS[hostId].name : 'the agent';
+  return isKeyOf(codingAgentNames, hostId) ? codingAgentNames[hostId] : 'the agent';
 }

@@ -1,6 +1,7 @@
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
-import { isHostId } from '../../bridge/records/hosts.ts';
 import { agentName } from '../agent-name.ts';
+import { rowOf } from '../row-of.ts';
 
 /**
  * What gives a kind of failure away, in lower case. "a … b" is "a" and later "b" on the same line: as a pattern, that
@@ -125,7 +126,7 @@ const families: Family[] = [
   {
     signs: [/\block\b/, /(?<!b)locked/, 'busy', 'ebusy', 'eagain'],
     advice: (hostId) =>
-      `${isHostId(hostId) ? agentName(hostId) : 'Another operation'} is busy. Wait a moment, then try again.`,
+      `${rowOf(codingAgentNames, hostId) ?? 'Another operation'} is busy. Wait a moment, then try again.`,
   },
   {
     signs: ['enoent', 'executable was not found', 'command not found', 'not on path', 'not on the path'],

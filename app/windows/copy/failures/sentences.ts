@@ -1,4 +1,6 @@
 /** The app's own failure sentences, which a window may show when they arrive without a code. */
+import { cliSignInRefusedMessage } from '@tarrowind/shared/agent/errors.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
 
 export const resolverMessages: readonly string[] = [
@@ -50,10 +52,7 @@ export const runtimeMessages: readonly string[] = [
   'Another CLI agent is editing this working tree. Wait for it to finish or stop it before starting this task.',
   codes.NATIVE_CLI_WORKSPACE_BUSY,
   'The CLI could not complete this task. Review the output, sign-in, and its normal permissions before starting another task.',
-  ...['Codex', 'Claude Code', 'Cursor', 'The coding agent'].map(
-    (name) =>
-      `${name}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. Edit this agent in Agents and choose Sign in, then start a new task.`,
-  ),
+  ...[...codingCliIds, 'unknown'].map(cliSignInRefusedMessage),
   'The task and its required context exceed the CLI input limit. Shorten the task or project context.',
   codes.NATIVE_CLI_CONTEXT_LIMIT,
   'The CLI task reached its output limit. Review the saved output and any file changes.',

@@ -1,6 +1,6 @@
 /** Every control on one page, to test them and to look at them side by side. */
 import { signal } from '@preact/signals';
-import { hostIds } from '../../bridge/records/hosts.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorPlace } from '../../kit/error-place.ts';
 import { AgentInitials } from '../art/AgentInitials.tsx';
 import { Icon } from '../art/Icon.tsx';
@@ -117,7 +117,7 @@ function Feedback() {
       <Progress label="Downloading" value={0.4} />
       <Group title="Agents">
         <List>
-          {[...hostIds, 'other'].map((id) => (
+          {[...codingAgentIds, 'other'].map((id) => (
             <Row
               key={id}
               lead={<AgentInitials hostId={id} />}

@@ -7,7 +7,7 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import type { CatalogAccount } from '@tarrowind/shared/app-records/projects.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
-import { hostIds } from '../../bridge/records/hosts.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import type { SetupAction, SetupProgress } from '../../bridge/records/setup.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
 
@@ -96,7 +96,7 @@ export function accountOf(name: string, ...projectNames: string[]): CatalogAccou
 }
 
 export function inspections(findings: Findings): IntegrationInspection[] {
-  return hostIds.map((hostId) => ({
+  return codingAgentIds.map((hostId) => ({
     hostId,
     displayName: hostId,
     executable: hostId,

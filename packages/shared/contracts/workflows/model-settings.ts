@@ -1,5 +1,6 @@
 /** The words in which steps, roles and paired devices name a model or a coding CLI. */
 import { z } from 'zod';
+import { codingCliIds } from '../../coding-agents.ts';
 import { modelProtocols } from '../../model-protocols.ts';
 
 /** From the least effort to the most. */
@@ -14,7 +15,7 @@ export type WireProtocol = z.output<typeof WireProtocol>;
 export const ModelProvider = z.enum([...Object.values(modelProtocols).map(({ provider }) => provider), 'endpoint']);
 export type ModelProvider = z.output<typeof ModelProvider>;
 
-export const CliProvider = z.enum(['codex', 'claude-code', 'cursor']);
+export const CliProvider = z.enum(codingCliIds);
 export type CliProvider = z.output<typeof CliProvider>;
 
 // Both become arguments of a command, so neither may begin like an option.

@@ -1,6 +1,7 @@
 /** The context of a coding CLI's task: chosen by the service's resolver, then proven document by document. */
 
 import { contextStageError, resolverFailure } from '@tarrowind/shared/agent/context-failures.ts';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -14,7 +15,7 @@ import { type DeliveredDocument, deliveredDocuments } from './resolver-receipt.t
 
 export interface HostedContextRequest extends Omit<ReadingScope, 'diagnostic'> {
   api: Pick<ApiClient, 'resolveV2' | 'getDocument'>;
-  provider: 'codex' | 'claude-code' | 'cursor';
+  provider: CodingCliId;
   runId: string;
   cwd: string;
   task: string;

@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 
-const KINDS = ['claude-code', 'cursor', 'codex', 'windsurf', 'antigravity', 'vscode', 'tarrowind'] as const;
+const KINDS = [...codingAgentIds, 'windsurf', 'vscode', 'tarrowind'] as const;
 
 /** One agent product on this computer. */
 export interface AgentHost {

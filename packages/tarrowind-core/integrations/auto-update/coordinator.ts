@@ -4,11 +4,11 @@ import type {
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { PluginAutoUpdates } from '../../engine/services/integrations.ts';
-import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
 import type { CheckRun } from './check-run.ts';
 import { AutoUpdateSettings, nowIso } from './settings.ts';
 import { byHost, SWITCHED_OFF } from './settings-file.ts';
@@ -88,7 +88,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   }
 
   async checkNow(only?: IntegrationHostId): Promise<AutoUpdateCheckReport> {
-    const targets = only ? [only] : INTEGRATION_HOST_IDS;
+    const targets = only ? [only] : codingAgentIds;
     for (const hostId of targets) this.#pendingImmediateTargets.delete(hostId);
     const running = this.#immediateCheck;
     const others = targets.filter((hostId) => !running?.hosts.includes(hostId));
@@ -116,7 +116,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
 
   /** Dropped while an earlier one is still waiting or running. */
   #scheduleCheck(isWanted: (hostId: IntegrationHostId) => boolean): void {
-    const check = () => this.#check(INTEGRATION_HOST_IDS.filter(isWanted));
+    const check = () => this.#check(codingAgentIds.filter(isWanted));
     this.#backgroundCheck ??= this.#logFailure(this.#enqueue(check)).then(() => {
       this.#backgroundCheck = undefined;
     });
@@ -129,7 +129,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   }
 
   async #checkSwitchedOn(): Promise<void> {
-    const hosts = INTEGRATION_HOST_IDS.filter((hostId) => this.#pendingImmediateTargets.delete(hostId));
+    const hosts = codingAgentIds.filter((hostId) => this.#pendingImmediateTargets.delete(hostId));
     if (hosts.length === 0 || this.#stopping.signal.aborted) return;
     const check = { hosts, report: this.#enqueue(() => this.#check(hosts)) };
     this.#immediateCheck = check;

@@ -9,13 +9,13 @@ import {
   type PluginAutoUpdateState,
   tellsOfCursorOwnership,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isComparableVersion } from '../../engine/release/plugin-versions.ts';
-import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
 
 export type HostStates = PluginAutoUpdateState['hosts'];
 
@@ -27,7 +27,7 @@ export const SWITCHED_OFF: AutoUpdateHostState = {
 };
 
 export function byHost<Value>(forHost: (hostId: IntegrationHostId) => Value) {
-  const entries = INTEGRATION_HOST_IDS.map((hostId) => [hostId, forHost(hostId)]);
+  const entries = codingAgentIds.map((hostId) => [hostId, forHost(hostId)]);
   return Object.fromEntries(entries) as Record<IntegrationHostId, Value>;
 }
 

@@ -4,9 +4,9 @@ import type {
   AutoUpdateResult,
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
-import { INTEGRATION_HOST_IDS } from '../hosts/host-table.ts';
 import {
   byHost,
   type HostStates,
@@ -68,7 +68,7 @@ export class AutoUpdateSettings {
   }
 
   async #failInterruptedUpdates(): Promise<void> {
-    const interrupted = INTEGRATION_HOST_IDS.filter((hostId) => this.#hosts[hostId].lastResult?.kind === 'running');
+    const interrupted = codingAgentIds.filter((hostId) => this.#hosts[hostId].lastResult?.kind === 'running');
     for (const hostId of interrupted) {
       const entry = this.#hosts[hostId];
       const detail = 'The previous update was interrupted before completion';

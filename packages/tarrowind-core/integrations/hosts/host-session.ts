@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { isDeepStrictEqual } from 'node:util';
 import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -14,7 +15,7 @@ import {
   placesOf,
 } from '../runtime/command-runner.ts';
 import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
-import { type HostTable, INTEGRATION_HOST_IDS, integrationHostDefinitions } from './host-table.ts';
+import { type HostTable, integrationHostDefinitions } from './host-table.ts';
 import { KnownAnswers, type ListingHostId, pluginRegistryOf } from './known-answers.ts';
 
 const COMMAND_TIMEOUT_MS = 15_000;
@@ -102,7 +103,7 @@ export class HostSession {
   }
 
   adoptLocations(locations: IntegrationLocations): void {
-    for (const hostId of INTEGRATION_HOST_IDS) {
+    for (const hostId of codingAgentIds) {
       const path = locations[hostId];
       if (path === undefined) continue;
       if (!isAbsoluteAnywhere(path)) {

@@ -1,8 +1,7 @@
 /** The four coding agents: where each one's program may be, and how it is asked about its plugins. */
 import { join, win32 } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-
-export const INTEGRATION_HOST_IDS = ['claude-code', 'codex', 'cursor', 'antigravity'] as const;
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 
 export interface IntegrationHostDefinition {
   hostId: IntegrationHostId;
@@ -31,10 +30,6 @@ export const minimumNodeMajor: Readonly<Record<IntegrationHostId, number>> = {
   antigravity: 20,
 };
 
-export function isIntegrationHostId(value: unknown): value is IntegrationHostId {
-  return INTEGRATION_HOST_IDS.some((hostId) => hostId === value);
-}
-
 export function integrationHostDefinitions(
   platform: NodeJS.Platform,
   home: string,
@@ -51,7 +46,7 @@ export function integrationHostDefinitions(
   return {
     'claude-code': {
       hostId: 'claude-code',
-      displayName: 'Claude Code',
+      displayName: codingAgentNames['claude-code'],
       executableCandidates: places.claude,
       ...pluginManager,
       marketplaceName: 'vextal-ai',
@@ -61,7 +56,7 @@ export function integrationHostDefinitions(
     },
     codex: {
       hostId: 'codex',
-      displayName: 'Codex',
+      displayName: codingAgentNames.codex,
       executableCandidates: places.codex,
       ...pluginManager,
       marketplaceName: 'vextal',
@@ -71,7 +66,7 @@ export function integrationHostDefinitions(
     },
     cursor: {
       hostId: 'cursor',
-      displayName: 'Cursor',
+      displayName: codingAgentNames.cursor,
       executableCandidates: places.cursor,
       versionArgs,
       inventoryArgs: ['--list-extensions', '--show-versions'],
@@ -79,7 +74,7 @@ export function integrationHostDefinitions(
     },
     antigravity: {
       hostId: 'antigravity',
-      displayName: 'Antigravity',
+      displayName: codingAgentNames.antigravity,
       executableCandidates: places.agy,
       versionArgs,
       inventoryArgs: ['plugin', 'list'],

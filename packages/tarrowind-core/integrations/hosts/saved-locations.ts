@@ -2,14 +2,14 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
-import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
+import { hasExactKeys, isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
-import { isIntegrationHostId } from './host-table.ts';
 
 const MAX_FILE_BYTES = 32 * 1024;
 
@@ -23,7 +23,9 @@ export function parseIntegrationLocations(value: unknown): IntegrationLocations 
   if (!hasExactKeys(value, ['schemaVersion', 'locations']) || schemaVersion !== 1 || !isRecord(locations)) {
     throw new Error('location settings have an unsupported shape');
   }
-  if (!Object.entries(locations).every(([hostId, path]) => isIntegrationHostId(hostId) && isAbsoluteAnywhere(path))) {
+  if (
+    !Object.entries(locations).every(([hostId, path]) => isKeyOf(codingAgentNames, hostId) && isAbsoluteAnywhere(path))
+  ) {
     throw new Error('location settings contain an invalid agent path');
   }
   return Object.freeze({ ...locations });

@@ -2,12 +2,12 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { listManagedTreeFiles, type ManifestFileEntry, verifyFiles } from '../files/file-trees.ts';
 import { isSafeRelativePath } from '../files/home-paths.ts';
 import type { IdeHostId } from '../releases/artifact-allowlist.ts';
-import { IDE_NAMES } from '../releases/bundles/preparation-errors.ts';
 import type { PreparedArtifact, PreparedFile } from '../releases/prepare-artifact.ts';
 
 type Files = readonly ManifestFileEntry[];
@@ -43,19 +43,19 @@ function validateArtifact(host: IdeHostId, artifact: PreparedArtifact): void {
   const isInstallable =
     host === 'cursor' || (executable === 'agy' && isDeepStrictEqual(args, ['plugin', 'install', pluginDirectory]));
   if (artifact.host !== host || !hasContent(artifact) || !isLaidOut || !isInstallable) {
-    throw new Error(`${IDE_NAMES[host]} artifact preparer returned an invalid operation`);
+    throw new Error(`${codingAgentNames[host]} artifact preparer returned an invalid operation`);
   }
   const isInPlace = ({ relativePath, absolutePath }: PreparedFile) =>
     isSafeRelativePath(relativePath) && absolutePath === join(pluginDirectory, relativePath);
   if (!files.every((file) => hasContent(file) && isInPlace(file))) {
-    throw new Error(`${IDE_NAMES[host]} artifact preparer returned an invalid file`);
+    throw new Error(`${codingAgentNames[host]} artifact preparer returned an invalid file`);
   }
 }
 
 async function assertPreparedTree(host: IdeHostId, artifact: PreparedArtifact): Promise<void> {
   validateArtifact(host, artifact);
   const { pluginDirectory, files } = artifact;
-  const name = IDE_NAMES[host];
+  const name = codingAgentNames[host];
   if (!(await lstat(pluginDirectory)).isDirectory()) {
     throw new Error(`Prepared ${name} plugin is not a regular directory`);
   }
@@ -72,7 +72,7 @@ async function assertPreparedTree(host: IdeHostId, artifact: PreparedArtifact): 
 }
 
 async function verifyTree(host: IdeHostId, root: string, files: Files): Promise<void> {
-  const name = IDE_NAMES[host];
+  const name = codingAgentNames[host];
   if (!(await listsExactly(root, files))) throw new Error(`${name} plugin tree contains missing or unexpected files`);
   await verifyFiles(root, files, name);
 }

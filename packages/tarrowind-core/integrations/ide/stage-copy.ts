@@ -2,11 +2,11 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../files/entry-identity.ts';
-import { IDE_NAMES } from '../releases/bundles/preparation-errors.ts';
 import type { PreparedArtifact } from '../releases/prepare-artifact.ts';
 import { artifactEntries, verifyAntigravityTree, verifyCursorTree } from './prepared-tree.ts';
 import { foldersAbove, type RecordedTree } from './recorded-tree.ts';
@@ -23,7 +23,7 @@ export async function stageArtifact(
   prefix = STAGE_PREFIX,
 ): Promise<RecordedTree> {
   const root = join(parent, prefix + randomUUID());
-  const label = `${IDE_NAMES[artifact.host]} staging directory`;
+  const label = `${codingAgentNames[artifact.host]} staging directory`;
   const files = artifactEntries(artifact);
   await makeFolder(root);
   try {

@@ -1,6 +1,7 @@
 /** Recognises the `vextal` command of an earlier installer. Any other file of that name is the user's, and is left alone. */
 import { join } from 'node:path';
 import type { CodingCliId, IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
 import type { FileIdentity } from '../files/entry-identity.ts';
 import type { HostSession } from '../hosts/host-session.ts';
@@ -53,10 +54,9 @@ export function launcherMigrationStep({
   hostId,
   launcherPath,
 }: Pick<LauncherMigration, 'hostId' | 'launcherPath'>): IntegrationPlanStep {
-  const name = { 'claude-code': 'Claude Code', codex: 'Codex', cursor: 'Cursor' }[hostId];
   return managedStep(
     'managed-launcher',
     ['migrate-native-cli-launcher', hostId, launcherPath],
-    `Replace the legacy Vextal CLI launcher with the verified native ${name} launcher`,
+    `Replace the legacy Vextal CLI launcher with the verified native ${codingAgentNames[hostId]} launcher`,
   );
 }

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
@@ -16,7 +17,7 @@ import { readAntigravityBundle } from './bundles/antigravity-bundle.ts';
 import { parseUtf8Json } from './bundles/bundle-content.ts';
 import { readCursorBundle } from './bundles/cursor-bundle.ts';
 import { type NativeFile, readNativeBundle } from './bundles/native-bundle.ts';
-import { IDE_NAMES, preparationError } from './bundles/preparation-errors.ts';
+import { preparationError } from './bundles/preparation-errors.ts';
 import {
   downloadCatalogArtifact,
   type FetchOptions,
@@ -85,13 +86,13 @@ async function prepareIdeArtifact(host: IdeHostId, options: PrepareOptions): Pro
   if (!artifact) throw preparationError(host, 'missing', `integration catalog does not contain ${named} artifact`);
   const { version, url: sourceUrl, sha256, size, restart } = artifact;
   if (!size)
-    throw preparationError(host, 'sizeRequired', `${IDE_NAMES[host]} artifact must declare its exact byte size`);
+    throw preparationError(host, 'sizeRequired', `${codingAgentNames[host]} artifact must declare its exact byte size`);
 
   return inPrivateFolder(tmpRoot, `vextal-${host}-`, async (directory, cleanup) => {
     const maxBytes = options.maxArtifactBytes ?? ARTIFACT_ALLOWLIST[host].maxTotalBytes;
     const document = await downloadBundle(artifact, directory, { maxBytes, signal });
     if (document === undefined) {
-      throw preparationError(host, 'invalid', `${IDE_NAMES[host]} artifact is not valid UTF-8 JSON`);
+      throw preparationError(host, 'invalid', `${codingAgentNames[host]} artifact is not valid UTF-8 JSON`);
     }
     const bundle = read(document);
     if (bundle.version !== version) {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
@@ -20,7 +21,7 @@ export const WAIT = { timeout: 240_000, interval: 100 };
 
 export interface RoleOrder {
   /** A new agent of that kind, a model that follows its task unless given; or one that is saved already. */
-  agent?: 'model' | 'codex' | 'claude-code' | 'cursor' | LocalAgentDefinition;
+  agent?: 'model' | CodingCliId | LocalAgentDefinition;
   /** Laid over a new persona that only reasons. */
   persona?: Partial<PersonaDefinition>;
   commandFiles?: { check: string; file: string }[];

@@ -1,3 +1,4 @@
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
 import { expect, test } from 'vitest';
@@ -12,7 +13,7 @@ const WITH_CHECK: RoleOrder = {
   commandFiles: [{ check: 'Sums', file: 'sum.test.mjs' }],
 };
 
-test.each(['model', 'codex', 'claude-code', 'cursor'] as const)(
+test.each(['model', ...codingCliIds] as const)(
   'the phone reads what a %s role answers, and the workflow carries it sealed',
   async (agent) => {
     const { approveRole, phone, roleStatusWhen, standIn } = await startWorkflows();

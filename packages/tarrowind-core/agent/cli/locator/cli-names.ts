@@ -1,4 +1,5 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { isKeyOf } from '@tarrowind/shared/json.ts';
 
 export interface CliNames {
@@ -10,9 +11,14 @@ export interface CliNames {
 }
 
 export const CLI_NAMES: Record<CodingCliId, CliNames> = {
-  codex: { displayName: 'Codex', program: 'codex', desktopApp: 'ChatGPT or Codex', loginArguments: ['login'] },
+  codex: {
+    displayName: codingAgentNames.codex,
+    program: 'codex',
+    desktopApp: 'ChatGPT or Codex',
+    loginArguments: ['login'],
+  },
   'claude-code': {
-    displayName: 'Claude Code',
+    displayName: codingAgentNames['claude-code'],
     program: 'claude',
     desktopApp: 'Claude',
     loginArguments: ['auth', 'login'],

@@ -2,13 +2,13 @@
 
 import type { CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { isCodingCli } from '../../cli/locator/cli-names.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';
 import type { Folders } from '../access/folders.ts';
 
-const PROVIDERS = ['codex', 'claude-code', 'cursor'] as const;
 /** The window refuses a whole list for one longer message. */
 const MAX_MESSAGE_LENGTH = 500;
 const LIST_REUSE_MS = 15_000;
@@ -45,7 +45,7 @@ export class CliStatuses {
     }
     const folder = await this.#folders.open(cwd);
     if (recheck) this.#locator.forgetSignInRefusal(recheck);
-    const runtimes = await Promise.all(PROVIDERS.map((provider) => this.cliStatus(provider)));
+    const runtimes = await Promise.all(codingCliIds.map((provider) => this.cliStatus(provider)));
     await folder.check();
     return { runtimes };
   }

@@ -1,7 +1,8 @@
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 
-export const Provider = z.enum(['codex', 'claude-code', 'cursor']);
+export const Provider = z.enum(codingCliIds);
 export type Provider = z.output<typeof Provider>;
 
 /** What the service asks of this computer. The lease is checked apart, since the journal keeps commands without it. */

@@ -3,14 +3,15 @@ import { once } from 'node:events';
 import { appendFileSync, mkdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import type { OwnChat } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Provider } from '../existing-tasks/existing-task.ts';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 import { TEXTS } from './texts.ts';
 
 /** The owner has held a chat in a subfolder, and the phone shows it. */
-async function withOwnChat(provider: Provider, given: Partial<OwnChat> = {}) {
+async function withOwnChat(provider: CodingCliId, given: Partial<OwnChat> = {}) {
   const scene = await startPhoneAccess({ allow: false });
   const { agents, phone, clock, until, ended } = scene;
   const agent = { codex: agents.codex, 'claude-code': agents.claude, cursor: agents.cursorAgent }[provider];
@@ -28,7 +29,7 @@ async function withOwnChat(provider: Provider, given: Partial<OwnChat> = {}) {
   return { ...scene, ...chat, agent, folder, local_ref, nextSnapshotIsDue, goOn, refusal };
 }
 
-test.each(['codex', 'claude-code', 'cursor'] as const)(
+test.each(codingCliIds)(
   '%s: the phone reads a chat and goes on with it in its own folder, and the service never learns its id',
   async (provider) => {
     const { phone, standIn, agent, id, folder, transcript, local_ref, ...scene } = await withOwnChat(provider);
@@ -139,7 +140,7 @@ test.each(['claude-code', 'cursor'] as const)(
   },
 );
 
-test.each(['codex', 'claude-code', 'cursor'] as const)(
+test.each(codingCliIds)(
   '%s: a continued chat goes on after a restart, but not once its folder leads out of the allowed one',
   async (provider) => {
     const { goOn, ended, phone, folder, restart } = await withOwnChat(provider);

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { describe, expect, test } from 'vitest';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 
-describe.each(['codex', 'claude-code', 'cursor'] as const)('a task of %s', (provider) => {
+describe.each(codingCliIds)('a task of %s', (provider) => {
   test('is started, stopped, and continued in the same conversation after a restart', async () => {
     const app = await startPhoneAccess();
     const { phone, cwd } = app;

@@ -1,8 +1,8 @@
 /** What the phone reads when a command is refused or a connection ends. */
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { DEVICE } from '../../../agent/cli/sessions/wording.ts';
 import type { Provider } from './command.ts';
 
-const AGENT = { codex: 'Codex', 'claude-code': 'Claude Code', cursor: 'Cursor' };
 const CONVERSATION = { codex: 'conversation', 'claude-code': 'session', cursor: 'chat' };
 const SPLIT =
   'Continuing it from here would split the conversation: that window would not see this reply. Close it there, or continue it in that window.';
@@ -24,18 +24,19 @@ export const TEXTS = {
     provider === 'cursor'
       ? `This chat is open in a Cursor terminal on your ${DEVICE}. ${SPLIT}`
       : `This session is open in Claude on your ${DEVICE}. ${SPLIT}`,
-  unavailable: (provider: Provider) => `${AGENT[provider]} is not available on this computer.`,
+  unavailable: (provider: Provider) => `${codingAgentNames[provider]} is not available on this computer.`,
   signIn: (provider: Provider) =>
     provider === 'cursor'
       ? `Sign in to Cursor on this ${DEVICE} first: run \`cursor-agent login\`.`
       : `Sign in to Claude Code on this ${DEVICE} first.`,
   nothingSaved: (provider: Provider) =>
-    `This task has no saved ${AGENT[provider]} ${CONVERSATION[provider]} to continue.`,
+    `This task has no saved ${codingAgentNames[provider]} ${CONVERSATION[provider]} to continue.`,
   otherConversation: (provider: Provider) =>
-    `${AGENT[provider]} opened a different ${CONVERSATION[provider]} than the selected task. Nothing was sent.`,
-  notChecked: (provider: Provider) => `${AGENT[provider]} could not check this task on this computer. Try again.`,
+    `${codingAgentNames[provider]} opened a different ${CONVERSATION[provider]} than the selected task. Nothing was sent.`,
+  notChecked: (provider: Provider) =>
+    `${codingAgentNames[provider]} could not check this task on this computer. Try again.`,
   folderRemoved: (provider: Provider) =>
-    `The project folder was removed from remote access. Its local ${AGENT[provider]} connection was closed.`,
+    `The project folder was removed from remote access. Its local ${codingAgentNames[provider]} connection was closed.`,
   closed: (provider: Provider) =>
-    `The local ${AGENT[provider]} connection closed. Refresh and send a new instruction to continue this saved task.`,
+    `The local ${codingAgentNames[provider]} connection closed. Refresh and send a new instruction to continue this saved task.`,
 };

@@ -1,5 +1,6 @@
 /** Which of one agent's conversations are listed. Its reader offers them newest first. */
-import type { ExistingTask, FoundTask, Provider, TaskWorkspace } from './existing-task.ts';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { ExistingTask, FoundTask, TaskWorkspace } from './existing-task.ts';
 import { matchWorkspace, type WorkspaceMatch } from './folders.ts';
 import { hmacTag } from './references.ts';
 import { hideIds } from './texts.ts';
@@ -26,12 +27,12 @@ export interface Place extends WorkspaceMatch {
 export type TaskFacts = Pick<ExistingTask, 'title' | 'status' | 'latest_message'> & { activeAt: number };
 
 export class TaskQuota {
-  readonly #provider: Provider;
+  readonly #provider: CodingCliId;
   readonly #scope: ListingScope;
   readonly #matches = new Map<unknown, WorkspaceMatch | undefined>();
   readonly #taken: (Place & TaskFacts)[] = [];
 
-  constructor(provider: Provider, scope: ListingScope) {
+  constructor(provider: CodingCliId, scope: ListingScope) {
     this.#provider = provider;
     this.#scope = scope;
   }

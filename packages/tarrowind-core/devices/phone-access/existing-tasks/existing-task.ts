@@ -1,10 +1,10 @@
 /** The owner's own conversations with a coding agent: what the service is told of one, and what stays here. */
-export type Provider = 'codex' | 'claude-code' | 'cursor';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 
 export interface ExistingTask {
   workspace_id: string;
   project_id: string;
-  provider: Provider;
+  provider: CodingCliId;
   local_ref: string;
   title: string;
   status: 'working' | 'idle' | 'unknown';
@@ -14,7 +14,7 @@ export interface ExistingTask {
 
 /** What a reference stands for. It never leaves this computer. */
 export interface ExistingTaskTarget {
-  provider: Provider;
+  provider: CodingCliId;
   id: string;
   /** The real path of the conversation's working folder. */
   cwd: string;

@@ -1,11 +1,11 @@
 /** The service knows a conversation by a keyed hash of its id, and so never learns the id. */
 import { createHmac, randomBytes } from 'node:crypto';
+import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import type { Provider } from './existing-task.ts';
 
-const TAGS: Record<Provider, string> = { codex: 'codex', 'claude-code': 'claude', cursor: 'cursor' };
+const TAGS: Record<CodingCliId, string> = { codex: 'codex', 'claude-code': 'claude', cursor: 'cursor' };
 
-export function hmacTag(key: Buffer, provider: Provider, id: string): string {
+export function hmacTag(key: Buffer, provider: CodingCliId, id: string): string {
   return createHmac('sha256', key).update(`${TAGS[provider]}:${id}`).digest('base64url');
 }
 

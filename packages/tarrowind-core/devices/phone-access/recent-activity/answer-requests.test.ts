@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, rmSync } from 'node:fs';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { TIDE_CHAT } from '@tarrowind/stand-ins/agents/homes/own-chats.ts';
 import { expect, test } from 'vitest';
 import { expectGone } from '../../../agent/cli/sessions/testing/drive-session.ts';
-import { ownChats, PROVIDERS } from '../existing-tasks/testing/own-chats.ts';
+import { ownChats } from '../existing-tasks/testing/own-chats.ts';
 import { RemoteControlHttpError } from '../service-requests.ts';
 import { TaskDetailCache } from './detail-cache.ts';
 
@@ -17,7 +18,7 @@ function asking(level = 'full') {
   return { ...scene, requests, claude: scene.agents['claude-code'] };
 }
 
-test.each(PROVIDERS)("%s: a chat's steps and summary reach the service, and its id does not", async (provider) => {
+test.each(codingCliIds)("%s: a chat's steps and summary reach the service, and its id does not", async (provider) => {
   const { agents, claude, cwd, pass, details } = asking();
   const id = randomUUID();
   agents[provider].ownChat({ id, cwd, messages: [...TIDE_CHAT, { from: 'owner', text: `Is this ${id}?` }] });
@@ -44,7 +45,7 @@ test.each(PROVIDERS)("%s: a chat's steps and summary reach the service, and its 
   expect(claude.received()[0].question).toContain('instruction.\n\nOwner: Mend the tide table\nStep: Ran npm test\n');
 });
 
-test.each(PROVIDERS)('%s: the last step is told only while the chat works', async (provider) => {
+test.each(codingCliIds)('%s: the last step is told only while the chat works', async (provider) => {
   const { agents, cwd, pass, details, world } = asking();
   world.claudeSignedIn = false;
   agents[provider].ownChat({ cwd, minutesAgo: 0, messages: TIDE_CHAT.slice(0, 2), openTurn: 'interrupted' });

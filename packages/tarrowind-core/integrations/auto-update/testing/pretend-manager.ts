@@ -6,10 +6,10 @@ import type {
   IntegrationLocations,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { inspectionOf, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { vi } from 'vitest';
 import type { IntegrationManagerService } from '../../../engine/services/integrations.ts';
-import { INTEGRATION_HOST_IDS } from '../../hosts/host-table.ts';
 
 export const ARTIFACT_SHA256 = 'a'.repeat(64);
 
@@ -30,7 +30,7 @@ export function pretendManager() {
       planOf(hostId, action, { targetVersion: world.published, ...world.plan }),
     );
   const manager = {
-    inspectAll: vi.fn(async () => INTEGRATION_HOST_IDS.map((hostId) => inspectionOf(hostId, world.agent))),
+    inspectAll: vi.fn(async () => codingAgentIds.map((hostId) => inspectionOf(hostId, world.agent))),
     prepareInstallPlan: preparer('install'),
     prepareUpdatePlan: preparer('update'),
     prepareMaintenanceUpdatePlan: preparer('update'),

@@ -1,4 +1,5 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { RUNTIMES, type Runtime } from '@tarrowind/stand-ins/service/publisher/plugin-commands.ts';
 import { pluginFiles } from '@tarrowind/stand-ins/service/publisher/plugin-files.ts';
 import { expect, test } from 'vitest';
@@ -28,15 +29,12 @@ async function read(host: IntegrationHostId, changes: Changes = {}, runtime: Run
   return readNativeBundle(bundle, host, '1.0.0').map(({ relativePath }) => relativePath);
 }
 
-test.each(['claude-code', 'codex', 'cursor', 'antigravity'] as const)(
-  'keeps every file published for %s',
-  async (host) => {
-    for (const runtime of RUNTIMES) {
-      const published = Object.keys(await pluginFiles(host, '1.0.0', runtime));
-      expect((await read(host, {}, runtime)).sort()).toEqual(published.sort());
-    }
-  },
-);
+test.each(codingAgentIds)('keeps every file published for %s', async (host) => {
+  for (const runtime of RUNTIMES) {
+    const published = Object.keys(await pluginFiles(host, '1.0.0', runtime));
+    expect((await read(host, {}, runtime)).sort()).toEqual(published.sort());
+  }
+});
 
 test.each([
   ['', 'has invalid content'],

@@ -1,11 +1,11 @@
 /** What the bundles of Cursor and Antigravity have in common: the list of files, `package.json` and the server. */
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { shown } from '../../../engine/release/field-checks.ts';
 import { isSafeRelativePath } from '../../files/home-paths.ts';
 import type { PluginFiles } from '../../runtime/launcher-contract.ts';
 import { ARTIFACT_ALLOWLIST, type IdeHostId } from '../artifact-allowlist.ts';
 import { decodeBundleContent, jsonObjectIn, type Members, objectOr, withExactKeys } from './bundle-content.ts';
-import { IDE_NAMES } from './preparation-errors.ts';
 
 /** A bundle that passed every check. Its files are sorted by path. */
 export interface IdeBundle {
@@ -16,7 +16,7 @@ export interface IdeBundle {
 /** The files that the allow-list admits, sorted by path. The others are not even decoded. */
 export function allowedFiles(host: IdeHostId, bundle: unknown): PluginFiles {
   const { requiredFiles, allowedPathPatterns, maxFiles, maxFileBytes, maxTotalBytes } = ARTIFACT_ALLOWLIST[host];
-  const subject = `${IDE_NAMES[host]} bundle`;
+  const subject = `${codingAgentNames[host]} bundle`;
   const members = (value: unknown, keys: string[], what: string) =>
     withExactKeys(objectOr(value, `${what} must be an object`), keys, what);
 

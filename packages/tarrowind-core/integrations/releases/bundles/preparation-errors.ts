@@ -18,8 +18,6 @@ export class AntigravityArtifactPreparationError extends ArtifactPreparationErro
   override readonly name = 'AntigravityArtifactPreparationError';
 }
 
-export const IDE_NAMES = { cursor: 'Cursor', antigravity: 'Antigravity' } as const;
-
 const REFUSALS = {
   cursor: {
     Refusal: CursorArtifactPreparationError,

@@ -4,16 +4,17 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
-import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
+import { startCliAgent } from './testing/cli-agent.ts';
 
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
 
-test.each(PROVIDERS)('a killed app repeats nothing, and the folder is free once %s has ended', async (provider) => {
+test.each(codingCliIds)('a killed app repeats nothing, and the folder is free once %s has ended', async (provider) => {
   const first = await startCliAgent(provider);
   const { cwd, agent, cli, taskPids, standIn } = first;
   // The killed app's vault dies with it, so all keys are made beforehand.

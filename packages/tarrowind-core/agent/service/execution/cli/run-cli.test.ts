@@ -1,15 +1,16 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
-import { PROVIDERS, startCliAgent } from './testing/cli-agent.ts';
+import { startCliAgent } from './testing/cli-agent.ts';
 
 /** What a shell adds by itself, on the way from a script's first line to Node. */
 const OF_THE_SHELL = ['PWD', 'SHLVL', '_', '__CF_USER_TEXT_ENCODING'];
 
-describe.each(PROVIDERS)('a task of %s', (provider) => {
+describe.each(codingCliIds)('a task of %s', (provider) => {
   test('has exactly the allowed effects, in one process that sees nothing of the app, and is accounted once', async () => {
     const { start, answer, ended, cwd, cli, taskPids, standIn } = await startCliAgent(provider);
     process.env.VEXTAL_SECRET = 'secret';

@@ -7,10 +7,8 @@ import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agen
 import { onTestFinished } from 'vitest';
 import { memoryVault } from '../../../../agent/testing/memory-vault.ts';
 import type { TaskDetail } from '../../recent-activity/detail.ts';
-import type { ExistingTask, Provider, TaskWorkspace } from '../existing-task.ts';
+import type { ExistingTask, TaskWorkspace } from '../existing-task.ts';
 import { ExistingTasks } from '../publish.ts';
-
-export const PROVIDERS: Provider[] = ['codex', 'claude-code', 'cursor'];
 
 export function folderInHome(name: string): string {
   mkdirSync(join(homedir(), name), { recursive: true });

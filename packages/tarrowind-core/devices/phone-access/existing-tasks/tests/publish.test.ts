@@ -1,11 +1,12 @@
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { expect, test } from 'vitest';
 import { expectGone } from '../../../../agent/cli/sessions/testing/drive-session.ts';
 import { RemoteControlHttpError } from '../../service-requests.ts';
-import { ownChats, PROVIDERS } from '../testing/own-chats.ts';
+import { ownChats } from '../testing/own-chats.ts';
 
 function withAllAgents() {
   const scene = ownChats();
-  for (const [age, provider] of PROVIDERS.entries()) {
+  for (const [age, provider] of codingCliIds.entries()) {
     scene.agents[provider].ownChat({ cwd: scene.cwd, minutesAgo: 5 + age });
   }
   const providers = async (afterMs?: number) => (await scene.pass(afterMs))?.map(({ provider }) => provider);
@@ -19,7 +20,7 @@ const answering = (status: number) => () => {
 test('a snapshot goes out every half minute, with Cursor only if it is offered, and leaves no process', async () => {
   const { providers, world, agents, tasks } = withAllAgents();
   expect(tasks.accepted).toBe(false);
-  expect(await providers()).toEqual(PROVIDERS);
+  expect(await providers()).toEqual(codingCliIds);
   expect(tasks.accepted).toBe(true);
   world.cursorOffered = false;
   expect(await providers(29_999)).toBeUndefined();
@@ -40,7 +41,7 @@ test('in Private mode, or when the mode is not known, nothing is read or sent', 
   world.isPrivate = async () => agents.codex.calls().length > 0;
   expect(await providers(0)).toBeUndefined();
   world.isPrivate = async () => false;
-  expect(await providers()).toEqual(PROVIDERS);
+  expect(await providers()).toEqual(codingCliIds);
 });
 
 test('a folder that is switched off during the listing is left out', async () => {

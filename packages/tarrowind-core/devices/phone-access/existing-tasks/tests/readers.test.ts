@@ -1,16 +1,17 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { describe, expect, test } from 'vitest';
 import { verifyClaudeTranscript } from '../claude-transcripts.ts';
 import { verifyCodexThread } from '../codex.ts';
 import { verifyCursorChat } from '../cursor.ts';
-import { folderInHome, ownChats, PROVIDERS } from '../testing/own-chats.ts';
+import { folderInHome, ownChats } from '../testing/own-chats.ts';
 
 const titled = (text: string) => [{ from: 'owner' as const, text }];
 const [open, notOpen] = [async () => true, async () => false];
 
-describe.each(PROVIDERS)('%s', (provider) => {
+describe.each(codingCliIds)('%s', (provider) => {
   test('a chat is listed under a keyed hash, and its id is in no text', async () => {
     const { agents, cwd, pass, secrets, tasks, world } = ownChats();
     const id = randomUUID();
@@ -92,7 +93,7 @@ describe.each(PROVIDERS)('%s', (provider) => {
 test('the snapshot holds the newest 100 of all agents', async () => {
   const { agents, pass, allow } = ownChats();
   for (let age = 0; age < 150; age++) {
-    const agent = agents[PROVIDERS[age % 3] ?? 'codex'];
+    const agent = agents[codingCliIds[age % 3] ?? 'codex'];
     agent.ownChat({ cwd: allow(`folder-${age % 5}`), messages: titled(`${age}`), minutesAgo: age });
   }
   expect((await pass())?.map(({ title }) => Number(title))).toEqual([...Array(100).keys()]);

@@ -3,8 +3,6 @@ import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts'
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { type AgentSetup, startAgent } from '../../../testing/start-agent.ts';
 
-export const PROVIDERS = ['codex', 'claude-code', 'cursor'] as const;
-
 /** The service with one saved agent, whose CLI is a stand-in. */
 export async function startCliAgent(
   provider: CodingCliId,

@@ -1,4 +1,5 @@
 /** The stand-in's back door for tests and curious people. README.md lists what it offers. */
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { z } from 'zod';
 import type { ChangeFeed } from '../change-feed.ts';
 import { addDemoAccount } from '../data/demo-account.ts';
@@ -6,7 +7,6 @@ import { demo } from '../data/demo-ids.ts';
 import { tables } from '../data/tables.ts';
 import type { LoopbackPort } from '../http/loopback-port.ts';
 import { type Call, dispatch, found, json, noSuchEndpoint, type Reply, type Route } from '../http/route.ts';
-import { PLUGIN_HOSTS } from '../publisher/plugin-releases.ts';
 import type { Service } from '../service.ts';
 import { pendingCode } from '../tenant/confirm-page.ts';
 import { workflowControlRoutes } from '../workflows/control-routes.ts';
@@ -27,7 +27,7 @@ const channelDrop = z.strictObject({
   accountId: z.string().optional(),
   error: z.string().optional(),
 });
-const pluginOrder = tables.pluginReleases.omit({ id: true }).extend({ host: z.enum(PLUGIN_HOSTS).optional() });
+const pluginOrder = tables.pluginReleases.omit({ id: true }).extend({ host: z.enum(codingAgentIds).optional() });
 const releaseOrder = tables.appReleases
   .omit({ id: true })
   .extend({ channel: z.enum(['stable', 'beta-test']).default('stable') });
@@ -94,7 +94,7 @@ function publisherRoutes({ store, releaseKey }: Controlled): Route[] {
   return [
     route('POST', '/plugins', ({ body }) => {
       const { host, ...release } = pluginOrder.parse(body);
-      return (host ? [host] : PLUGIN_HOSTS).map((id) => store.put('pluginReleases', { id, ...release }));
+      return (host ? [host] : codingAgentIds).map((id) => store.put('pluginReleases', { id, ...release }));
     }),
     route('POST', '/releases', ({ body }) => {
       const { channel, ...release } = releaseOrder.parse(body);

@@ -1,6 +1,7 @@
 /** Serves the plugins: one release for each agent, named in a signed catalog. */
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { Store } from '../data/store.ts';
 import { type Row, tables } from '../data/tables.ts';
@@ -10,8 +11,6 @@ import { RUNTIMES, type Runtime } from './plugin-commands.ts';
 import { makeReleaseKey, ReleaseKey } from './release-key.ts';
 
 type Release = Row<'pluginReleases'> & { id: IntegrationHostId };
-
-export const PLUGIN_HOSTS = ['claude-code', 'codex', 'cursor', 'antigravity'] as const;
 
 const CATALOGS: Record<string, { schemaVersion: number; hosts: IntegrationHostId[] }> = {
   'integration-catalog.json': { schemaVersion: 1, hosts: ['cursor', 'antigravity'] },
@@ -28,7 +27,7 @@ export async function pluginDownload(service: Service, path: string): Promise<Re
   if (catalog) return json(await signedCatalog(service, catalog, runtimeNamed(platform)));
 
   const [, host, version, runtime] = BUNDLE_PATH.exec(path) ?? [];
-  const id = PLUGIN_HOSTS.find((known) => known === host);
+  const id = codingAgentIds.find((known) => known === host);
   const release = id && releaseFor(service.store, id);
   if (!release || release.version !== version) return undefined;
   const body = await bundleOf(release, runtimeNamed(runtime));

@@ -2,7 +2,7 @@
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
-import { isNativeReleaseName, nativeMarketplaceRoot } from '../releases/release-folders.ts';
+import { isNativeHost, isNativeReleaseName, nativeMarketplaceRoot } from '../releases/release-folders.ts';
 import { parseJsonLenient, searchJson } from './lenient-json.ts';
 
 export interface MarketplaceState {
@@ -41,7 +41,7 @@ export async function readMarketplaceState(
 }
 
 async function isOurRelease(source: string, hostId: IntegrationHostId, home: string): Promise<boolean> {
-  if ((hostId !== 'claude-code' && hostId !== 'codex') || !isAbsolute(source)) return false;
+  if (!isNativeHost(hostId) || !isAbsolute(source)) return false;
   return isNativeReleaseName(basename(source)) && dirname(source) === (await nativeMarketplaceRoot(home, hostId));
 }
 

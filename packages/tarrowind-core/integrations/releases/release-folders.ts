@@ -1,12 +1,17 @@
 /** Where the verified releases for Claude Code and Codex lie: each a marketplace folder that the agent registers. */
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 
 /** An agent with a plugin manager of its own. */
 export type NativeHostId = 'claude-code' | 'codex';
 
 const RELEASE_VERSION = /^[0-9]+\.[0-9]+\.[0-9]+(?:[-+][a-zA-Z0-9.+-]+)?$/;
+
+export function isNativeHost(hostId: IntegrationHostId): hostId is NativeHostId {
+  return hostId === 'claude-code' || hostId === 'codex';
+}
 
 export function nativeMarketplaceSegments(host: NativeHostId): string[] {
   return ['.config', 'vextal', 'native-marketplaces', host];

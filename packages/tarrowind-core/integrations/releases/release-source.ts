@@ -39,7 +39,8 @@ export class ReleaseSource {
 
   async #downloadIdeArtifact(hostId: IdeHostId): Promise<PreparedArtifact> {
     const artifacts = await import('./prepare-artifact.ts');
-    const prepare = hostId === 'cursor' ? artifacts.prepareCursorArtifact : artifacts.prepareAntigravityArtifact;
+    const { prepareCursorArtifact: cursor, prepareAntigravityArtifact: antigravity } = artifacts;
+    const prepare = { cursor, antigravity }[hostId];
     const artifact = await prepare({ catalogUrl: (await this.#catalogs()).integration });
     try {
       if (this.#runtimePlatform) await artifacts.requireManagedArtifact(artifact, this.#runtimePlatform);

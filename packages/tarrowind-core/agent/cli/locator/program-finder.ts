@@ -68,7 +68,7 @@ export class ProgramFinder {
     const where = { home: discoveryHome ?? homedir(), platform: this.#platform };
     if (provider === 'cursor') return findCursorAgent(where);
     const managers = await nodeManagerBinDirs(where.home, discoveryHome ? {} : process.env, where.platform);
-    const find = provider === 'codex' ? findCodex : findClaude;
+    const find = { codex: findCodex, 'claude-code': findClaude }[provider];
     return find({ ...where, loginDirectories: [...LOGIN_DIRECTORIES, ...managers] });
   }
 }

@@ -76,7 +76,7 @@ export class CliSessions {
       continuingExisting: session.adopted === true,
       spawnProcess: spawnNoted,
       ...(provider !== 'codex' && {
-        signedIn: async () => (await (provider === 'cursor' ? cursor() : claude())).signedIn,
+        signedIn: async () => (await { 'claude-code': claude, cursor }[provider]()).signedIn,
         approvals: takesApprovals(),
       }),
       async onThread(threadId) {

@@ -81,6 +81,25 @@ test('a summary is asked for again only when the chat has changed', async () => 
   expect(details[2]).toMatchObject([{ summary: 'I read: Owner: More' }]);
 });
 
+test('while an answer is under way, no second summary is begun, though the chat goes on', async () => {
+  const { claude, cwd, pass, details, snapshots, world } = asking();
+  const { transcript } = claude.ownChat({ cwd });
+  const { answer } = world;
+  const taken = Promise.withResolvers<Record<string, unknown>>();
+  world.answer = (to) => (to === 'detail' ? taken.promise : answer(to));
+  const first = pass();
+  await expect.poll(() => details).toHaveLength(1);
+
+  appendFileSync(transcript, '{"type":"user","message":{"content":"More"}}\n');
+  const second = pass();
+  await expect.poll(() => snapshots).toHaveLength(2);
+  taken.resolve({});
+  await Promise.all([first, second]);
+  expect(claude.calls()).toHaveLength(1);
+  await pass();
+  expect(details.slice(1)).toMatchObject([[{ summary: 'I read: Owner: More' }]]);
+});
+
 test('an answer is fresh for 15 seconds and its summary good for 180, for the newest 50', () => {
   let now = 0;
   const cache = new TaskDetailCache(() => now);

@@ -26,7 +26,7 @@ export function ownChats() {
     claudeSignedIn: true,
     isPrivate: async () => false,
     /** The service's answer, by the last word of the path. It may throw. */
-    answer: (_to: string): Record<string, unknown> => ({ ok: true }),
+    answer: (_to: string): Record<string, unknown> | Promise<Record<string, unknown>> => ({ ok: true }),
   };
   const snapshots: ExistingTask[][] = [];
   const details: (TaskDetail & { local_ref: string })[][] = [];

@@ -214,6 +214,20 @@ describe('answering a question', () => {
     expect((await coordinator.syncNow())?.suggestions).toEqual([]);
   });
 
+  test('a question of another computer stays dismissed, though the service still has it open', async () => {
+    const { scene, standIn, computer, coordinator, key } = await synced();
+    await coordinator.forget({ key });
+    computer.remember('refunds', fact(2));
+    await coordinator.syncNow();
+
+    const { coordinator: other } = coordinatorOf(scene.computer());
+    const suggestion = (await other.syncNow())!.suggestions[0]!;
+    await standIn.fault({ method: 'PATCH', path: '/feryl/suggestions', status: 404 });
+    await other.resolveSuggestion({ action: 'dismiss', suggestion });
+    expect((await other.syncNow())?.suggestions).toEqual([]);
+    expect(await standIn.read('suggestions')).toMatchObject([{ id: suggestion.id, status: 'open' }]);
+  });
+
   test('"resume" lets the source replace an edit that was made on the service', async () => {
     const { scene, standIn, computer, coordinator } = await synced();
     await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });

@@ -30,6 +30,7 @@ test.each<[string, Recipe[], boolean, string | null, string | null, string[], st
   ["the marketplace's copy", [theirs], true, '0.5.0', 'Legacy Cursor copy', ['CacheResiduePending'], 'Cursor plugin files do not prove'],
   ['both copies', [ours, theirs], true, '0.9.0', 'Legacy Cursor copy + Tarrowind local', ['OwnershipConflict', 'CacheResiduePending'], 'Cursor has competing'],
   ['a registered import', [registered], true, null, IMPORT, ['CacheResiduePending'], 'Cursor has a retired imported'],
+  ['ours and a registered import', [ours, registered], true, '0.9.0', IMPORT, ['OwnershipConflict', 'CacheResiduePending'], 'Cursor has competing'],
   ['an import and the extension', [registered, writeLegacyCursor], true, '1.4.0', IMPORT, ['CacheResiduePending'], 'Cursor has a retired imported'],
   ['ours and a cached import', [ours, cached], true, '0.9.0', IMPORT, ['CacheResiduePending'], 'Cursor cache residue'],
   ['an active import', [active], true, null, IMPORT, ['DuplicateRecoveryAvailable', 'BackendImportActive'], 'A standard Vextal update'],

@@ -13,6 +13,7 @@ import {
 import { describe, expect, test } from 'vitest';
 import { readCursorBackendOwnership } from './backend-owner.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';
+import { readCursorInstalledPlugin } from './installed-plugin.ts';
 import { readCursorMarketplaceInventory } from './marketplace-cache.ts';
 import { OVERLAY_MARKER, overlayMarker } from './overlay-marker.ts';
 import { RETIRED_CACHE_ROOT } from './retired-import-paths.ts';
@@ -70,6 +71,13 @@ describe("Cursor's marketplace cache", () => {
     }
     writeFiles(inHome('.cursor/plugins/cache'), { 'shop/linter/1/readme.md': 'Of another.', 'index.json': '{}' });
     expect((await readCursorMarketplaceInventory(homedir())).native?.version).toBe('1.10.0');
+  });
+
+  test('is in conflict with itself when it holds a copy and an import', async () => {
+    writeFiles(inHome('.cursor/plugins/cache/shop/vextal/1'), smallCursorPlugin('1.4.0'));
+    expect(await readCursorInstalledPlugin(homedir())).toMatchObject({ mode: 'marketplace', localManaged: false });
+    writeRetiredImport(homedir(), { registered: false });
+    expect(await readCursorInstalledPlugin(homedir())).toMatchObject({ mode: 'conflict', localManaged: false });
   });
 
   test.each<[string, (path: string) => void, string]>([

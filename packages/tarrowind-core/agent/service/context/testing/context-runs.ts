@@ -9,6 +9,7 @@ import { memoryVault } from '../../../testing/memory-vault.ts';
 import { openGround } from '../../access/ground.ts';
 import { LiveAuthority } from '../../access/live-authority.ts';
 import { RunRecords } from '../../records/run-records.ts';
+import { TaskApprovals } from '../../records/task-approvals.ts';
 import { TaskSummaries } from '../../records/task-summaries.ts';
 import { type NativeRun, type NativeRunRequest, newAttempt, ownerOf } from '../../run/run.ts';
 import { createRunContext } from '../create-run-context.ts';
@@ -42,7 +43,9 @@ export async function contextRuns() {
     identity: async () => identity,
   });
   const authority = new LiveAuthority(ground, 0);
-  const context = createRunContext(log, new RunRecords(ground, authority, new TaskSummaries(ground)), authority);
+  const records = new RunRecords(ground, authority, new TaskSummaries(ground));
+  const context = createRunContext(log, records, authority);
+  const approvals = new TaskApprovals(records, authority);
   const folder = await ground.folders.open(temporaryFolder());
   const { cwd, store } = folder;
 
@@ -98,5 +101,5 @@ export async function contextRuns() {
     };
     return { run, tools, admitted, call, end };
   };
-  return { ...service, identity, context, cwd, store, newRun, startRun, setMemoryMode };
+  return { ...service, identity, context, approvals, cwd, store, newRun, startRun, setMemoryMode };
 }

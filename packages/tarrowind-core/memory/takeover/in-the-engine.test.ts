@@ -1,5 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
@@ -16,8 +18,10 @@ async function start({ signedIn = true, feryl = false } = {}) {
   const enrolment = { enrolled: true, active: true, project_id: crypto.randomUUID() };
   const account = await standIn.seed('accounts', { name: 'Team', ...(feryl && { feryl: enrolment }) });
   if (signedIn) await standIn.signIn({ accountId: account.id });
-  const { engine } = await startEngine({ memory: buildMemoryServices });
-  return { standIn, memory: engine.nativeMemory };
+  const shown: NativeMemoryState[] = [];
+  const onNativeMemoryState = (state: NativeMemoryState) => void shown.push(state);
+  const { engine } = await startEngine({ memory: buildMemoryServices }, { onNativeMemoryState });
+  return { standIn, memory: engine.nativeMemory, shown };
 }
 
 test('three folders, of which the service refuses the second at first, go over and come back byte for byte', async () => {
@@ -97,6 +101,18 @@ test('with broken settings the import is done but says so, and no file is restor
   await expect(memory.restoreNativeMemoryDir(dir)).rejects.toThrow(/^couldn't hand memory back .* isn't valid JSON/);
   await expect(memory.disableNativeMemoryOnly()).rejects.toThrow("couldn't turn native auto-memory off: ");
   expect(claudeFiles()).toEqual(archived);
+});
+
+test('a restore that fails halfway shows the windows what it has done', async () => {
+  const dir = writeMemory('a');
+  const { memory, shown } = await start();
+  await memory.takeoverNativeMemory();
+  expect(shown.at(-1)).toMatchObject({ managed: true });
+  watchEffects(({ path }) => {
+    if (path.startsWith(dir)) throw new Error('The disk is full.');
+  });
+  await expect(memory.restoreNativeMemoryDir(dir)).rejects.toThrow('The disk is full.');
+  expect(shown.at(-1)).toMatchObject({ managed: false, scan: { liveDirs: [], archivedDirs: [dir] } });
 });
 
 test('a report, or the lack of one, serves for 15 minutes; the inventory only for a moment', async () => {

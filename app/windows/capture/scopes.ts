@@ -1,7 +1,7 @@
 import type { RememberCatalog } from '../bridge/records/capture.ts';
 
 /** Where a note can go. Its value is an account's id, "|" and a project's id; an empty id means the default. */
-export interface Scope {
+interface Scope {
   value: string;
   label: string;
 }

@@ -15,7 +15,7 @@ import {
 } from './server-metadata.ts';
 import { PROBE_OUTPUT_TOKENS, PROBE_TOKENS, probeToolCalls } from './tool-probe.ts';
 
-export interface ProbeOptions extends HealthOptions {
+interface ProbeOptions extends HealthOptions {
   /** Without it, no test call is made. */
   providerFactory?: ProviderFactory | undefined;
 }

@@ -31,7 +31,7 @@ export function wasAnswered(failure: unknown, ...statuses: number[]): boolean {
   return failure instanceof RemoteControlHttpError && statuses.includes(failure.status);
 }
 
-export interface Sender {
+interface Sender {
   baseUrl: string;
   bearer: string;
   /** Beside an access token. */

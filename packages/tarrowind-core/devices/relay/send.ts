@@ -11,7 +11,7 @@ export const MAX_PAYLOAD_BYTES = 256 * 1024;
 /** The longest life of a message that is not kept for a day. */
 export const SHORT_LIFE_MS = 300_000;
 
-export interface Outgoing {
+interface Outgoing {
   peer: DeviceIdentity;
   runId: string;
   messageId: string;

@@ -58,7 +58,7 @@ export interface ReplayClaims {
   claim(key: string, expiresAt: number, now: number): boolean | Promise<boolean>;
 }
 
-export interface Opening {
+interface Opening {
   registry: DeviceRegistry;
   replay: ReplayClaims;
   now?: (() => number) | undefined;

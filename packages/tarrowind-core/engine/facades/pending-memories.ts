@@ -13,7 +13,7 @@ export interface Memory {
   projectId?: string;
 }
 
-export interface PendingMemory extends Memory {
+interface PendingMemory extends Memory {
   id: string;
   queuedAt: string;
 }

@@ -26,7 +26,7 @@ export interface ProofOptions {
 }
 
 /** What a tree holds, by relative path, a folder before what is in it. */
-export interface Inventory {
+interface Inventory {
   files: Map<string, { entry: ManifestFileEntry; identity: FileIdentity }>;
   directories: Map<string, FileIdentity>;
 }

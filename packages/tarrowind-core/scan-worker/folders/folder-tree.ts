@@ -7,7 +7,7 @@ import { isIgnoredName } from './ignored-names.ts';
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 /** A link counts as linked only while it stays inside the root; any other is "other", like a pipe or a device. */
-export type EntryKind = 'file' | 'folder' | 'linked file' | 'linked folder' | 'other';
+type EntryKind = 'file' | 'folder' | 'linked file' | 'linked folder' | 'other';
 
 export interface Walk {
   /** Names to pass over beside the ignored ones. */

@@ -5,7 +5,7 @@ import { timeOn } from './options.ts';
 import { permissionWaitValid } from './permission-waits.ts';
 import type { AttentionReason } from './record.ts';
 
-export interface Ending {
+interface Ending {
   failure: unknown;
   leaseLost: boolean;
   /** The user stopped the role. That can come even while a quit is being noted. */

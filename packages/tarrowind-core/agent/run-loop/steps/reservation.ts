@@ -9,7 +9,7 @@ import type { RequestSize } from './conversation.ts';
 
 const BYTES_PER_TOKEN = 1.8;
 
-export interface Reservation {
+interface Reservation {
   size: RequestSize;
   /** A token a byte and the framing: more than any provider should count. */
   inputBound: number;

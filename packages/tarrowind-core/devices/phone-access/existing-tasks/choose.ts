@@ -20,7 +20,7 @@ export interface ListingScope {
   signal: AbortSignal;
 }
 
-export interface Place extends WorkspaceMatch {
+interface Place extends WorkspaceMatch {
   id: string;
 }
 

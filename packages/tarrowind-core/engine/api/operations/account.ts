@@ -60,7 +60,7 @@ export interface PrivateModeReply extends PrivateModeSetting {
   allowed: boolean;
 }
 
-export interface UsageReport {
+interface UsageReport {
   tokens_saved_estimate?: number | null;
 }
 

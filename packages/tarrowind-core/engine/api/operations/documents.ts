@@ -34,7 +34,7 @@ export interface SavedVersion {
   version_number: number;
 }
 
-export interface DocumentFilter {
+interface DocumentFilter {
   kinds?: readonly string[];
   scopes?: readonly string[];
   statuses?: readonly string[];

@@ -5,7 +5,7 @@ import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { removeProvenTree } from '../../proven-removal.ts';
 
-export interface Place {
+interface Place {
   path: string;
   isTaken: boolean;
 }

@@ -1,4 +1,5 @@
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
+import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
@@ -17,7 +18,7 @@ import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts
 import { TrayIcons } from './icon.ts';
 import { buildMenu, type MenuActions, type TrayActions } from './menu.ts';
 import { modeFailureNotice } from './mode-failure-notice.ts';
-import { type AgentActivity, type TrayState, trayAppearance, trayTooltip } from './status.ts';
+import { type TrayState, trayAppearance, trayTooltip } from './status.ts';
 
 const STATUS_REFRESH_MS = 15_000;
 const ACTIVITY_REFRESH_MS = 500;

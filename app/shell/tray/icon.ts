@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TrayImage } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import type { CaptureMode } from '../../windows/bridge/records/active-private-mode.ts';
+import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
 import {
   type Canvas,
   canvasFromRgba,

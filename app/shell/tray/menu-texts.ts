@@ -1,12 +1,13 @@
 /** The lines of the tray's menu that tell a state. */
 
+import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
-import { type AgentActivity, integrationReady, type TrayState, updateName } from './status.ts';
+import { integrationReady, type TrayState, updateName } from './status.ts';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;

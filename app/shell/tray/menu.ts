@@ -1,5 +1,6 @@
 import type { MenuItem } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type {
+  CaptureMode,
   PrivateModeDuration,
   PrivateModeLevel,
   PrivateModeState,
@@ -7,7 +8,7 @@ import type {
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
-import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
+import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { ManagerView } from '../../windows/bridge/records/navigation.ts';
 import {
   accountLine,

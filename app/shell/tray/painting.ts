@@ -1,5 +1,5 @@
 /** Draws the tray icon's pixels: the mark, a status dot, a ring for the mode and a badge for the agents' work. */
-import type { CaptureMode } from '../../windows/bridge/records/active-private-mode.ts';
+import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { StatusColor, TrayActivity } from './status.ts';
 
 type Rgb = readonly [red: number, green: number, blue: number];

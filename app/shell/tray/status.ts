@@ -1,21 +1,16 @@
 /** What the icon, its tooltip and the text beside it say about the app. */
 
+import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
-import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { CaptureMode, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
-import { type CaptureMode, MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
+import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 
 export type StatusColor = 'green' | 'yellow' | 'red' | 'gray';
 export type TrayActivity = 'idle' | 'working' | 'waiting';
-
-/** How many tasks of the local agent run, and how many wait for the user's approval. */
-export interface AgentActivity {
-  running: number;
-  waiting: number;
-}
 
 /** All that the tray shows at one moment. */
 export interface TrayState {

@@ -1,6 +1,8 @@
 /** "private": the service captures nothing. "read_only": agents read team memory but change none of it. */
 export type PrivateModeLevel = 'private' | 'read_only';
 
+export type CaptureMode = 'normal' | PrivateModeLevel;
+
 export type PrivateModeDuration = 'off' | 'forever' | '1h' | 'end_of_day';
 
 export interface PrivateModeSetting {

@@ -1,4 +1,5 @@
-import { type CaptureMode, MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
+import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
+import { MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 import { type Segment, Segmented } from '../../../windows/look/controls/Segmented.tsx';
 import { MODE_LOOKS } from './mode-look.ts';
 import { chooseOnHome, privateMode } from './mode-state.ts';

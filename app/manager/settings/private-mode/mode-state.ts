@@ -1,8 +1,8 @@
 /** The service is the authority on the mode: the window asks for a change, and then shows what it reads back. */
 import { signal } from '@preact/signals';
-import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { CaptureMode, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
-import { activePrivateModeState, type CaptureMode } from '../../../windows/bridge/records/active-private-mode.ts';
+import { activePrivateModeState } from '../../../windows/bridge/records/active-private-mode.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Scope } from '../../../windows/kit/scope.ts';

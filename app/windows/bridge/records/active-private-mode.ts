@@ -1,6 +1,4 @@
-import type { PrivateModeLevel, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
-
-export type CaptureMode = 'normal' | PrivateModeLevel;
+import type { CaptureMode, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 
 export const MODE_NAMES: Record<CaptureMode, string> = { normal: 'Normal', read_only: 'Read-only', private: 'Private' };
 

@@ -1,6 +1,6 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { CaptureMode } from './folder-identity.ts';
 
 /** The mode that an account's policy sets now. A reply that is not plainly one fails: privacy is never guessed. */
 export function captureModeOf(reply: unknown, now: number): CaptureMode {

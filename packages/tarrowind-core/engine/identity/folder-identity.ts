@@ -1,8 +1,7 @@
 import type { ReadinessContext } from '@tarrowind/shared/agent/views/readiness.ts';
+import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ApiClient } from '../api/client.ts';
-
-export type CaptureMode = 'normal' | 'read_only' | 'private';
 
 export interface CreditGateway {
   baseUrl: string;

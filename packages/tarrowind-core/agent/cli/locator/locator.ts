@@ -5,6 +5,7 @@ import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import { cliSpawnEnvironment, withCliEnvironment } from '../environment.ts';
 import { listCliModels } from '../models/list-models.ts';
 import { checkCliSelection } from '../models/model-list.ts';
@@ -38,13 +39,6 @@ const SESSIONS: Record<CodingCliId, () => Promise<new (options: CliSessionOption
 export interface AgentCliLocatorOptions extends FinderOptions {
   spawnProcess?: SpawnProcess;
   platform?: NodeJS.Platform;
-}
-
-export interface CliLoginPlan {
-  executable: string;
-  args: string[];
-  env: Record<string, string>;
-  cwd: string;
 }
 
 export interface CliTaskOptions

@@ -105,7 +105,7 @@ export interface Sender {
   mainFrame: boolean;
 }
 
-export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+export type FrameState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowEvents {
   /** The user or `close` wants the window closed. Must be cancelled synchronously. */
@@ -139,9 +139,9 @@ export interface DesktopWindow {
   normalBounds(): Rectangle;
   setBounds(bounds: Rectangle): Promise<void>;
   setMinimum(size: Size): void;
-  state(): WindowState;
+  state(): FrameState;
   /** Resolves when the state is reached. Before the first `show` it only says how the window will appear. */
-  setState(state: WindowState): Promise<void>;
+  setState(state: FrameState): Promise<void>;
   on<Event extends keyof WindowEvents>(event: Event, handler: (...values: WindowEvents[Event]) => void): this;
   off<Event extends keyof WindowEvents>(event: Event, handler: (...values: WindowEvents[Event]) => void): this;
 }
@@ -172,12 +172,12 @@ export interface Dialogs extends FilePicker {
    * Asks in a window that no page can draw or answer, and resolves to the index of the chosen button.
    * Headless, where only a test could answer, the answer outside test mode is the first button.
    */
-  ask(owner: DesktopWindow | undefined, question: Question): Promise<number>;
+  ask(owner: DesktopWindow | undefined, question: MessageBoxQuestion): Promise<number>;
   /** Resolves when the box was dismissed. Never fails; headless and in test mode it writes to standard error. */
   showError(title: string, text: string): Promise<void>;
 }
 
-export interface Question {
+export interface MessageBoxQuestion {
   type: 'question' | 'warning' | 'error';
   title: string;
   message: string;

@@ -8,8 +8,8 @@ import { classifyUpdateFailure } from './failures.ts';
 import type { PlatformUpdater } from './stable/platform-updater.ts';
 import {
   defaultInstallMode,
-  type Finding,
   initialState,
+  type UpdateFinding,
   type UpdateTarget,
   type VerifiedUpdate,
   withinBounds,
@@ -153,7 +153,7 @@ export class AppUpdateController {
     return this.getState();
   }
 
-  async #askChannel(): Promise<Finding> {
+  async #askChannel(): Promise<UpdateFinding> {
     const { target, backend } = this.#options;
     if (target.channel === 'beta-test') {
       const { performBetaCheck } = await import('./beta/check.ts');

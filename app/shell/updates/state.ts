@@ -15,7 +15,7 @@ export interface VerifiedUpdate {
   source: FeedFile;
 }
 
-export interface Finding {
+export interface UpdateFinding {
   shown: Pick<AppUpdateState, 'phase' | 'detail' | 'releaseDate' | 'availableVersion'> & { installMode?: 'relaunch' };
   /** Where the app can download and install the release by itself. */
   update?: VerifiedUpdate;

@@ -163,14 +163,14 @@ export interface BrandGuidelines {
     name?: string;
     tagline?: string;
     description?: string;
-    colors?: BrandColor[];
+    colors?: GuidelineColor[];
     typography?: BrandTypography;
   };
   logo_urls: Record<string, string>;
   body: string;
 }
 
-export interface BrandColor {
+export interface GuidelineColor {
   role: string;
   name: string;
   hex: string;

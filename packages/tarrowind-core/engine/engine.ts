@@ -24,7 +24,7 @@ import type { InstanceLease } from './instance/owner-lock.ts';
 import { acquireInstanceOwnership } from './instance/ownership.ts';
 import { removePidFile, writePidFile } from './instance/pid-file.ts';
 import { removeLeftoverFiles } from './leftover-files.ts';
-import { type Step, startSteps, stopSteps } from './lifecycle.ts';
+import { type NamedStep, startSteps, stopSteps } from './lifecycle.ts';
 import { buildServices, type EngineCore, type EngineModules, type EngineServices } from './modules.ts';
 import { PluginRuntimeRegistry } from './plugin-runtime.ts';
 import { methodFamilies, socketMethods } from './socket-methods.ts';
@@ -161,7 +161,7 @@ export class Engine {
     for (const timer of this.#timers) clearInterval(timer);
 
     const failures: Error[] = [];
-    const attempt = async ([name, run]: Step): Promise<boolean> => {
+    const attempt = async ([name, run]: NamedStep): Promise<boolean> => {
       try {
         await run();
         return true;

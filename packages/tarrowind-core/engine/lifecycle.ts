@@ -1,13 +1,13 @@
 /** The orders in which the modules' services start and stop. The step of an absent service succeeds at once. */
 import type { EngineCore, EngineServices } from './modules.ts';
 
-export type Step = readonly [name: string, run: () => unknown];
+export type NamedStep = readonly [name: string, run: () => unknown];
 
 export function startSteps(
   { tokens, features }: EngineCore,
   { workspaces, integrations, memory, sources, devices }: EngineServices,
   armDeviceTick: () => void,
-): Step[] {
+): NamedStep[] {
   return [
     ['workspace registry', () => workspaces.registry.start()],
     ['encrypted native devices', armDeviceTick],
@@ -25,7 +25,7 @@ export function stopSteps(
   { tokens }: EngineCore,
   { workspaces, integrations, memory, sources, agent, devices }: EngineServices,
   discardPendingPlans: () => Promise<void>,
-): Step[] {
+): NamedStep[] {
   return [
     ['encrypted native devices', () => devices.paired?.shutdown()],
     ['native agent', () => agent?.stop()],

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { Question } from '../desktop-platform.ts';
+import type { MessageBoxQuestion } from '../desktop-platform.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { openSample } from '../testing/sample-desktop.ts';
 
-const question: Question = {
+const question: MessageBoxQuestion = {
   type: 'warning',
   title: 'A title',
   message: 'Use <b>this</b>?',

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { DesktopWindow, Question, Rectangle } from '../desktop-platform.ts';
+import type { DesktopWindow, MessageBoxQuestion, Rectangle } from '../desktop-platform.ts';
 import type { BrowserHost } from '../windows/browser-host.ts';
 import { centred } from '../windows/screens.ts';
 
@@ -21,7 +21,7 @@ export function raiseMessageBoxes(): void {
 export async function showMessageBox(
   host: BrowserHost,
   owner: DesktopWindow | undefined,
-  question: Question,
+  question: MessageBoxQuestion,
 ): Promise<number> {
   const answer = Promise.withResolvers<number>();
   const cancel = () => answer.resolve(0);

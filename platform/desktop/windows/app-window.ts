@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { goesAhead } from '../cancellable.ts';
-import type { DesktopWindow, Rectangle, Size, WindowEvents, WindowOptions, WindowState } from '../desktop-platform.ts';
+import type { DesktopWindow, FrameState, Rectangle, Size, WindowEvents, WindowOptions } from '../desktop-platform.ts';
 import { PageBridge } from './page-bridge.ts';
 import { type PageFile, type PageSite, pageAddress, readPageFile } from './page-files.ts';
 import type { ProtocolSession } from './protocol-pipe.ts';
@@ -109,11 +109,11 @@ export class AppWindow implements DesktopWindow {
     this.#frame.minimum = size;
   }
 
-  state(): WindowState {
+  state(): FrameState {
     return this.#frame.state;
   }
 
-  setState(state: WindowState): Promise<void> {
+  setState(state: FrameState): Promise<void> {
     return this.#frame.setState(state);
   }
 

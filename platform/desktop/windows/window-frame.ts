@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import type { Rectangle, Size, WindowState } from '../desktop-platform.ts';
+import type { FrameState, Rectangle, Size } from '../desktop-platform.ts';
 import type { ProtocolSession } from './protocol-pipe.ts';
 
 /** The window manager follows a command late, loses some and may refuse: so each is checked and said again. */
@@ -13,7 +13,7 @@ const REST_MS = 50;
 
 interface Geometry {
   bounds: Rectangle;
-  state: WindowState;
+  state: FrameState;
 }
 
 interface FrameOptions {
@@ -34,7 +34,7 @@ export class WindowFrame {
   readonly #queue = new SerialQueue();
   #windowId = 0;
   #normalBounds: Rectangle;
-  #state: WindowState = 'normal';
+  #state: FrameState = 'normal';
   #shown = false;
 
   constructor(options: FrameOptions) {
@@ -47,7 +47,7 @@ export class WindowFrame {
     return { ...this.#normalBounds };
   }
 
-  get state(): WindowState {
+  get state(): FrameState {
     return this.#state;
   }
 
@@ -81,7 +81,7 @@ export class WindowFrame {
     });
   }
 
-  setState(state: WindowState): Promise<void> {
+  setState(state: FrameState): Promise<void> {
     if (!this.#shown) this.#state = state;
     return this.#inTurn(async () => {
       if (!this.#shown) return;
@@ -126,7 +126,7 @@ export class WindowFrame {
     await this.#insist({ windowState: 'normal' }, STATE_ROUNDS, ({ state }) => state !== 'minimized');
   }
 
-  async #reach(wanted: WindowState): Promise<void> {
+  async #reach(wanted: FrameState): Promise<void> {
     const { state } = await this.#read();
     if (state === wanted) return;
     // The browser goes from one special state to another only by way of the normal one.
@@ -188,7 +188,7 @@ export class WindowFrame {
 
   async #read(): Promise<Geometry> {
     const { bounds } = await this.#options.browser.send<{
-      bounds: Size & { left: number; top: number; windowState: WindowState };
+      bounds: Size & { left: number; top: number; windowState: FrameState };
     }>('Browser.getWindowBounds', { windowId: this.#windowId });
     const { left: x, top: y, width, height, windowState: state } = bounds;
     return { bounds: { x, y, width, height }, state };

@@ -11,7 +11,7 @@ import {
   MANAGED,
   statusPresentation,
 } from './agent-status.ts';
-import { type Activity, integrationRuntimeActivity } from './runtime-activity.ts';
+import { integrationRuntimeActivity, type RuntimeActivity } from './runtime-activity.ts';
 import { currentUpdateResult, isKnownCurrent, type UpdateHistory } from './update-result.ts';
 
 export interface CardAction {
@@ -25,7 +25,7 @@ export interface CardPresentation {
   update?: Line;
   /** Why an update failed, or could not be looked for. */
   reason?: string;
-  activity?: Activity | undefined;
+  activity?: RuntimeActivity | undefined;
   action?: CardAction;
 }
 

@@ -3,12 +3,12 @@ import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
 import type { Tone } from '../../../windows/look/tone.ts';
 import { isInstalled, type Line, line } from './agent-status.ts';
 
-export interface Activity extends Line {
+export interface RuntimeActivity extends Line {
   detail: string;
 }
 
 /** What the plugin that runs inside the agent has told of itself. */
-export function integrationRuntimeActivity(agent: IntegrationInspection): Activity | undefined {
+export function integrationRuntimeActivity(agent: IntegrationInspection): RuntimeActivity | undefined {
   const { runtime, vextalVersion } = agent;
   if (!runtime || !isInstalled(agent)) return undefined;
   const host = hostDisplayName(agent.hostId);
@@ -47,6 +47,6 @@ export function integrationRuntimeActivity(agent: IntegrationInspection): Activi
   }
 }
 
-function activity(label: string, detail: string, tone?: Tone): Activity {
+function activity(label: string, detail: string, tone?: Tone): RuntimeActivity {
   return { ...line(label, tone), detail };
 }

@@ -13,7 +13,7 @@ import {
   typedMessage,
 } from './conversation-state.ts';
 import { Exchanges, Messages } from './Messages.tsx';
-import type { Conversation as OpenConversation } from './pages.ts';
+import type { OpenConversation } from './pages.ts';
 import './conversation.css';
 
 export function Conversation() {

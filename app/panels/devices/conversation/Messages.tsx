@@ -1,9 +1,9 @@
 import type { PeerChatMessage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
 import { localDateTime, localTime } from '../panel/local-time.ts';
-import type { Conversation } from './pages.ts';
+import type { OpenConversation } from './pages.ts';
 
-export function Messages({ open }: { open: Conversation }) {
+export function Messages({ open }: { open: OpenConversation }) {
   const writers = { agent: open.name, paired: 'Human · paired device', local: 'Human · this computer' };
   return (
     <ol class="task-messages" aria-label="Conversation messages">
@@ -17,7 +17,7 @@ export function Messages({ open }: { open: Conversation }) {
   );
 }
 
-export function Exchanges({ open }: { open: Conversation }) {
+export function Exchanges({ open }: { open: OpenConversation }) {
   const listOf = (title: string, exchanges: PeerChatMessage[]) => (
     <>
       <h5>{title}</h5>
@@ -43,7 +43,7 @@ export function Exchanges({ open }: { open: Conversation }) {
   );
 }
 
-function Exchange({ open, exchange }: { open: Conversation; exchange: PeerChatMessage }) {
+function Exchange({ open, exchange }: { open: OpenConversation; exchange: PeerChatMessage }) {
   const { id, sender, recipientId, replyTo, nativeGrant: grant } = exchange;
   const who = sender.handoffId === open.handoffId ? open.name : sender.personaId;
   return (

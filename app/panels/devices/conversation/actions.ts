@@ -13,7 +13,7 @@ import {
   isTooLarge,
   typedMessage,
 } from './conversation-state.ts';
-import { type Conversation, type ConversationTarget, unread, withPage } from './pages.ts';
+import { type ConversationTarget, type OpenConversation, unread, withPage } from './pages.ts';
 
 /** Whether the conversation may be left. Unsent text is given up only on the user's word. */
 export async function mayLeaveConversation(switching: 'tasks' | 'projects'): Promise<boolean> {
@@ -57,7 +57,7 @@ export async function sendMessage(): Promise<void> {
   });
 }
 
-async function readPage(cwd: string, open: Conversation, message: Conversation['pending']): Promise<void> {
+async function readPage(cwd: string, open: OpenConversation, message: OpenConversation['pending']): Promise<void> {
   const { approvalId, handoffId, cursor: after, sentCursor: sentAfter, receivedCursor: receivedAfter } = open;
   const page = await call(
     bridge.nativeDevices.workflowChat({
@@ -82,14 +82,14 @@ async function readPage(cwd: string, open: Conversation, message: Conversation['
   }
 }
 
-function progressOf({ hasMore, readOnly }: Conversation): string {
+function progressOf({ hasMore, readOnly }: OpenConversation): string {
   if (hasMore) return 'More saved messages are available.';
   return readOnly
     ? 'This task has ended. Saved messages are read-only. Any unsent text is retained below for copying.'
     : 'Up to date. The agent reads messages when it checks its conversation.';
 }
 
-function failureOf({ pending }: Conversation): Status {
+function failureOf({ pending }: OpenConversation): Status {
   return pending
     ? { text: 'Delivery is unconfirmed. Refresh or retry this same message; your text is retained.', tone: 'warn' }
     : { text: 'Conversation unavailable. Check the active task and its connection.', tone: 'danger' };

@@ -2,11 +2,11 @@
 import { computed } from '@preact/signals';
 import type { Status } from '../../models/folder/status-lines.ts';
 import { shownProject } from '../panel/panel-state.ts';
-import type { Conversation } from './pages.ts';
+import type { OpenConversation } from './pages.ts';
 
 const MAX_MESSAGE_BYTES = 8000;
 
-export const conversation = shownProject.state<Conversation | null>(() => null);
+export const conversation = shownProject.state<OpenConversation | null>(() => null);
 /** A new record at every opening, so that opening the same one again brings it into sight too. */
 export const conversationOpening = shownProject.state<object | undefined>(() => undefined);
 export const conversationStatus = shownProject.state<Status | null>(() => null);

@@ -16,7 +16,7 @@ export interface ConversationTarget {
   readOnly: boolean;
 }
 
-export interface Conversation extends ConversationTarget {
+export interface OpenConversation extends ConversationTarget {
   messages: StoredChatMessage[];
   cursor: number;
   /** The agent's exchanges with other agents. */
@@ -29,12 +29,12 @@ export interface Conversation extends ConversationTarget {
   pending: { id: string; body: string } | null;
 }
 
-export function unread(target: ConversationTarget): Conversation {
+export function unread(target: ConversationTarget): OpenConversation {
   const exchanges = { sent: [], received: [], sentCursor: 0, receivedCursor: 0 };
   return { ...target, ...exchanges, messages: [], cursor: 0, hasMore: false, pending: null };
 }
 
-export function withPage(held: Conversation, { peers, ...page }: WorkflowChatPage): Conversation {
+export function withPage(held: OpenConversation, { peers, ...page }: WorkflowChatPage): OpenConversation {
   const messages = merged(held.messages, page.messages);
   const { pending } = held;
   const delivered = messages.some(

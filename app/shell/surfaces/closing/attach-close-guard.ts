@@ -1,9 +1,9 @@
-import type { DesktopWindow, Question } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import type { DesktopWindow, MessageBoxQuestion } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { Shell } from '../../shell.ts';
 import { sendToWindow } from '../slots.ts';
 import { DraftCloseGuard } from './draft-close-guard.ts';
 
-const KEEP_OR_DISCARD: Question = {
+const KEEP_OR_DISCARD: MessageBoxQuestion = {
   type: 'warning',
   title: 'Keep your unsaved draft?',
   message: 'Your latest draft could not be confirmed as saved.',

@@ -1,8 +1,8 @@
 import { compareAppVersions } from '@tarrowind/core/engine/release/versions.ts';
-import type { Finding, UpdateTarget } from '../state.ts';
+import type { UpdateFinding, UpdateTarget } from '../state.ts';
 import { fetchBetaManifest } from './fetch-manifest.ts';
 
-export async function performBetaCheck({ currentVersion }: UpdateTarget, signal: AbortSignal): Promise<Finding> {
+export async function performBetaCheck({ currentVersion }: UpdateTarget, signal: AbortSignal): Promise<UpdateFinding> {
   const manifest = await fetchBetaManifest(signal);
   const { version, publishedAt: releaseDate } = manifest;
   const order = compareAppVersions(currentVersion, version);

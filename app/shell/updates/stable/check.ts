@@ -4,7 +4,7 @@ import type { UpdateManifest } from '@tarrowind/core/engine/release/manifest.ts'
 import { compareAppVersions } from '@tarrowind/core/engine/release/versions.ts';
 import { trustedKeys } from '@tarrowind/core/integrations/releases/trusted-keys.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
-import type { Finding, UpdateTarget } from '../state.ts';
+import type { UpdateFinding, UpdateTarget } from '../state.ts';
 import { checkUpdaterFeed } from './feed-check.ts';
 import type { PlatformUpdater } from './platform-updater.ts';
 
@@ -13,7 +13,7 @@ export async function checkStableChannel(
   target: UpdateTarget,
   backend: PlatformUpdater | undefined,
   signal: AbortSignal,
-): Promise<Finding> {
+): Promise<UpdateFinding> {
   const manifest = await fetchUpdateManifest(trustedKeys(), signal);
   const { version, publishedAt: releaseDate } = manifest;
   const order = compareAppVersions(target.currentVersion, version);
@@ -38,7 +38,7 @@ async function findInFeed(
   manifest: UpdateManifest,
   { platform, arch }: UpdateTarget,
   backend: PlatformUpdater | undefined,
-): Promise<Finding> {
+): Promise<UpdateFinding> {
   const { version } = manifest;
   const release = { availableVersion: version, releaseDate: manifest.publishedAt };
   const artifact = selectUpdateArtifact(manifest, platform, arch, 'update');

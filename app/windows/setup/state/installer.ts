@@ -15,7 +15,7 @@ export interface PlanRequest {
   action: 'install' | 'repair';
 }
 
-export interface Attempt extends PlanRequest {
+export interface InstallAttempt extends PlanRequest {
   phase: 'preparing' | 'reviewing' | 'installing';
   /** Missing in review when it could not be prepared, or has been spent. */
   plan?: IntegrationPlanPreview;
@@ -30,7 +30,7 @@ const UNCONFIRMED = 'Installation ran, but we could not confirm it. Recheck befo
 
 /** Connects one agent at a time: prepares a plan, lets the user review it, and applies it once. */
 export class Installer {
-  readonly attempt = signal<Attempt>();
+  readonly attempt = signal<InstallAttempt>();
   readonly #activation = new Map<IntegrationHostId, string>();
   readonly #bridge: SetupBridge;
   readonly #progress: SavedProgress;
@@ -87,7 +87,7 @@ export class Installer {
     return this.#replaceAttempt(undefined);
   }
 
-  async #replaceAttempt(next: Attempt | undefined): Promise<void> {
+  async #replaceAttempt(next: InstallAttempt | undefined): Promise<void> {
     const planId = this.attempt.value?.plan?.planId;
     this.attempt.value = next;
     if (planId) await this.#bridge.discardIntegration(planId);

@@ -12,7 +12,7 @@ import { Card } from '../../look/layout/Card.tsx';
 import { ActionButton, BackButton } from '../frame/ActionButton.tsx';
 import { useSetup } from '../frame/use-setup.ts';
 import { View } from '../frame/View.tsx';
-import type { Attempt } from '../state/installer.ts';
+import type { InstallAttempt } from '../state/installer.ts';
 import './views.css';
 
 const WORK_TEXTS = {
@@ -30,7 +30,7 @@ const WORK_TEXTS = {
   },
 };
 
-export function PlanView({ attempt }: { attempt: Attempt }) {
+export function PlanView({ attempt }: { attempt: InstallAttempt }) {
   if (attempt.phase === 'reviewing') return <PlanReview attempt={attempt} />;
   const { verb, subtitle, caption, button } = WORK_TEXTS[attempt.phase];
   return (
@@ -54,7 +54,7 @@ export function PlanView({ attempt }: { attempt: Attempt }) {
   );
 }
 
-function PlanReview({ attempt }: { attempt: Attempt }) {
+function PlanReview({ attempt }: { attempt: InstallAttempt }) {
   const { installer } = useSetup();
   const { plan } = attempt;
   const isReady = plan?.status === 'ready';
@@ -83,7 +83,7 @@ function PlanReview({ attempt }: { attempt: Attempt }) {
 }
 
 interface PlanProps {
-  attempt: Attempt;
+  attempt: InstallAttempt;
   plan: IntegrationPlanPreview;
 }
 

@@ -107,7 +107,7 @@ export const AskRequest = closed({
 });
 export type AskRequest = z.output<typeof AskRequest>;
 
-export const Citation = text(1, 1024);
+export const CitationText = text(1, 1024);
 
 /** Each command keeps its own rule; the rules of a batch do not apply to these lists. */
 export const AskProposal = closed({
@@ -120,7 +120,7 @@ export const AskProposal = closed({
   context_bundle_sha256: Sha256Hex,
   preconditions: list(EntityPrecondition),
   commands: list(MapCommand, 1, 50),
-  citations: list(Citation, 0, 100),
+  citations: list(CitationText, 0, 100),
   status: z.enum(['pending', 'accepted', 'rejected', 'expired', 'stale']),
   expires_at: OffsetTimestamp,
   acceptance_receipt_id: Uuid.nullable(),

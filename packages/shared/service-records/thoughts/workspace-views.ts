@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { closed, list, OffsetTimestamp, SafeCount, text, trimmedText, Uuid } from '../../contracts/fields.ts';
 import { ThoughtBody } from './map-commands.ts';
 import { MapSnapshot, ResourceCoverage } from './map-snapshots.ts';
-import { Citation } from './proposals.ts';
+import { CitationText } from './proposals.ts';
 
 /** A thought's body, edited together with others as a shared document. */
 export const BodyEditSession = closed({
@@ -44,7 +44,7 @@ const Message = closed({
   coverage: z.enum(['complete', 'partial', 'unavailable']).optional(),
   role: z.enum(['user', 'assistant']),
   body: text(1, 20_000),
-  citations: list(Citation, 0, 100),
+  citations: list(CitationText, 0, 100),
 });
 
 export const ConversationHistory = closed({
@@ -61,7 +61,7 @@ const excerpt = { locator: text(0, 400), excerpt: text(0, 2000), truncated: z.bo
 export const CitationDetail = closed({
   version: z.literal(2),
   assist_run_id: Uuid,
-  citation: Citation,
+  citation: CitationText,
   resource_id: Uuid,
   resource_version_id: Uuid,
   title: text(1, 500),

@@ -7,7 +7,7 @@ import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
 import { protocols } from '../providers/protocols/all-protocols.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';
 import { discard } from '../providers/server-sent-events.ts';
-import type { JsonObject } from '../providers/stream-accumulator.ts';
+import type { WireObject } from '../providers/stream-accumulator.ts';
 import { normalizeEndpointUrl } from './destination.ts';
 import { checkEndpointAuth, endpointAuthHeaders, MAX_ENDPOINT_MODELS, MAX_MODEL_ID_LENGTH } from './endpoint.ts';
 import { contextLengthValue, readJsonBounded } from './server-answers.ts';
@@ -64,9 +64,9 @@ interface Listed {
   created: number;
 }
 
-function listedModels({ data, models }: JsonObject): Listed[] {
+function listedModels({ data, models }: WireObject): Listed[] {
   const elements = Array.isArray(data) ? objectsOf(data) : objectsOf(models).map((one) => ({ ...one, id: one.name }));
-  return elements.flatMap((element: JsonObject) => {
+  return elements.flatMap((element: WireObject) => {
     const listedId = textOf(element.id);
     const id = listedId.replace(/^models\//, '');
     if (!id || listedId.length > MAX_MODEL_ID_LENGTH || !MODEL_ID.test(listedId)) return [];

@@ -4,7 +4,7 @@ import type { ServiceRequest } from '@tarrowind/shared/network/service-fetch.ts'
 import type { ModelFetch } from '../providers/contract.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';
 import { discard } from '../providers/server-sent-events.ts';
-import type { JsonObject } from '../providers/stream-accumulator.ts';
+import type { WireObject } from '../providers/stream-accumulator.ts';
 import { contextLengthValue, readJsonBounded } from './server-answers.ts';
 
 /** Each member only when the server said so. */
@@ -67,11 +67,11 @@ function windowOf(length: unknown, contextWindowSource: 'maximum' | 'active'): S
 }
 
 /** The model, and each loaded instance of it under its own name. */
-function lmStudioEntries(model: JsonObject): [string, ServerModelInfo][] {
+function lmStudioEntries(model: WireObject): [string, ServerModelInfo][] {
   const { key, type, max_context_length, capabilities, loaded_instances } = model;
   if (typeof key !== 'string') return [];
   const instances = Array.isArray(loaded_instances) ? loaded_instances.filter(isRecord) : [];
-  const infoOf = (instance?: JsonObject): ServerModelInfo => ({
+  const infoOf = (instance?: WireObject): ServerModelInfo => ({
     ...(windowOf(fieldsOf(instance?.config).context_length, 'active') ?? windowOf(max_context_length, 'maximum')),
     ...(fieldsOf(capabilities).trained_for_tool_use === true && { tools: 'supported' }),
     loaded: instances.length > 0,
@@ -82,13 +82,13 @@ function lmStudioEntries(model: JsonObject): [string, ServerModelInfo][] {
   return entries;
 }
 
-function olderLmStudioEntries({ id, type, state, max_context_length }: JsonObject): [string, ServerModelInfo][] {
+function olderLmStudioEntries({ id, type, state, max_context_length }: WireObject): [string, ServerModelInfo][] {
   if (typeof id !== 'string') return [];
   const notChat = typeof type === 'string' && type !== 'llm' && type !== 'vlm';
   return [[id, { ...windowOf(max_context_length, 'maximum'), loaded: state === 'loaded', notChat }]];
 }
 
-function ollamaInfo({ parameters, model_info, capabilities }: JsonObject): ServerModelInfo {
+function ollamaInfo({ parameters, model_info, capabilities }: WireObject): ServerModelInfo {
   const configured = /^num_ctx[ \t]+(\d{1,10})[ \t]*$/m.exec(textOf(parameters))?.[1];
   const largest = Object.entries(fieldsOf(model_info)).find(
     ([name, length]) => /^[\w-]+\.context_length$/i.test(name) && contextLengthValue(length),

@@ -32,7 +32,7 @@ export interface ImageContext extends ImageScope {
   assertCurrent(allowWrites: boolean): Promise<unknown>;
 }
 
-export interface ImageHost {
+export interface ImageOperationsHost {
   /** Fails when this process no longer owns the app. */
   assertOwnership(): unknown;
   context(cwd: string): Promise<ImageContext>;
@@ -47,14 +47,14 @@ interface RunningTask {
 type Purpose = 'generate' | 'save' | 'look';
 
 export class ImageOperations {
-  readonly #host: ImageHost;
+  readonly #host: ImageOperationsHost;
   /** By upload id, which no two operations share, whatever their scopes. */
   readonly #tasks = new Map<string, RunningTask>();
   /** Not a section of a store: one generation at a time holds across identities. */
   readonly #admission = new SerialQueue();
   #stopped = false;
 
-  constructor(host: ImageHost) {
+  constructor(host: ImageOperationsHost) {
     this.#host = host;
   }
 

@@ -27,7 +27,7 @@ import { protocols } from './protocols/all-protocols.ts';
 import type { ModelCall, Protocol } from './protocols/protocol.ts';
 import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';
 import { discard, readServerSentEvents, type SseEvent } from './server-sent-events.ts';
-import type { JsonObject, StreamAccumulator } from './stream-accumulator.ts';
+import type { StreamAccumulator, WireObject } from './stream-accumulator.ts';
 
 const MIB = 1024 * 1024;
 const MAX_REQUEST_BYTES = 16 * MIB;
@@ -155,13 +155,13 @@ class Adapter implements ProviderAdapter {
     throw failedResponse(response.status);
   }
 
-  #buildProviderRequest(call: ModelCall): { url: string; body: JsonObject } {
+  #buildProviderRequest(call: ModelCall): { url: string; body: WireObject } {
     const { protocol, endpoint } = this.#settings;
     const { path, body } = this.#protocol.request(call);
     return { url: `${endpoint ? baseAddress(endpoint) : providerBases[protocol]}/${path}`, body };
   }
 
-  async #post(url: string, key: string, request: JsonObject, { signal, heard }: CallClock): Promise<ModelResponse> {
+  async #post(url: string, key: string, request: WireObject, { signal, heard }: CallClock): Promise<ModelResponse> {
     const { fetch } = this.#settings;
     const body = JSON.stringify(request);
     if (Buffer.byteLength(body) > MAX_REQUEST_BYTES) throw providerFailure('invalid');

@@ -4,7 +4,8 @@ import { type TokenUsage, ToolCall } from '../records/model-run.ts';
 import type { ProviderEvent, StopReason } from './contract.ts';
 import { providerFailure } from './provider-error.ts';
 
-export type JsonObject = Record<string, unknown>;
+/** A JSON object to or from a provider, whose members are not checked yet. */
+export type WireObject = Record<string, unknown>;
 
 /** It is strict: an event against its protocol's order or shape throws, so that no half-understood reply is acted on. */
 export abstract class StreamAccumulator {
@@ -17,7 +18,7 @@ export abstract class StreamAccumulator {
   #events: ProviderEvent[] = [];
 
   /** The text that this event brings, and the usage when it has changed. */
-  accept(event: JsonObject, eventName: string): ProviderEvent[] {
+  accept(event: WireObject, eventName: string): ProviderEvent[] {
     const before = this.usage;
     this.#events = [];
     this.read(event, eventName);
@@ -46,7 +47,7 @@ export abstract class StreamAccumulator {
   /** The reply in the provider's own form, for the next request. */
   abstract saved(): unknown;
 
-  protected abstract read(event: JsonObject, eventName: string): void;
+  protected abstract read(event: WireObject, eventName: string): void;
 
   protected say(text: string): void {
     this.#events.push({ type: 'text', text });

@@ -4,7 +4,7 @@ import type { ContextProvenance } from '../records/model-run.ts';
 import { ENDINGS, type Ending, RunEnded } from './endings.ts';
 import { type AgentLoopOptions, checkSettings } from './options.ts';
 import { checkCompletion } from './steps/completion-check.ts';
-import { Conversation } from './steps/conversation.ts';
+import { ModelConversation } from './steps/conversation.ts';
 import { takeTurn } from './steps/model-turn.ts';
 import { openRun } from './steps/opening.ts';
 import { BudgetLedger } from './steps/reservation.ts';
@@ -31,7 +31,7 @@ export async function runAgentLoop<Context extends ContextProvenance>(
     settings,
     signal,
     context,
-    conversation: new Conversation(messages, settings.tools),
+    conversation: new ModelConversation(messages, settings.tools),
     ledger: new BudgetLedger(settings.model, settings.budget),
     progress: { turns: 0, text: '', invalidToolCalls: 0 },
   };

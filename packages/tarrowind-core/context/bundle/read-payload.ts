@@ -108,7 +108,9 @@ const brandGuidelines = record<Payload.BrandGuidelines>({
     name: optionalText,
     tagline: optionalText,
     description: optionalText,
-    colors: optional(records(record<Payload.BrandColor>({ role: text, name: text, hex: text, usage: optionalText }))),
+    colors: optional(
+      records(record<Payload.GuidelineColor>({ role: text, name: text, hex: text, usage: optionalText })),
+    ),
     typography: ifRecord(record<Payload.BrandTypography>({ heading: font, body: font, mono: font })),
   }),
   logo_urls: (urls) => Object.fromEntries(Object.entries(fieldsOf(urls)).map(([name, url]) => [name, text(url)])),

@@ -8,13 +8,13 @@ import { collectGitRemotes } from '../workspaces/git-origin.ts';
 import { ExpiringCache } from './expiring-cache.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
 import { textOf } from './requests/fields.ts';
-import type { Boundary, ResolveStartRequest } from './requests/start-request.ts';
+import type { ContextOwner, ResolveStartRequest } from './requests/start-request.ts';
 import { normaliseWorkspaceSignals, type WorkspaceSignals } from './requests/workspace-signals.ts';
 
 const SHORT_AGE_MS = 30_000;
 const LONG_AGE_MS = 5 * 60_000;
 
-export interface ServiceAccess extends Boundary {
+export interface ServiceAccess extends ContextOwner {
   api: ApiClient;
 }
 

@@ -23,7 +23,7 @@ import {
   TURN_NOT_CLAIMED,
   workspaceError,
 } from './failures.ts';
-import { LiveRuns } from './live-runs.ts';
+import { LiveResolveRuns } from './live-runs.ts';
 import { countOf, textOf } from './requests/fields.ts';
 import { lookupKeyOf } from './requests/lookup-key.ts';
 import { type ResolveStartRequest, readStartRequest, requestHash } from './requests/start-request.ts';
@@ -45,7 +45,7 @@ export interface ResolveCoordinatorOptions {
  */
 export class ResolveCoordinator implements Resolver {
   readonly #resolveContext: ResolveContextProvider;
-  readonly #runs = new LiveRuns();
+  readonly #runs = new LiveResolveRuns();
   readonly #storage: RunStorage;
   readonly #executions: Executions;
   readonly #reports: DeliveryReports;

@@ -1,5 +1,5 @@
 import type { DeliveryReports } from './deliveries/reports.ts';
-import type { LiveRuns } from './live-runs.ts';
+import type { LiveResolveRuns } from './live-runs.ts';
 import { isInScope, type LookupScope } from './requests/lookup-key.ts';
 import type { ResolveRun, StoredRun } from './run.ts';
 import { type LookupMarker, markerOf } from './storage/lookup-markers.ts';
@@ -10,11 +10,11 @@ type Revival = (stored: StoredRun) => ResolveRun | undefined | Promise<ResolveRu
 
 /** Finds runs that somebody else started, whether they are in memory or only on disk. */
 export class EarlierRuns {
-  readonly #runs: LiveRuns;
+  readonly #runs: LiveResolveRuns;
   readonly #storage: RunStorage;
   readonly #reports: DeliveryReports;
 
-  constructor(runs: LiveRuns, storage: RunStorage, reports: DeliveryReports) {
+  constructor(runs: LiveResolveRuns, storage: RunStorage, reports: DeliveryReports) {
     this.#runs = runs;
     this.#storage = storage;
     this.#reports = reports;

@@ -6,7 +6,7 @@ import { type ResolveRun, RUN_LIFETIME_MS } from './run.ts';
 const MAX_WAIT_MS = 10_000;
 
 /** The runs in memory, and the callers who wait for them. */
-export class LiveRuns {
+export class LiveResolveRuns {
   readonly #runs = new Map<string, ResolveRun>();
   readonly #openings = new KeyedQueue();
   #expiryTimer: NodeJS.Timeout | undefined;

@@ -6,7 +6,7 @@ import { fieldsOf, isFilled } from '@tarrowind/shared/json.ts';
 import type { ResolveContextProvider } from './context-provider.ts';
 import { deliveryView } from './deliveries/view.ts';
 import type { EarlierRuns } from './earlier-runs.ts';
-import type { LiveRuns } from './live-runs.ts';
+import type { LiveResolveRuns } from './live-runs.ts';
 import { countOf, isOptionalText, textOf } from './requests/fields.ts';
 import { isInScope, type ResolveLookupKey, taskHash, workspaceFingerprint } from './requests/lookup-key.ts';
 import { type HookReference, isSameToken, parseHookReference } from './requests/tokens.ts';
@@ -29,11 +29,11 @@ interface ReuseRequest {
 type NoRun = 'miss' | 'mismatch' | 'ambiguous';
 
 export class Reuse {
-  readonly #runs: LiveRuns;
+  readonly #runs: LiveResolveRuns;
   readonly #earlier: EarlierRuns;
   readonly #resolveContext: ResolveContextProvider;
 
-  constructor(runs: LiveRuns, earlier: EarlierRuns, resolveContext: ResolveContextProvider) {
+  constructor(runs: LiveResolveRuns, earlier: EarlierRuns, resolveContext: ResolveContextProvider) {
     this.#runs = runs;
     this.#earlier = earlier;
     this.#resolveContext = resolveContext;

@@ -1,19 +1,19 @@
 import { CliSessions, type CliSessionsOptions } from './commands/cli-sessions.ts';
 import { ContinuedTasks, type ContinuedTasksOptions } from './commands/continue-task.ts';
-import { CommandRunner, type CommandRunnerOptions } from './commands/execute.ts';
+import { RemoteCommandRunner, type RemoteCommandRunnerOptions } from './commands/execute.ts';
 import { Delivery, type DeliveryOptions } from './journal/delivery.ts';
 import type { Journal } from './journal/journal.ts';
 
 export type HostOptions = Pick<CliSessionsOptions, 'log' | 'journal' | 'claude' | 'cursor'> &
   Pick<ContinuedTasksOptions, 'existingTasks'> &
-  Pick<CommandRunnerOptions, 'secrets' | 'now'> &
+  Pick<RemoteCommandRunnerOptions, 'secrets' | 'now'> &
   Pick<DeliveryOptions, 'post'>;
 
 /** This computer as one signed-in identity knows it. Nothing here outlasts a change of identity. */
 export class Host {
   readonly journal: Journal;
   readonly sessions: CliSessions;
-  readonly commands: CommandRunner;
+  readonly commands: RemoteCommandRunner;
   readonly delivery: Delivery;
   /** As in the reply to the last poll. */
   features: unknown[] = [];
@@ -29,7 +29,7 @@ export class Host {
     });
     this.journal = options.journal;
     this.sessions = sessions;
-    this.commands = new CommandRunner({ ...options, sessions, continued });
+    this.commands = new RemoteCommandRunner({ ...options, sessions, continued });
     this.delivery = new Delivery({
       ...options,
       waitingApproval: (id) => (takesApprovals() ? sessions.waitingApproval(id) : undefined),

@@ -14,11 +14,12 @@ export class AgentEnvelopeError extends Error {
 
 export const rejected: Refusal = refusal(() => new AgentEnvelopeError());
 
-export const Identifier = text(1, 256).refine((id) => [...id].every((character) => character >= ' '));
+/** An id as the service and other devices give it. */
+export const ForeignId = text(1, 256).refine((id) => [...id].every((character) => character >= ' '));
 
 export const DeviceIdentity = open({
-  accountId: Identifier,
-  deviceId: Identifier,
+  accountId: ForeignId,
+  deviceId: ForeignId,
   epoch: int(1),
   publicKey: text(0, 128),
 });

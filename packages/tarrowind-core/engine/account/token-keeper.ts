@@ -13,7 +13,7 @@ import {
   readSignIn,
   readSignInForCertain,
   readSignInHolding,
-  type SignIn,
+  type SavedSignIn,
   UnreadableSignIn,
 } from './sign-in/saved-sign-in.ts';
 import { tokenMatchesConfig } from './token-claims.ts';
@@ -53,7 +53,7 @@ export class TokenKeeper {
 
   #state: AuthState = 'signed-out';
   /** Present exactly while the state is "ok". */
-  #signIn: SignIn | undefined;
+  #signIn: SavedSignIn | undefined;
   #reported: { accessToken: string; at: number } | undefined;
   #failures = 0;
   #warnedOfUnsavedToken = false;
@@ -244,7 +244,7 @@ export class TokenKeeper {
     this.#events.onWake?.();
   }
 
-  #enterOk(signIn: SignIn): void {
+  #enterOk(signIn: SavedSignIn): void {
     this.#failures = 0;
     this.#login.clearFailure();
     this.#signIn = signIn;

@@ -6,7 +6,7 @@ import { sameRecord } from '../../agent/records/digests.ts';
 import { type ToolContext, ToolRefusal } from '../../agent/run-loop/tool.ts';
 import { TaskFile, TaskFiles } from '../../engine/api/records/task-files.ts';
 import { digestUuid } from '../digests.ts';
-import { assertReady, type TaskScope } from './scope.ts';
+import { assertReady, type StageScope } from './scope.ts';
 
 const MAX_FILES = 4;
 /** Escapes can make a text six times as large, and a sealed result holds some 35 KB of JSON in all. */
@@ -17,12 +17,12 @@ export type NewFile = z.output<typeof NewFile>;
 
 /** The files that a stage's agent has returned, kept until they are sealed into its result. */
 export class ReturnedFiles {
-  readonly #scope: TaskScope;
+  readonly #scope: StageScope;
   readonly #binding: string;
   readonly #key: string;
   readonly #whileReady = between(() => assertReady(this.#scope));
 
-  constructor(scope: TaskScope) {
+  constructor(scope: StageScope) {
     const { accountId, projectId, runId, handoffId, stepId, peer } = scope;
     this.#scope = scope;
     this.#binding = JSON.stringify([accountId, projectId, runId, handoffId, stepId, peer]);

@@ -3,7 +3,7 @@ import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import { sameDeviceIdentity } from '../../devices/sealed/identity.ts';
 import { isWorkflowPageUrl, WorkflowPageSnapshot } from '../../engine/api/records/workflow-pages.ts';
 import { WakeUps } from '../wake-ups.ts';
-import { assertReady, type TaskScope } from './scope.ts';
+import { assertReady, type StageScope } from './scope.ts';
 
 const FRESH_MS = 60_000;
 const CLOCK_LEAD_MS = 5000;
@@ -12,11 +12,11 @@ const SCOPE_IDS = ['accountId', 'projectId', 'runId', 'handoffId', 'stepId'] as 
 
 /** The newest sight of the project's Work page in the reviewer's browser. It is never stored. */
 export class ObservedPage {
-  readonly #scope: TaskScope;
+  readonly #scope: StageScope;
   readonly #wakeUps = new WakeUps();
   #kept: WorkflowPageSnapshot | undefined;
 
-  constructor(scope: TaskScope) {
+  constructor(scope: StageScope) {
     this.#scope = scope;
   }
 
@@ -45,7 +45,7 @@ export class ObservedPage {
   }
 }
 
-function isFor(scope: TaskScope, { sender, runId, expiresAt }: RelayMessage, snapshot: WorkflowPageSnapshot): boolean {
+function isFor(scope: StageScope, { sender, runId, expiresAt }: RelayMessage, snapshot: WorkflowPageSnapshot): boolean {
   return (
     sameDeviceIdentity(sender, scope.peer) &&
     runId === scope.runId &&

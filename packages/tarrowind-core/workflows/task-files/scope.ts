@@ -2,7 +2,7 @@ import type { Persistence } from '../../devices/sealed/crypto-context.ts';
 import type { DeviceIdentity } from '../../devices/sealed/identity.ts';
 
 /** The stage that files are returned from and pages are shown to. */
-export interface TaskScope {
+export interface StageScope {
   accountId: string;
   projectId: string;
   runId: string;
@@ -16,7 +16,7 @@ export interface TaskScope {
   authorize(): Promise<void>;
 }
 
-export async function assertReady({ signal, authorize }: TaskScope): Promise<void> {
+export async function assertReady({ signal, authorize }: StageScope): Promise<void> {
   signal.throwIfAborted();
   await authorize();
   signal.throwIfAborted();

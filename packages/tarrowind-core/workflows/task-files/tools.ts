@@ -4,14 +4,14 @@ import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { TaskFile } from '../../engine/api/records/task-files.ts';
 import { NewFile, ReturnedFiles } from './files.ts';
 import { ObservedPage } from './page.ts';
-import type { TaskScope } from './scope.ts';
+import type { StageScope } from './scope.ts';
 
 /** Lets a stage's agent return small files inside its sealed result, and see the page that its reviewer sees. */
 export class TaskFileTools {
   readonly #files: ReturnedFiles;
   readonly #page: ObservedPage;
 
-  constructor(scope: TaskScope) {
+  constructor(scope: StageScope) {
     this.#files = new ReturnedFiles(scope);
     this.#page = new ObservedPage(scope);
   }

@@ -1,7 +1,7 @@
 import { countOrNull, fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
-import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import { inIndexOrder, StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
 import {
   answeredCallId,
   mergeByRole,
@@ -9,7 +9,7 @@ import {
   parsedArguments,
   savedReply,
   systemText,
-  type Turn,
+  type WireTurn,
 } from './protocol.ts';
 import { requireIndex, requireObject, sumOf, textOf } from './reading.ts';
 
@@ -53,7 +53,7 @@ function toAnthropicMessages(messages: readonly ConversationMessage[]): object[]
   return mergeByRole(turns).map(({ role, blocks }) => ({ role, content: blocks }));
 }
 
-function turnOf(message: ConversationMessage): Turn {
+function turnOf(message: ConversationMessage): WireTurn {
   const { role, content, calls = [], isError } = message;
   if (role === 'tool') {
     const result = { type: 'tool_result', tool_use_id: answeredCallId(message), content };
@@ -67,7 +67,7 @@ function turnOf(message: ConversationMessage): Turn {
 }
 
 class AnthropicAccumulator extends StreamAccumulator {
-  readonly #blocks = new Map<number, JsonObject>();
+  readonly #blocks = new Map<number, WireObject>();
   /** The argument text so far of each block that has not stopped. */
   readonly #openBlocks = new Map<number, string>();
   #started = false;
@@ -90,7 +90,7 @@ class AnthropicAccumulator extends StreamAccumulator {
     return inIndexOrder(this.#blocks);
   }
 
-  protected read(event: JsonObject): void {
+  protected read(event: WireObject): void {
     switch (event.type) {
       case 'content_block_delta':
         this.#addDelta(requireIndex(event.index), requireObject(event.delta));
@@ -115,14 +115,14 @@ class AnthropicAccumulator extends StreamAccumulator {
     }
   }
 
-  #startBlock(index: number, block: JsonObject): void {
+  #startBlock(index: number, block: WireObject): void {
     if (!this.#started || this.#blocks.has(index)) throw new Error('A block starts out of turn.');
     this.#blocks.set(index, block);
     this.#openBlocks.set(index, '');
     if (block.type === 'text' && textOf(block.text)) this.say(textOf(block.text));
   }
 
-  #addDelta(index: number, delta: JsonObject): void {
+  #addDelta(index: number, delta: WireObject): void {
     const block = this.#openBlock(index);
     if (delta.type === 'text_delta') {
       block.text = textOf(block.text) + textOf(delta.text);
@@ -146,7 +146,7 @@ class AnthropicAccumulator extends StreamAccumulator {
     this.#openBlocks.delete(index);
   }
 
-  #openBlock(index: number): JsonObject {
+  #openBlock(index: number): WireObject {
     return requireObject(this.#openBlocks.has(index) && this.#blocks.get(index));
   }
 

@@ -2,7 +2,7 @@ import { countOrNull, fieldsOf, isRecord, parseJson } from '@tarrowind/shared/js
 import type { TokenUsage } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { providerFailure } from '../provider-error.ts';
-import { type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import { StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
 import {
   answeredCallId,
   mergeByRole,
@@ -10,7 +10,7 @@ import {
   parsedArguments,
   savedReply,
   systemText,
-  type Turn,
+  type WireTurn,
 } from './protocol.ts';
 import { objectsOf, requireFirstCandidate, sumOf, textOf } from './reading.ts';
 
@@ -49,7 +49,7 @@ export const googleGemini: Protocol = {
 function toGeminiContents(messages: readonly ConversationMessage[]): object[] {
   /** How Gemini knows each call: by its name, and by an id only if the call was sent with one. */
   const known = new Map<string, { name: string; id?: unknown }>();
-  const turnOf = (message: ConversationMessage): Turn => {
+  const turnOf = (message: ConversationMessage): WireTurn => {
     const { role, content, calls = [], isError } = message;
     if (role === 'tool') {
       const call = known.get(answeredCallId(message));
@@ -76,7 +76,7 @@ function toGeminiContents(messages: readonly ConversationMessage[]): object[] {
 
 class GeminiAccumulator extends StreamAccumulator {
   readonly #invocationId: string;
-  readonly #parts: JsonObject[] = [];
+  readonly #parts: WireObject[] = [];
 
   constructor(invocationId: string) {
     super();
@@ -92,7 +92,7 @@ class GeminiAccumulator extends StreamAccumulator {
     return this.#parts;
   }
 
-  protected read({ usageMetadata, promptFeedback, candidates }: JsonObject): void {
+  protected read({ usageMetadata, promptFeedback, candidates }: WireObject): void {
     if (isRecord(usageMetadata)) this.usage = usageOf(usageMetadata);
     if (fieldsOf(promptFeedback).blockReason) this.reason = 'refused';
     for (const candidate of objectsOf(candidates)) {
@@ -104,7 +104,7 @@ class GeminiAccumulator extends StreamAccumulator {
     }
   }
 
-  #readPart(part: JsonObject): void {
+  #readPart(part: WireObject): void {
     this.#parts.push(part);
     if (!part.thought && textOf(part.text)) this.say(textOf(part.text));
     if (!isRecord(part.functionCall)) return;
@@ -119,7 +119,7 @@ class GeminiAccumulator extends StreamAccumulator {
   }
 }
 
-function usageOf(counts: JsonObject): TokenUsage {
+function usageOf(counts: WireObject): TokenUsage {
   const inputTokens = countOrNull(counts.promptTokenCount);
   const thoughts = counts.thoughtsTokenCount === undefined ? 0 : countOrNull(counts.thoughtsTokenCount);
   // A count of zero is left out, as when all was thinking or blocked. The total tells that from a missing one.

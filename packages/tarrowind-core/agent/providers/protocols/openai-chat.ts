@@ -2,7 +2,7 @@
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
-import { type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import { StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, bearerToken, checkedArguments, type Protocol } from './protocol.ts';
 import { objectsOf, requireFirstCandidate, requireIndex, textOf } from './reading.ts';
@@ -93,7 +93,7 @@ class ChatAccumulator extends StreamAccumulator {
     return this.#reasoning === undefined ? null : { reasoning_content: this.#reasoning };
   }
 
-  protected read({ usage, choices }: JsonObject): void {
+  protected read({ usage, choices }: WireObject): void {
     if (isRecord(usage)) this.usage = openaiUsage(usage, 'prompt_tokens', 'completion_tokens');
     for (const choice of objectsOf(choices)) {
       requireFirstCandidate(choice);
@@ -103,7 +103,7 @@ class ChatAccumulator extends StreamAccumulator {
     }
   }
 
-  #readDelta({ content, reasoning_content, refusal, tool_calls }: JsonObject): void {
+  #readDelta({ content, reasoning_content, refusal, tool_calls }: WireObject): void {
     if (typeof content === 'string') this.say(content);
     // Mistral sends a list of thinking and text.
     else for (const { type, text } of objectsOf(content)) if (type === 'text') this.say(textOf(text));
@@ -112,7 +112,7 @@ class ChatAccumulator extends StreamAccumulator {
     for (const piece of objectsOf(tool_calls)) this.#addToCall(piece);
   }
 
-  #addToCall(piece: JsonObject): void {
+  #addToCall(piece: WireObject): void {
     // Mistral's whole calls have an id and no index.
     const index = requireIndex(piece.index ?? (textOf(piece.id) ? this.#nextCallIndex : undefined));
     this.#nextCallIndex = Math.max(this.#nextCallIndex, index + 1);

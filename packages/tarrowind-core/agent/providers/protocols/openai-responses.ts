@@ -1,6 +1,6 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { ConversationMessage } from '../contract.ts';
-import { inIndexOrder, type JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import { inIndexOrder, StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, bearerToken, checkedArguments, type Protocol, savedReply } from './protocol.ts';
 import { objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
@@ -58,16 +58,16 @@ function toResponsesInput(messages: readonly ConversationMessage[]): unknown[] {
 }
 
 class ResponsesAccumulator extends StreamAccumulator {
-  readonly #items = new Map<number, JsonObject>();
+  readonly #items = new Map<number, WireObject>();
   readonly #arguments = new Map<number, string>();
-  #output: JsonObject[] = [];
+  #output: WireObject[] = [];
   #refused = false;
 
   saved(): unknown {
     return this.#output;
   }
 
-  protected read(event: JsonObject, eventName: string): void {
+  protected read(event: WireObject, eventName: string): void {
     switch (event.type ?? eventName) {
       case 'response.output_text.delta':
         this.say(textOf(event.delta));
@@ -100,7 +100,7 @@ class ResponsesAccumulator extends StreamAccumulator {
     }
   }
 
-  #finish(response: JsonObject, status: 'completed' | 'incomplete'): void {
+  #finish(response: WireObject, status: 'completed' | 'incomplete'): void {
     if (response.status !== status) throw new Error('The response contradicts its event.');
     this.#output = Array.isArray(response.output) ? objectsOf(response.output) : this.#assembledOutput();
     for (const [position, item] of this.#output.entries()) {
@@ -115,7 +115,7 @@ class ResponsesAccumulator extends StreamAccumulator {
     this.ended = true;
   }
 
-  #assembledOutput(): JsonObject[] {
+  #assembledOutput(): WireObject[] {
     for (const [index, json] of this.#arguments) {
       const item = this.#items.get(index);
       if (item?.type === 'function_call' && json) item.arguments = json;

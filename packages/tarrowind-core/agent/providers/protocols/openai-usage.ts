@@ -1,10 +1,10 @@
 import { countOrNull, fieldsOf } from '@tarrowind/shared/json.ts';
 import type { TokenUsage } from '../../records/model-run.ts';
-import type { JsonObject } from '../stream-accumulator.ts';
+import type { WireObject } from '../stream-accumulator.ts';
 import { sumOf } from './reading.ts';
 
 /** Both of OpenAI's protocols report the same counts, under the names of their own input and output. */
-export function openaiUsage(usage: JsonObject, input: string, output: string): TokenUsage {
+export function openaiUsage(usage: WireObject, input: string, output: string): TokenUsage {
   const inputTokens = countOrNull(usage[input]);
   const reported = countOrNull(usage[output]);
   const reasoningTokens = countOrNull(fieldsOf(usage[`${output}_details`]).reasoning_tokens);

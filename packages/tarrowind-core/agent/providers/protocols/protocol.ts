@@ -4,7 +4,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { ModelSpec, ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, ToolDefinition } from '../contract.ts';
 import { providerFailure } from '../provider-error.ts';
-import type { JsonObject, StreamAccumulator } from '../stream-accumulator.ts';
+import type { StreamAccumulator, WireObject } from '../stream-accumulator.ts';
 
 export interface ModelCall {
   messages: readonly ConversationMessage[];
@@ -24,9 +24,9 @@ export interface Protocol {
   hasToolStop: boolean;
   /** The data of the event that ends a reply, where that is no JSON. */
   endMark?: string;
-  request(call: ModelCall): { path: string; body: JsonObject };
+  request(call: ModelCall): { path: string; body: WireObject };
   /** The body without the members that this refusal names and that can be done without; undefined if there are none. */
-  afterRefusal?(body: JsonObject, refusal: string): JsonObject | undefined;
+  afterRefusal?(body: WireObject, refusal: string): WireObject | undefined;
   accumulator(invocationId: string): StreamAccumulator;
 }
 
@@ -52,7 +52,7 @@ export function answeredCallId({ callId }: ConversationMessage): string {
   return callId;
 }
 
-export function parsedArguments(call: ToolCall): JsonObject {
+export function parsedArguments(call: ToolCall): WireObject {
   const input = parseJson(call.arguments);
   if (!isRecord(input)) throw providerFailure('invalid');
   return input;
@@ -63,14 +63,14 @@ export function checkedArguments(call: ToolCall): string {
   return call.arguments;
 }
 
-export interface Turn {
+export interface WireTurn {
   role: string;
   blocks: unknown[];
 }
 
 /** For protocols whose roles must alternate. A turn without blocks, which they refuse, is left out. */
-export function mergeByRole(turns: readonly Turn[]): Turn[] {
-  const merged: Turn[] = [];
+export function mergeByRole(turns: readonly WireTurn[]): WireTurn[] {
+  const merged: WireTurn[] = [];
   for (const { role, blocks } of turns) {
     const last = merged.at(-1);
     if (last?.role === role) last.blocks = last.blocks.concat(blocks);

@@ -1,8 +1,8 @@
 /** Takes members out of a provider's event. A schema for each of thousands of pieces would cost more than their JSON. */
 import { countOrNull, fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
-import type { JsonObject } from '../stream-accumulator.ts';
+import type { WireObject } from '../stream-accumulator.ts';
 
-export function objectsOf(value: unknown): JsonObject[] {
+export function objectsOf(value: unknown): WireObject[] {
   return Array.isArray(value) ? value.map(fieldsOf) : [];
 }
 
@@ -21,12 +21,12 @@ export function requireIndex(value: unknown): number {
   return index;
 }
 
-export function requireObject(value: unknown): JsonObject {
+export function requireObject(value: unknown): WireObject {
   if (!isRecord(value)) throw new Error('An object is missing.');
   return value;
 }
 
 /** One answer is asked for; pieces of a second would be mixed into it. */
-export function requireFirstCandidate({ index }: JsonObject): void {
+export function requireFirstCandidate({ index }: WireObject): void {
   if (index !== undefined && index !== 0) throw new Error('There is more than one answer.');
 }

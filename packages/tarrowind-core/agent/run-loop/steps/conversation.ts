@@ -16,7 +16,7 @@ const FRAME_BYTES = '{"messages":[],"tools":}'.length;
  * The messages of a run and the tools offered with them. Each message is serialised once, when it is added, as every
  * turn measures and digests all of them and the first may hold megabytes.
  */
-export class Conversation {
+export class ModelConversation {
   readonly #messages: ConversationMessage[] = [];
   /** Each message's canonical JSON, with the comma before it. */
   readonly #serialised: Buffer[] = [];

@@ -1,7 +1,7 @@
 import type { InvocationRecord } from '../../records/journal-records.ts';
 import type { ContextProvenance } from '../../records/model-run.ts';
 import type { AgentLoopOptions, RunSettings } from '../options.ts';
-import type { Conversation } from './conversation.ts';
+import type { ModelConversation } from './conversation.ts';
 import type { BudgetLedger } from './reservation.ts';
 
 /** A run between its opening and its ending, as its steps see it. */
@@ -11,7 +11,7 @@ export interface Running {
   /** Fires when the caller cancels, and when the run has ended. */
   signal: AbortSignal;
   context: ContextProvenance;
-  conversation: Conversation;
+  conversation: ModelConversation;
   ledger: BudgetLedger;
   progress: { turns: number; text: string; invalidToolCalls: number };
 }

@@ -2,7 +2,7 @@ import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
-import { type Attempt, isStopped, type NativeRun } from '../run/run.ts';
+import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';
 import { assertCaptureWritable } from './capture-policy.ts';
 import { isItsOwnRealPath } from './folders.ts';
@@ -27,7 +27,7 @@ export class LiveAuthority {
   readonly #ground: Ground;
   readonly #checkFreshMs: number;
   /** Dropping a run's record also keeps the answers that are still on their way from counting later. */
-  readonly #checks = new WeakMap<Attempt, Checks>();
+  readonly #checks = new WeakMap<RunAttempt, Checks>();
 
   constructor(ground: Ground, checkFreshMs = MAX_FRESH_MS) {
     if (!Number.isSafeInteger(checkFreshMs) || checkFreshMs < 0 || checkFreshMs > MAX_FRESH_MS) {

@@ -6,7 +6,7 @@ import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import type { RunContext } from '../context/create-run-context.ts';
 import type { RunRecords } from '../records/run-records.ts';
-import { type Attempt, isStopped, type NativeRun } from '../run/run.ts';
+import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { settleHostStop } from '../run/stop-causes.ts';
 import type { WorkingTreeReservations } from './working-tree-reservations.ts';
 
@@ -50,7 +50,7 @@ export class Dispatcher {
   }
 
   /** Saves a run that had ended as starting, and dispatches it. If it cannot be saved, it stays as it was. */
-  async dispatchAgain(run: NativeRun, attempt: Attempt): Promise<void> {
+  async dispatchAgain(run: NativeRun, attempt: RunAttempt): Promise<void> {
     const before = { ...run };
     const { error, stopCause, ...snapshot } = run.snapshot;
     Object.assign(run, {

@@ -4,13 +4,13 @@ import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import {
-  type Attempt,
   isParked,
   isSameOwner,
   isUnderWay,
   type LocalAgentRecord,
   type Owner,
   ownerOf,
+  type RunAttempt,
   runKey,
   type SavedRun,
 } from '../run/run.ts';
@@ -94,7 +94,7 @@ export class TaskSummaries {
 }
 
 /** `attempt` is that of a run in memory. */
-async function taskSummary(run: SavedRun, store: AgentStore, attempt?: Attempt): Promise<LocalTaskSummary> {
+async function taskSummary(run: SavedRun, store: AgentStore, attempt?: RunAttempt): Promise<LocalTaskSummary> {
   const { localAgent, snapshot } = run;
   const executing = attempt?.execution !== undefined;
   const waits = executing && (attempt.approval ?? attempt.cliSession?.pendingApproval());

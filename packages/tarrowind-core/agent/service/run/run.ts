@@ -36,7 +36,7 @@ export interface ConversationTurn {
   text: string;
 }
 
-export interface Conversation {
+export interface ContinuedConversation {
   parentRunId: string;
   rootRunId: string;
   codingWorkspace?: CodingWorkspaceRecord;
@@ -52,7 +52,7 @@ export interface LocalAgentRecord {
   preference?: ModelPreference;
   createdAt: string;
   displayContext: { projectName: string; projectAccountName: string };
-  conversation?: Conversation;
+  conversation?: ContinuedConversation;
 }
 
 export interface CliRun {
@@ -113,7 +113,7 @@ export interface SavedRun extends Owner {
 }
 
 /** One execution. Resuming makes a new one, so nothing need be reset, and late callbacks of the old one change nothing. */
-export interface Attempt {
+export interface RunAttempt {
   readonly controller: AbortController;
   /** Present while it runs. Never fails. */
   execution?: Promise<void> | undefined;
@@ -133,12 +133,12 @@ export interface Attempt {
 
 export interface NativeRun extends SavedRun {
   readonly store: AgentStore;
-  attempt: Attempt;
+  attempt: RunAttempt;
   /** The save under way, or the last one. */
   persistence?: Promise<void>;
 }
 
-export function newAttempt(members: Omit<Attempt, 'controller'> = {}): Attempt {
+export function newAttempt(members: Omit<RunAttempt, 'controller'> = {}): RunAttempt {
   return { controller: new AbortController(), ...members };
 }
 

@@ -1,8 +1,8 @@
 import type {
-  BrandColor,
   BrandGuidelines,
   BrandTypography,
   BundleDocument,
+  GuidelineColor,
 } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { renderTaggedDocument } from './documents.ts';
 import { container, emptyElement } from './elements.ts';
@@ -47,7 +47,7 @@ export function renderTaggedBrandGuidelines(brand: BrandGuidelines, state: Rende
   return container(2, 'brand_guidelines', renderTaggedDocument('guidelines', document, {}, state));
 }
 
-function colorLine({ role, name, hex, usage }: BrandColor): string {
+function colorLine({ role, name, hex, usage }: GuidelineColor): string {
   return `  - ${role}: ${name} ${hex}${around(' — ', usage)}`;
 }
 

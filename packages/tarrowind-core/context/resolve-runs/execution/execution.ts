@@ -5,7 +5,7 @@ import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';
 import type { ResolveContext, ServiceAccess } from '../context-provider.ts';
 import { serviceError, toResolveError, workspaceError } from '../failures.ts';
-import type { LiveRuns } from '../live-runs.ts';
+import type { LiveResolveRuns } from '../live-runs.ts';
 import { countOf } from '../requests/fields.ts';
 import { lookupKeyOf } from '../requests/lookup-key.ts';
 import type { ResolveStartRequest } from '../requests/start-request.ts';
@@ -22,14 +22,14 @@ export class Execution {
   readonly #request: ResolveStartRequest;
   /** The provider's answer to that request. The run's own context may since have learned its project. */
   readonly #folder: ResolveContext;
-  readonly #runs: LiveRuns;
+  readonly #runs: LiveResolveRuns;
   readonly #storage: RunStorage;
 
   constructor(
     run: ResolveRun,
     request: ResolveStartRequest,
     folder: ResolveContext,
-    runs: LiveRuns,
+    runs: LiveResolveRuns,
     storage: RunStorage,
   ) {
     this.#run = run;

@@ -1,5 +1,5 @@
 import type { ResolveContext } from '../context-provider.ts';
-import type { LiveRuns } from '../live-runs.ts';
+import type { LiveResolveRuns } from '../live-runs.ts';
 import type { ResolveStartRequest } from '../requests/start-request.ts';
 import { hasEnded, type ResolveRun } from '../run.ts';
 import type { RunStorage } from '../storage/run-storage.ts';
@@ -7,11 +7,11 @@ import { Execution } from './execution.ts';
 
 /** The runs that are being fetched from the service, each by at most one execution. */
 export class Executions {
-  readonly #runs: LiveRuns;
+  readonly #runs: LiveResolveRuns;
   readonly #storage: RunStorage;
   readonly #underWay = new Map<ResolveRun, Promise<void>>();
 
-  constructor(runs: LiveRuns, storage: RunStorage) {
+  constructor(runs: LiveResolveRuns, storage: RunStorage) {
     this.#runs = runs;
     this.#storage = storage;
   }

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { CODEX_HOOK_RESOLVE_PROFILE } from '@tarrowind/shared/control-socket/protocol.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import type { Boundary, ResolveStartRequest } from './start-request.ts';
+import type { ContextOwner, ResolveStartRequest } from './start-request.ts';
 import type { WorkspaceSignals } from './workspace-signals.ts';
 
 /** One session of one agent in one folder. */
@@ -35,7 +35,7 @@ const TEXT_MEMBERS = [
 /** A run without a session has no key. */
 export function lookupKeyOf(
   request: ResolveStartRequest,
-  context: Boundary & { workspaceSignals: WorkspaceSignals },
+  context: ContextOwner & { workspaceSignals: WorkspaceSignals },
 ): ResolveLookupKey | undefined {
   const session = request.session_id?.trim();
   if (!session) return undefined;

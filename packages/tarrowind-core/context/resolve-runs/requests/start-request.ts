@@ -20,7 +20,7 @@ export interface ResolveStartRequest {
 }
 
 /** Whose context a run fetches. */
-export interface Boundary {
+export interface ContextOwner {
   accountId: string;
   projectId: string | null;
 }
@@ -52,7 +52,7 @@ export function readStartRequest(body: unknown): ResolveStartRequest | ResolveEr
 }
 
 /** Equal for two starts that ask the same thing, whatever their deadlines. */
-export function requestHash(request: ResolveStartRequest, { accountId, projectId }: Boundary): string {
+export function requestHash(request: ResolveStartRequest, { accountId, projectId }: ContextOwner): string {
   return sha256Hex(
     JSON.stringify({
       account_id: accountId,

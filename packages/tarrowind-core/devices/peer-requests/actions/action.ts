@@ -5,7 +5,7 @@ import type { WorkflowRoles } from '../../device-service/workflow-roles.ts';
 import type { PeerAccess } from '../peer-access.ts';
 
 /** What an action on one project works with. The project was checked before, and is checked again after. */
-export interface ActionContext {
+export interface PeerActionContext {
   agent: NativeAgentService;
   roles: WorkflowRoles | undefined;
   access: PeerAccess;

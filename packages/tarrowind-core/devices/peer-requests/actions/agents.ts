@@ -4,7 +4,7 @@ import { type LocalAgentDefinition, parseLocalAgentDefinition } from '../../../a
 import { type DeviceIdentity, sameDeviceIdentity } from '../../sealed/identity.ts';
 import { remoteRefusal } from '../remote-refusal.ts';
 import { configurationsOf } from '../workflow-statuses.ts';
-import type { ActionContext, InputOf } from './action.ts';
+import type { InputOf, PeerActionContext } from './action.ts';
 
 const REVIEWS = 'remote-reviews';
 const MAX_REVIEWS = 64;
@@ -23,7 +23,7 @@ interface SettingsReview {
   used?: true;
 }
 
-export async function agentCatalogue({ agent: { handlers }, roles, project: { cwd } }: ActionContext) {
+export async function agentCatalogue({ agent: { handlers }, roles, project: { cwd } }: PeerActionContext) {
   const [list, { preferences }, features] = await Promise.all([
     handlers['agent.local.list']({ cwd }),
     handlers['agent.preferences.get']({ cwd }),
@@ -45,7 +45,7 @@ export async function agentCatalogue({ agent: { handlers }, roles, project: { cw
   };
 }
 
-export async function prepareAgent(context: ActionContext, input: InputOf<'prepare'>) {
+export async function prepareAgent(context: PeerActionContext, input: InputOf<'prepare'>) {
   const { access, project, now } = context;
   const agent = parseLocalAgentDefinition(input.agent);
   const reviews = await pendingReviews(context);
@@ -60,7 +60,7 @@ export async function prepareAgent(context: ActionContext, input: InputOf<'prepa
 }
 
 /** The peer's confirmation of its review stands for the user's word on this computer. */
-export async function saveAgent(context: ActionContext, { reviewId }: InputOf<'save'>) {
+export async function saveAgent(context: PeerActionContext, { reviewId }: InputOf<'save'>) {
   const { agent, access, project } = context;
   const { cwd } = project;
   const reviews = await pendingReviews(context);
@@ -87,13 +87,13 @@ export async function saveAgent(context: ActionContext, { reviewId }: InputOf<'s
   return agent.handlers['agent.local.save']({ cwd, agent: review.agent, intentId });
 }
 
-async function pendingReviews({ access, now }: ActionContext): Promise<SettingsReview[]> {
+async function pendingReviews({ access, now }: PeerActionContext): Promise<SettingsReview[]> {
   return ((await access.session.store.read<SettingsReview[]>(REVIEWS)) ?? []).filter(
     ({ expiresAt }) => expiresAt > now(),
   );
 }
 
-async function servesRole({ roles, project }: ActionContext, agentId: string): Promise<boolean> {
+async function servesRole({ roles, project }: PeerActionContext, agentId: string): Promise<boolean> {
   const status = await roles?.status(project.cwd);
   return (
     status !== undefined &&

@@ -9,7 +9,7 @@ import { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role
 import { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { remoteRefusal } from '../remote-refusal.ts';
 import { readTaskPart } from '../task-reads.ts';
-import type { ActionContext } from './action.ts';
+import type { PeerActionContext } from './action.ts';
 import { agentCatalogue, prepareAgent, saveAgent } from './agents.ts';
 import { remoteStatusOf } from './task-status.ts';
 
@@ -22,7 +22,7 @@ const SETUP_ANSWERS = {
 };
 
 /** Does what a peer asks of one project, and gives the result. The roles' answers are cut down to what peers may see. */
-export async function perform(context: ActionContext, request: AgentControlRequest): Promise<unknown> {
+export async function perform(context: PeerActionContext, request: AgentControlRequest): Promise<unknown> {
   const { access, project } = context;
   const { handlers } = context.agent;
   const { cwd } = project;

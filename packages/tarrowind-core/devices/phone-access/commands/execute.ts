@@ -5,10 +5,10 @@ import type { AllowedWorkspace } from '../allowed-workspaces.ts';
 import type { Journal } from '../journal/journal.ts';
 import {
   addEvent,
+  type CommandOutcome,
   type CommandRecord,
   hasActiveTurn,
   note,
-  type Outcome,
   type RemoteSession,
 } from '../journal/records.ts';
 import { type CliSessions, isSessionOf } from './cli-sessions.ts';
@@ -16,7 +16,7 @@ import { hasExpired, type Provider, type RemoteCommand } from './command.ts';
 import type { ContinuedTasks } from './continue-task.ts';
 import { TEXTS } from './texts.ts';
 
-export interface CommandRunnerOptions {
+export interface RemoteCommandRunnerOptions {
   secrets: SecretVault;
   journal: Journal;
   sessions: CliSessions;
@@ -28,10 +28,10 @@ export interface CommandRunnerOptions {
 type Allowed = () => Promise<AllowedWorkspace[]>;
 
 /** Runs each command once at most, in an allowed folder and a task of this computer, and records what came of it. */
-export class CommandRunner {
-  readonly #options: CommandRunnerOptions;
+export class RemoteCommandRunner {
+  readonly #options: RemoteCommandRunnerOptions;
 
-  constructor(options: CommandRunnerOptions) {
+  constructor(options: RemoteCommandRunnerOptions) {
     this.#options = options;
   }
 
@@ -47,7 +47,7 @@ export class CommandRunner {
     await journal.saveResult(record, outcome);
   }
 
-  async #run(command: RemoteCommand, allowed: Allowed, agents: Agents): Promise<Outcome> {
+  async #run(command: RemoteCommand, allowed: Allowed, agents: Agents): Promise<CommandOutcome> {
     const { journal, now } = this.#options;
     const { sessions } = journal.state;
     const { kind, session_id } = command;
@@ -100,7 +100,7 @@ export class CommandRunner {
     await journal.save();
   }
 
-  async #approve(command: RemoteCommand, session: RemoteSession): Promise<Outcome> {
+  async #approve(command: RemoteCommand, session: RemoteSession): Promise<CommandOutcome> {
     const { session_id, approval_id, decision, expected_turn_id } = command;
     const { sessions } = this.#options;
     const cli = sessions.get(session_id);
@@ -137,7 +137,7 @@ export class CommandRunner {
     if (adopted) session.cwd = await this.#options.continued.verifyExistingThread({ ...session, thread_id }, agents);
   }
 
-  #failed({ session_id }: RemoteCommand, failure: unknown): Outcome {
+  #failed({ session_id }: RemoteCommand, failure: unknown): CommandOutcome {
     const session = this.#options.journal.state.sessions[session_id];
     const broken = { status: 'error', turn_id: null } as const;
     if (!session) return { status: 'failed', session: broken, events: [noteOf(failure)] };

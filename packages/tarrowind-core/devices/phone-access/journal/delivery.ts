@@ -6,12 +6,12 @@ import type { ApprovalView, SessionEvent } from '../../../agent/cli/sessions/con
 import { type Post, wasAnswered } from '../service-requests.ts';
 import type { Journal } from './journal.ts';
 import {
+  type CommandOutcome,
   type CommandRecord,
-  type CommandResult,
   type EventsBatch,
   isSettled,
   note,
-  type Outcome,
+  type RemoteCommandResult,
   type RemoteSession,
 } from './records.ts';
 
@@ -82,7 +82,7 @@ export class Delivery {
   }
 
   /** False when it can never be delivered. */
-  async #postResult(result: CommandResult, lease_token: string | null): Promise<boolean> {
+  async #postResult(result: RemoteCommandResult, lease_token: string | null): Promise<boolean> {
     if (!lease_token) return false;
     try {
       await this.#options.post('/agent-control/worker/results', { ...result, lease_token });
@@ -132,7 +132,7 @@ export class Delivery {
   }
 }
 
-function cutShort(): Outcome {
+function cutShort(): CommandOutcome {
   return { status: 'failed', session: { status: 'needs_attention', turn_id: null }, events: [note(TEXTS.cutShort)] };
 }
 
@@ -159,7 +159,7 @@ function block(session: RemoteSession, why: string): void {
 }
 
 /** Both sides agree on the turn again, so a blocked session goes on, and first says what was lost. */
-function acknowledge(session: RemoteSession, result: CommandResult): void {
+function acknowledge(session: RemoteSession, result: RemoteCommandResult): void {
   session.acked_turn_id = result.session.turn_id;
   if (!session.delivery_blocked) return;
   dropPendingEvents(session);

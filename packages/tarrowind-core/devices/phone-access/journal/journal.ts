@@ -8,12 +8,12 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { hasExpired, type RemoteCommand } from '../commands/command.ts';
 import {
   breakOff,
+  type CommandOutcome,
   type CommandRecord,
-  type CommandResult,
   hasActiveTurn,
   isSettled,
   note,
-  type Outcome,
+  type RemoteCommandResult,
   RemoteControlJournal,
   type RemoteSession,
 } from './records.ts';
@@ -64,7 +64,7 @@ export class Journal {
     return new Set(Object.values(this.state.sessions).flatMap(({ thread_id }) => thread_id ?? []));
   }
 
-  async saveResult(record: CommandRecord, outcome: Outcome): Promise<CommandResult> {
+  async saveResult(record: CommandRecord, outcome: CommandOutcome): Promise<RemoteCommandResult> {
     const result = { host_id: this.state.host_id, command_id: record.command.id, lease_token: '', ...outcome };
     record.phase = 'result';
     record.result = result;

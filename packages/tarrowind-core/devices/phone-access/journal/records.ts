@@ -55,7 +55,7 @@ const RemoteSession = z.object({
 });
 export type RemoteSession = z.output<typeof RemoteSession>;
 
-const CommandResult = z.object({
+const RemoteCommandResult = z.object({
   host_id: z.string(),
   command_id: z.string(),
   lease_token: z.string(),
@@ -63,15 +63,15 @@ const CommandResult = z.object({
   session: Snapshot,
   events: z.array(Event),
 });
-export type CommandResult = z.output<typeof CommandResult>;
+export type RemoteCommandResult = z.output<typeof RemoteCommandResult>;
 
 /** What came of a command. */
-export type Outcome = Pick<CommandResult, 'status' | 'session' | 'events'>;
+export type CommandOutcome = Pick<RemoteCommandResult, 'status' | 'session' | 'events'>;
 
 const CommandRecord = z.object({
   command: RemoteCommand,
   phase: z.enum(['dispatching', 'result', 'acked', 'quarantined']),
-  result: CommandResult.optional(),
+  result: RemoteCommandResult.optional(),
 });
 export type CommandRecord = z.output<typeof CommandRecord>;
 

@@ -6,21 +6,21 @@ import { isValidBeyond, type TokenRecord, tokenFilePath } from '../token-file.ts
 import { readCurrentToken, USE_MARGIN_MS } from '../token-store.ts';
 
 /** The two sign-in files, when they describe the same identity. */
-export interface SignIn {
+export interface SavedSignIn {
   config: AccountConfig;
   token: TokenRecord;
 }
 
 export class UnreadableSignIn extends Error {}
 
-export async function readSignIn(): Promise<SignIn | undefined> {
+export async function readSignIn(): Promise<SavedSignIn | undefined> {
   const token = await readCurrentToken();
   const config = token && (await readAccountConfig());
   return token && config && tokenMatchesConfig(config, token.access_token) ? { config, token } : undefined;
 }
 
 /** Undefined only when the files say that nobody is signed in; a disk that fails says nothing of the kind. */
-export async function readSignInForCertain(): Promise<SignIn | undefined> {
+export async function readSignInForCertain(): Promise<SavedSignIn | undefined> {
   const signIn = await readSignIn();
   if (signIn) return signIn;
   try {
@@ -37,7 +37,7 @@ export async function readSignInForCertain(): Promise<SignIn | undefined> {
  * The sign-in, when the files still hold this token or a usable successor for the same identity. Somebody else's
  * refresh must not look like a sign-out, not for a moment: that would abort every running agent.
  */
-export async function readSignInHolding(accessToken: string): Promise<SignIn | undefined> {
+export async function readSignInHolding(accessToken: string): Promise<SavedSignIn | undefined> {
   const signIn = await readSignInForCertain();
   if (!signIn || !tokenMatchesConfig(signIn.config, accessToken)) return undefined;
   return signIn.token.access_token === accessToken || isValidBeyond(signIn.token, USE_MARGIN_MS) ? signIn : undefined;

@@ -16,7 +16,7 @@ import type { RunContext } from '../../context/create-run-context.ts';
 import type { RunRecords } from '../../records/run-records.ts';
 import type { WorkingTreeReservations } from '../working-tree-reservations.ts';
 import { AuthorityWatch } from './authority-watch.ts';
-import { cliFailures, type Ending, endingOfFailure, OUT_OF_TIME, STOP_UNCONFIRMED } from './failures.ts';
+import { type CliEnding, cliFailures, endingOfFailure, OUT_OF_TIME, STOP_UNCONFIRMED } from './failures.ts';
 import type { CliPlan, CliTaskRun } from './plan.ts';
 import { turnRegistration } from './service-reports.ts';
 import { SessionEvents } from './session-events.ts';
@@ -56,7 +56,7 @@ export class CliTask {
   }
 
   /** Never fails. */
-  async perform(): Promise<{ ending: Ending; usage: UsageReceipt }> {
+  async perform(): Promise<{ ending: CliEnding; usage: UsageReceipt }> {
     const disarm = this.#armWatchers();
     const ending = await this.#work().catch((failure) => this.#endingOf(failure));
     disarm();
@@ -82,7 +82,7 @@ export class CliTask {
     };
   }
 
-  async #work(): Promise<Ending> {
+  async #work(): Promise<CliEnding> {
     await this.#registerTurn();
     this.#bridge = await openTaskTools(this.#services, this.#run, this.#plan);
     const session = await this.#createSession(this.#bridge);
@@ -145,7 +145,7 @@ export class CliTask {
     await this.#saveAndCheck();
   }
 
-  #endingOf(thrown: unknown): Ending {
+  #endingOf(thrown: unknown): CliEnding {
     if (this.#isOutOfTime) return OUT_OF_TIME;
     if (this.#run.attempt.captureSuspended) {
       return { state: 'aborted', error: nativeErrorMessage(nativeCodeError('NATIVE_PRIVATE_MODE')) };

@@ -2,18 +2,18 @@
 import { codedError, failureFacts, isCliSignInRefusal, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import type { GuardLimit } from '@tarrowind/shared/agent/views/run-status.ts';
 
-export type Ending =
+export type CliEnding =
   | { state: 'completed' }
   | { state: 'limited'; error: string; limit: GuardLimit }
   | { state: 'aborted' | 'needs_attention'; error: string };
 
-export const OUT_OF_TIME: Ending = {
+export const OUT_OF_TIME: CliEnding = {
   state: 'limited',
   limit: 'time',
   error: 'This CLI task reached its configured time limit. Review the output and any file changes before continuing.',
 };
 
-export const STOP_UNCONFIRMED: Ending = {
+export const STOP_UNCONFIRMED: CliEnding = {
   state: 'needs_attention',
   error: 'The CLI process did not confirm it stopped. Review the running CLI before starting more work in this folder.',
 };
@@ -41,7 +41,7 @@ export const cliFailures = {
 };
 
 /** For a failure that was not the run's own stop. */
-export function endingOfFailure(failure: unknown, provider: string): Ending {
+export function endingOfFailure(failure: unknown, provider: string): CliEnding {
   const { code, reason } = failureFacts(failure);
   const error = nativeErrorMessage(isCliSignInRefusal(failure) ? { code, provider } : failure);
   if (code === LIMIT) return { state: 'limited', error, limit: reason === 'turns' ? 'turns' : 'output' };

@@ -9,7 +9,7 @@ import type { UsageReceipts } from '../../records/usage-receipts.ts';
 import type { NativeRun } from '../../run/run.ts';
 import { settleHostStop } from '../../run/stop-causes.ts';
 import { CliTask, type CliTaskServices } from './cli-task.ts';
-import type { Ending } from './failures.ts';
+import type { CliEnding } from './failures.ts';
 import { isCliTask, planCliTask } from './plan.ts';
 import { usageReport, usageView } from './service-reports.ts';
 
@@ -54,7 +54,7 @@ export class CliRuns {
   }
 }
 
-function endAs(run: NativeRun, ending: Ending): void {
+function endAs(run: NativeRun, ending: CliEnding): void {
   const { snapshot } = run;
   snapshot.state = ending.state;
   delete snapshot.error;

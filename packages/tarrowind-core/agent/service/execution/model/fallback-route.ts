@@ -4,7 +4,7 @@ import type { FallbackRouting } from '@tarrowind/shared/agent/views/run-status.t
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { checkEndpointHealth } from '../../../connections/health.ts';
 import type { NativeRun } from '../../run/run.ts';
-import { checkRoute, type Route, routesOf } from './route.ts';
+import { checkRoute, type ModelRoute, routesOf } from './route.ts';
 import type { ModelRunServices } from './services.ts';
 
 const PREFLIGHT_TIMEOUT_MS = 10_000;
@@ -50,7 +50,7 @@ export function showNoRoute({ snapshot }: NativeRun): void {
 async function reasonToSkip(
   services: ModelRunServices,
   run: NativeRun,
-  route: Route,
+  route: ModelRoute,
 ): Promise<Skipped[number]['reason'] | undefined> {
   const recheck = () => checkRoute(services, run, route, 'Endpoint approval changed during preflight');
   const { identity, endpoint } = await checkRoute(services, run, route, 'Endpoint approval changed before preflight');

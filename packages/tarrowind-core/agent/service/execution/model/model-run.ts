@@ -10,7 +10,7 @@ import type { FrozenContext } from '../../context/frozen-context.ts';
 import { isRetryableNetworkError } from '../../context/offline-context.ts';
 import type { NativeRun } from '../../run/run.ts';
 import { accessChange } from '../../run/stop-causes.ts';
-import { checkRoute, type Route } from './route.ts';
+import { checkRoute, type ModelRoute } from './route.ts';
 import type { ModelRunServices } from './services.ts';
 import type { Explanation } from './why-it-stopped.ts';
 
@@ -21,7 +21,7 @@ import type { Explanation } from './why-it-stopped.ts';
 export class ModelRun {
   readonly services: ModelRunServices;
   readonly run: NativeRun;
-  readonly route: Route;
+  readonly route: ModelRoute;
   readonly endpoint: ModelEndpoint;
   readonly frozen: FrozenContext;
   /** When each call of this execution was sent, by the loop's id of it. */
@@ -33,7 +33,7 @@ export class ModelRun {
   constructor(
     services: ModelRunServices,
     run: NativeRun,
-    route: Route,
+    route: ModelRoute,
     endpoint: ModelEndpoint,
     frozen: FrozenContext,
   ) {

@@ -5,7 +5,7 @@ import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { NativeRun } from '../../run/run.ts';
 import type { ModelRunServices } from './services.ts';
 
-export interface Route {
+export interface ModelRoute {
   modelRunId: string;
   endpointId: string;
   model: ModelSpec;
@@ -13,7 +13,7 @@ export interface Route {
   destination: string;
 }
 
-export function routesOf({ request, childIds, destinations }: NativeRun): Route[] {
+export function routesOf({ request, childIds, destinations }: NativeRun): ModelRoute[] {
   return request.models.map((selection, index) => {
     const [modelRunId, destination] = [childIds[index], destinations[index]];
     if (!modelRunId || !destination) throw new Error('Saved routing selection is invalid');
@@ -25,7 +25,7 @@ export function routesOf({ request, childIds, destinations }: NativeRun): Route[
 export async function checkRoute(
   { authority, connections }: ModelRunServices,
   run: NativeRun,
-  route: Route,
+  route: ModelRoute,
   refusal: string,
 ): Promise<{ identity: FolderIdentity; endpoint: ModelEndpoint }> {
   const identity = await authority.current(run);

@@ -7,7 +7,7 @@ import { settleHostStop } from '../../run/stop-causes.ts';
 import { openCredit } from './checked-provider.ts';
 import { selectFallback, showNoRoute } from './fallback-route.ts';
 import { ModelRun } from './model-run.ts';
-import { checkRoute, type Route, routesOf } from './route.ts';
+import { checkRoute, type ModelRoute, routesOf } from './route.ts';
 import type { ModelRunServices } from './services.ts';
 import { BudgetWarnings } from './turn-reports.ts';
 import { workOnTask } from './work-on-task.ts';
@@ -45,7 +45,7 @@ export class ModelRuns {
   }
 
   /** Each model gets what the ones before it have left of the budget. */
-  async #runInTurn(run: NativeRun, routes: Route[], frozen: FrozenContext): Promise<RunResult['status']> {
+  async #runInTurn(run: NativeRun, routes: ModelRoute[], frozen: FrozenContext): Promise<RunResult['status']> {
     const { snapshot } = run;
     const warnings = new BudgetWarnings(run);
     let budget = run.request.budget;

@@ -16,7 +16,7 @@ import {
   ownedSaved,
   turnsThrough,
 } from '../../records/continuable.ts';
-import { type Conversation, isUnderWay, runKey, type SavedRun } from '../../run/run.ts';
+import { type ContinuedConversation, isUnderWay, runKey, type SavedRun } from '../../run/run.ts';
 
 export interface FollowUp {
   folder: Folder;
@@ -32,7 +32,7 @@ export async function prepareContinuation(
   { runs, policy }: Ground,
   connections: ModelConnections,
   followUp: FollowUp,
-): Promise<Conversation> {
+): Promise<ContinuedConversation> {
   const { folder, parentRunId, request, provider } = followUp;
   const { store } = folder;
   const parent = await store.read<SavedRun>(runKey(parentRunId));

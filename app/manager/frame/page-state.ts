@@ -1,7 +1,7 @@
 /** What several screens show. Each value has one writer, named beside it, and is replaced whole. */
 import { signal } from '@preact/signals';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';

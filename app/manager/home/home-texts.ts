@@ -1,6 +1,6 @@
 /** What Home says, given what the other screens know. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { AppUpdatePhase } from '../../windows/bridge/records/app-updates.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
 import type { IconName } from '../../windows/look/art/icon-paths.ts';

@@ -1,6 +1,6 @@
 /** The changes that the Memory screen can ask for. They concern the same files, so only one runs at a time. */
 import { signal } from '@preact/signals';
-import type { MemorySwitchResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { MemorySwitchResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { askToConfirm } from '../../windows/look/overlays/ask-to-confirm.tsx';
 import { bridge } from '../frame/bridge.ts';

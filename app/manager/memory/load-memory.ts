@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals';
-import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';

@@ -1,4 +1,4 @@
-import type { TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { expect, test } from 'vitest';
 import { memoryViewModel } from './memory-view.ts';
 import { formatTokens, memoryDirLabel, takeoverProblem } from './memory-words.ts';

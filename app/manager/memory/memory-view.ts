@@ -1,5 +1,5 @@
 /** What the Memory screen says and offers in each state. A text that is absent is a card that is not drawn. */
-import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
@@ -38,7 +38,7 @@ export function memoryViewModel(state: NativeMemoryState, report: MemoryReport |
       ? 'Vextal manages memory on this computer. Claude Code’s own memory is off.'
       : 'Claude Code manages its own memory on this computer.',
     driftBanner: driftBanner(state),
-    ferylNotice: feryl ? `${editionSentences.keepsNativeMemory} ${editionSentences.addANote}` : null,
+    ferylNotice: feryl ? `${editionSentences.keepsOwnMemory} ${editionSentences.addANote}` : null,
     showTokensSaved: !feryl,
     tokensSavedLine: typeof saved === 'number' ? `Saved ≈${formatTokens(saved)} tokens in the last 7 days` : null,
 

@@ -1,5 +1,5 @@
 /** Names, numbers and the sentences about what went wrong. */
-import type { RestoreReport, TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { RestoreReport, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
 
 /** @example memoryDirLabel('/home/u/.claude/projects/-home-u-app/memory') // '-home-u-app' */

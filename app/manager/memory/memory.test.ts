@@ -1,4 +1,4 @@
-import type { NativeMemoryState, TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { reportOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';

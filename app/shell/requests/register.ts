@@ -9,7 +9,7 @@ import { answerDevices } from './devices.ts';
 import { answerIntegrations } from './integrations.ts';
 import { answerLinks } from './links.ts';
 import { answerMemorySync } from './memory/memory-sync.ts';
-import { answerNativeMemory } from './memory/native-memory.ts';
+import { answerMemoryTakeover } from './memory/memory-takeover.ts';
 import { answerPage } from './page.ts';
 import { answerPluginAutoUpdates } from './plugin-auto-updates.ts';
 import { answerLocalSources } from './projects/local-sources.ts';
@@ -33,7 +33,7 @@ const AREAS = [
   answerLocalSources,
   answerSettings,
   answerRemoval,
-  answerNativeMemory,
+  answerMemoryTakeover,
   answerLinks,
   answerCapture,
   answerMemorySync,

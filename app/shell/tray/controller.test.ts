@@ -5,7 +5,7 @@ import type { MenuItem, Tray, TrayOptions } from '@tarrowind/platform/desktop/de
 import { lacksPrograms, startSessionBus, startSystem } from '@tarrowind/platform/desktop/testing/private-session.ts';
 import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -142,7 +142,7 @@ test('shows what it is told, the agent’s work and the last memory sync', async
   const activity = { running: 0, waiting: 0 };
   let summary: string | null = null;
   vi.spyOn(engine.nativeAgent, 'nativeAgentActivity').mockImplementation(() => activity);
-  vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(true);
+  vi.spyOn(engine.memoryTakeover, 'signedInAccountIsFeryl').mockResolvedValue(true);
   engine.services.memory.ferylCoordinator!.traySummary = () => summary;
   await controller.start();
   expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
@@ -192,7 +192,7 @@ describe('a slow refresh', () => {
   async function startSlowly() {
     const edition = Promise.withResolvers<boolean>();
     const running = await setUp();
-    const readEdition = vi.spyOn(running.engine.nativeMemory, 'signedInAccountIsFeryl');
+    const readEdition = vi.spyOn(running.engine.memoryTakeover, 'signedInAccountIsFeryl');
     readEdition.mockReturnValue(edition.promise);
     const started = running.controller.start();
     await expect.poll(() => readEdition).toHaveBeenCalled();

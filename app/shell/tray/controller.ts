@@ -2,7 +2,7 @@ import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type {
   PrivateModeDuration,
   PrivateModeLevel,
@@ -143,7 +143,7 @@ export class TrayController {
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
     const [privacy, feryl] = await Promise.all([
       this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status)),
-      this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false),
+      this.#engine.memoryTakeover.signedInAccountIsFeryl().catch(() => false),
     ]);
     return { status, privacy, feryl };
   }

@@ -2,7 +2,7 @@
 
 import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { DaemonStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';

@@ -10,7 +10,7 @@ import { appUpdates, removal } from './areas/app.ts';
 import { capture } from './areas/capture.ts';
 import { devices } from './areas/devices.ts';
 import { integrations, pluginAutoUpdates } from './areas/integrations.ts';
-import { memorySync, nativeMemory } from './areas/memory.ts';
+import { memorySync, memoryTakeover } from './areas/memory.ts';
 import { localSources, phoneAccess, projects } from './areas/projects.ts';
 import { links, settings } from './areas/settings.ts';
 import { setup } from './areas/setup.ts';
@@ -29,7 +29,7 @@ export const managerContract = {
   ...pluginAutoUpdates,
   ...appUpdates,
   ...removal,
-  ...nativeMemory,
+  ...memoryTakeover,
   ...projects,
   ...localSources,
   ...phoneAccess,

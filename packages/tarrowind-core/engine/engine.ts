@@ -13,8 +13,8 @@ import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
 import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { MemorySyncFacade } from './facades/memory-sync.ts';
+import { MemoryTakeoverFacade } from './facades/memory-takeover.ts';
 import { NativeAgentFacade } from './facades/native-agent.ts';
-import { NativeMemoryFacade } from './facades/native-memory.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
 import { LinksFacade } from './facades/projects/links.ts';
@@ -60,7 +60,7 @@ export class Engine {
   readonly account: AccountFacade;
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
-  readonly nativeMemory: NativeMemoryFacade;
+  readonly memoryTakeover: MemoryTakeoverFacade;
   readonly memorySync: MemorySyncFacade;
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
@@ -137,7 +137,7 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
-    this.nativeMemory = new NativeMemoryFacade(log, tokens, this.services.memory);
+    this.memoryTakeover = new MemoryTakeoverFacade(log, tokens, this.services.memory);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);

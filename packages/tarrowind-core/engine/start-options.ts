@@ -1,6 +1,6 @@
 import type { IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NoticeSink } from '@tarrowind/shared/logging/notifier.ts';

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { signedInAccountIsFeryl } from '../engine/facades/native-memory.ts';
+import { signedInAccountIsFeryl } from '../engine/facades/memory-takeover.ts';
 import type { EngineCore } from '../engine/modules.ts';
-import type { MemoryServices, NativeMemoryWork } from '../engine/services/memory.ts';
+import type { MemoryServices, MemoryTakeover } from '../engine/services/memory.ts';
 import { MemorySyncCoordinator } from './coordinator/coordinator.ts';
 import { scanClaudeMemoryDirs } from './takeover/claude-folders.ts';
 import { setNativeAutoMemory } from './takeover/claude-switch.ts';
@@ -19,7 +19,7 @@ export function buildMemoryServices(core: EngineCore): MemoryServices {
       readSignedIn: async () => (await tokens.accountStatus()).ready,
       readFeryl: () => signedInAccountIsFeryl(tokens),
     }),
-    native: nativeMemoryWork(log),
+    takeover: memoryTakeover(log),
     ...(features.memorySync && { ferylCoordinator: memorySyncCoordinator(core) }),
   };
 }
@@ -35,7 +35,7 @@ function memorySyncCoordinator({ log, options, resolveFerylContext }: EngineCore
 }
 
 /** Most people never take over or restore, so that code loads when they do. */
-function nativeMemoryWork(log: Logger): NativeMemoryWork {
+function memoryTakeover(log: Logger): MemoryTakeover {
   return {
     scanClaudeMemoryDirs,
     setNativeAutoMemory,

@@ -11,7 +11,7 @@ interface Kept {
 }
 
 const note = placeSchema.extend({ text: z.string().trim().min(1), use_project: z.boolean().default(false) });
-const nativeMemory = placeSchema.extend({
+const memoryFiles = placeSchema.extend({
   memory_index_md: z.string(),
   satellites: z
     .array(z.object({ name: z.string(), content: z.string() }))
@@ -23,7 +23,7 @@ const TITLE_LENGTH = 80;
 
 export const memoryEndpoints: Endpoint[] = [
   { method: 'POST', path: '/memory/remember', writes: 'memory', handle: remember },
-  { method: 'POST', path: '/memory/ingest-native', writes: 'memory', handle: ingestNative },
+  { method: 'POST', path: '/memory/ingest-native', writes: 'memory', handle: ingestMemory },
 ];
 
 function remember(call: AccountCall): Reply {
@@ -35,8 +35,8 @@ function remember(call: AccountCall): Reply {
 }
 
 /** Every satellite becomes a memory, and so does every item of the index that is more than a link to one. */
-function ingestNative(call: AccountCall): Reply {
-  const { memory_index_md, satellites, ...place } = nativeMemory.parse(call.body);
+function ingestMemory(call: AccountCall): Reply {
+  const { memory_index_md, satellites, ...place } = memoryFiles.parse(call.body);
   const projectId = projectIdFor(call, place);
   const entries = [...memory_index_md.matchAll(/^[ \t]*[-*] +(.+)$/gm)].map(([, entry = '']) => entry);
   const texts = [

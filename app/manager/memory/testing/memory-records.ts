@@ -1,4 +1,4 @@
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 
 export const dirOf = (project: string) => `/home/robin/.claude/projects/${project}/memory`;
 

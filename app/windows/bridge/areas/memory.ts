@@ -24,10 +24,10 @@ import type {
   NativeMemoryState,
   RestoreResult,
   TakeoverResult,
-} from '@tarrowind/shared/app-records/native-memory.ts';
+} from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { area, ask, asRecord, type Done, push } from '../define.ts';
 
-export const nativeMemory = area('memory', {
+export const memoryTakeover = area('memory', {
   getMemoryState: ask<[], NativeMemoryState>(),
   getMemoryReport: ask<[], MemoryReport | null>(),
   restoreMemory: ask<[directory: string], RestoreResult>(),

@@ -15,10 +15,10 @@ const FEATURE_LABELS = {
 
 export type GatedFeature = keyof typeof FEATURE_LABELS;
 
-const NATIVE_MEMORY_FEATURES: readonly GatedFeature[] = ['takeover', 'disable_native', 'ingest_native'];
+const OWN_MEMORY_FEATURES: readonly GatedFeature[] = ['takeover', 'disable_native', 'ingest_native'];
 
 export function gatedFeatureMessage(feature: GatedFeature): string {
-  const instead = NATIVE_MEMORY_FEATURES.includes(feature) ? ` ${editionSentences.keepsNativeMemory}` : '';
+  const instead = OWN_MEMORY_FEATURES.includes(feature) ? ` ${editionSentences.keepsOwnMemory}` : '';
   return `${FEATURE_LABELS[feature]} isn't part of Vextal Feryl.${instead} ${editionSentences.addANote}`;
 }
 

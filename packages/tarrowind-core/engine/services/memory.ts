@@ -3,7 +3,7 @@ import type {
   NativeMemoryState,
   RestoreReport,
   TakeoverResult,
-} from '@tarrowind/shared/app-records/native-memory.ts';
+} from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { ApiClient } from '../api/client.ts';
 import type { BackgroundService } from './background-service.ts';
 import type { MemorySync } from './memory-sync.ts';
@@ -11,7 +11,7 @@ import type { MemorySync } from './memory-sync.ts';
 /** The coding agents' own memory, and its sync with the service. */
 export interface MemoryServices {
   watcher: MemoryWatcher;
-  native: NativeMemoryWork;
+  takeover: MemoryTakeover;
   /** Built only with `features.memorySync`. */
   ferylCoordinator?: MemorySync;
 }
@@ -36,7 +36,7 @@ export interface AutoMemorySwitchResult {
 }
 
 /** The work on Claude Code's files. Whether it may be done is the engine's to decide. */
-export interface NativeMemoryWork {
+export interface MemoryTakeover {
   scanClaudeMemoryDirs(): Promise<ClaudeMemoryScan>;
   setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMemorySwitchResult>;
   restoreClaudeMemoryArchive(memoryDir: string): Promise<RestoreReport>;

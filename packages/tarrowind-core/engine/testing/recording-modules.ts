@@ -31,7 +31,7 @@ export function recordingModules(effects: Record<string, () => unknown> = {}) {
     }),
     memory: ({ features }) => ({
       watcher: service('watcher'),
-      native: service('native'),
+      takeover: service('takeover'),
       ...(features.memorySync && { ferylCoordinator: service('memorySync') }),
     }),
     sources: () => ({ coordinator: service('sources') }),

@@ -1,7 +1,7 @@
 /** Moves memory files aside, where the agent does not load them, and back. No file is ever replaced or deleted. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ArchiveReceipt, RestoreReport } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ArchiveReceipt, RestoreReport } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';

@@ -2,7 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { ClaudeMemoryScan } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ClaudeMemoryScan } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
 
 export const INDEX_NAME = 'MEMORY.md';

@@ -1,5 +1,5 @@
 /** When the agent's memory is not as the user's last choice left it, and the one notice that says so. */
-import type { ClaudeMemoryScan, NativeMemoryDrift } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ClaudeMemoryScan, NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';

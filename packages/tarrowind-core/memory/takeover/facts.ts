@@ -1,12 +1,12 @@
 /** What is known about the own memory of the agents other than Claude Code. The texts are shown as they stand. */
-import type { NativeMemoryFacts } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ForeignMemoryFacts } from '@tarrowind/shared/app-records/memory-takeover.ts';
 
 export const FOREIGN_HOSTS = ['cursor', 'codex', 'windsurf', 'antigravity'] as const;
 
 export type ForeignHost = (typeof FOREIGN_HOSTS)[number];
 
 /** `localDir` is the folder that is measured, and begins with "~/". */
-export const nativeMemoryFacts: Record<ForeignHost, NativeMemoryFacts & { localDir?: string }> = {
+export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { localDir?: string }> = {
   cursor: {
     native: 'Memories',
     storedAt: 'nowhere — removed from current builds (was server-side, gated on Privacy Mode off)',

@@ -6,7 +6,7 @@ import type {
   ArchiveSummary,
   ForeignMemoryRow,
   MemoryDirSummary,
-} from '@tarrowind/shared/app-records/native-memory.ts';
+} from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { INDEX_NAME, isMarkdown, listArchiveFolders, namesIn, statusOf } from './claude-folders.ts';
 import { type ForeignHost, nativeMemoryFacts } from './facts.ts';
 

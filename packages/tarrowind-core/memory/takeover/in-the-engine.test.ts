@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -21,7 +21,7 @@ async function start({ signedIn = true, feryl = false } = {}) {
   const shown: NativeMemoryState[] = [];
   const onNativeMemoryState = (state: NativeMemoryState) => void shown.push(state);
   const { engine } = await startEngine({ memory: buildMemoryServices }, { onNativeMemoryState });
-  return { standIn, memory: engine.nativeMemory, shown };
+  return { standIn, memory: engine.memoryTakeover, shown };
 }
 
 test('three folders, of which the service refuses the second at first, go over and come back byte for byte', async () => {

@@ -4,7 +4,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import type { NativeIngestResult } from '../../engine/api/operations/native-ingest.ts';
+import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
 export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string };
@@ -41,7 +41,7 @@ export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string
   };
 }
 
-function summaryOf(reply: NativeIngestResult): string {
+function summaryOf(reply: MemoryIngestResult): string {
   const { proposals_persisted, proposals_corroborated = 0, proposals_auto_activated = 0 } = reply;
   return `Ingested: ${proposals_persisted} new, ${proposals_corroborated} corroborated existing, ${proposals_auto_activated} auto-activated (from ${reply.entries_parsed} index entries, ${reply.proposals_built} candidates).`;
 }

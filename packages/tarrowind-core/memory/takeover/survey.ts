@@ -1,4 +1,4 @@
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { scanClaudeMemoryDirs } from './claude-folders.ts';
 import { readNativeMemoryManaged } from './claude-switch.ts';
 import { driftOf } from './drift.ts';
@@ -6,7 +6,7 @@ import { FOREIGN_HOSTS, nativeMemoryFacts } from './facts.ts';
 import { measureForeignMemory, summarizeArchives, summarizeClaudeMemoryDir } from './folder-sizes.ts';
 
 /** All that the disk says about the agents' own memory. */
-export async function surveyNativeMemory(): Promise<Omit<NativeMemoryState, 'signedIn' | 'feryl' | 'checkedAt'>> {
+export async function surveyOwnMemory(): Promise<Omit<NativeMemoryState, 'signedIn' | 'feryl' | 'checkedAt'>> {
   const [scan, { managed, settingsFile }, foreignHosts] = await Promise.all([
     scanClaudeMemoryDirs(),
     readNativeMemoryManaged(),

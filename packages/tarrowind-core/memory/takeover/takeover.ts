@@ -1,5 +1,5 @@
 /** Moves Claude Code's memory into the service. No file leaves its place before the service and a backup both have it. */
-import type { ArchiveReceipt, TakeoverResult } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { ArchiveReceipt, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';

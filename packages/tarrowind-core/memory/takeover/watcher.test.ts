@@ -1,7 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';

@@ -1,4 +1,4 @@
-import type { NativeMemoryState } from '@tarrowind/shared/app-records/native-memory.ts';
+import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -6,7 +6,7 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { MemoryWatcher } from '../../engine/services/memory.ts';
 import { maybeNotify } from './drift.ts';
-import { surveyNativeMemory } from './survey.ts';
+import { surveyOwnMemory } from './survey.ts';
 
 const CHECK_EVERY_MS = 6 * 60 * 60_000;
 
@@ -67,7 +67,7 @@ export class NativeMemoryWatcher implements MemoryWatcher {
   }
 
   async #runCheck(): Promise<NativeMemoryState> {
-    const survey = await surveyNativeMemory();
+    const survey = await surveyOwnMemory();
     const state = this.#adopt({ ...survey, ...(await this.#readFlags()), checkedAt: Date.now() });
     // That edition offers no takeover, so there is nothing to call the user to.
     if (state.drift && !state.feryl && !this.#stopped) {

@@ -4,7 +4,7 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { describe, expect, test } from 'vitest';
 import { type Answer, recordingService, reply } from '../testing/recording-service.ts';
-import type { NativeMemoryIngest } from './native-ingest.ts';
+import type { MemoryIngest } from './memory-ingest.ts';
 
 describe('ingesting 65 files of native memory', () => {
   const satellites = Array.from({ length: 65 }, (_, n) => ({ name: `${n}`, content: '' }));
@@ -12,10 +12,10 @@ describe('ingesting 65 files of native memory', () => {
 
   /** Holds the first wave until all of it has arrived, then answers it from the last batch to the first. */
   async function service(answerOf: (batch: number) => Answer) {
-    const batches: NativeMemoryIngest[] = [];
+    const batches: MemoryIngest[] = [];
     const held: (() => void)[] = [];
     const { client } = await recordingService((response, request) => {
-      const body = request.body as NativeMemoryIngest;
+      const body = request.body as MemoryIngest;
       const batch = Number(body.satellites[0]!.name) / 20;
       batches[batch] = body;
       held[batch] = () => answerOf(batch)(response, request);

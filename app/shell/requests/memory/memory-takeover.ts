@@ -1,4 +1,4 @@
-import { nativeMemory } from '../../../windows/bridge/areas/memory.ts';
+import { memoryTakeover } from '../../../windows/bridge/areas/memory.ts';
 import { requireMemoryDirectory } from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
@@ -6,9 +6,9 @@ import { requireEngine, type Shell } from '../../shell.ts';
 const READ = { from: 'manager' } as const;
 const CHANGE = { from: 'manager', changes: true } as const;
 
-export function answerNativeMemory(shell: Shell): Route[] {
-  const memory = () => requireEngine(shell).nativeMemory;
-  return routes(nativeMemory, {
+export function answerMemoryTakeover(shell: Shell): Route[] {
+  const memory = () => requireEngine(shell).memoryTakeover;
+  return routes(memoryTakeover, {
     getMemoryState: { ...READ, run: () => memory().getNativeMemoryState() },
     getMemoryReport: { ...READ, run: () => memory().getMemoryReport() },
     restoreMemory: {

@@ -5,7 +5,7 @@ import type {
   NativeMemoryState,
   RestoreResult,
   TakeoverResult,
-} from '@tarrowind/shared/app-records/native-memory.ts';
+} from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -30,7 +30,7 @@ export async function signedInAccountIsFeryl(tokens: TokenKeeper): Promise<boole
 }
 
 /** Who manages Claude Code's memory. Changes run one at a time, and each answers with the state that it left. */
-export class NativeMemoryFacade {
+export class MemoryTakeoverFacade {
   readonly #log: Logger;
   readonly #tokens: TokenKeeper;
   readonly #services: MemoryServices;
@@ -62,19 +62,19 @@ export class NativeMemoryFacade {
       if (!accountId) return refused('not signed in');
       const api = await createAccountApiClient(accountId);
       if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
-      const { native } = this.#services;
-      return native.takeOverNativeMemoryDirs((await native.scanClaudeMemoryDirs()).liveDirs, api, accountId);
+      const { takeover } = this.#services;
+      return takeover.takeOverNativeMemoryDirs((await takeover.scanClaudeMemoryDirs()).liveDirs, api, accountId);
     });
   }
 
   /** The agent's memory is turned on first: files that came back while it stayed off would serve nobody. */
   restoreNativeMemoryDir(memoryDir: string): Promise<RestoreResult> {
     return this.#change(async () => {
-      const { native } = this.#services;
-      const archived = (await native.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
+      const { takeover } = this.#services;
+      const archived = (await takeover.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
       if (!archived) throw new Error('memory dir is not a currently-archived native memory dir');
       await this.#switch('off');
-      return { report: await native.restoreClaudeMemoryArchive(archived) };
+      return { report: await takeover.restoreClaudeMemoryArchive(archived) };
     });
   }
 
@@ -116,7 +116,7 @@ export class NativeMemoryFacade {
   }
 
   async #switch(mode: AutoMemoryMode): Promise<{ changed: boolean }> {
-    const { status, detail } = await this.#services.native.setNativeAutoMemory(mode);
+    const { status, detail } = await this.#services.takeover.setNativeAutoMemory(mode);
     if (status === 'failed') throw new Error(`${SWITCH_FAILURES[mode]}: ${detail}`);
     return { changed: status === 'applied' };
   }

@@ -18,7 +18,7 @@ export interface ArchiveSummary {
 }
 
 /** What is known about an agent's own memory feature. */
-export interface NativeMemoryFacts {
+export interface ForeignMemoryFacts {
   native: string;
   storedAt: string;
   hasToggle: boolean;
@@ -51,7 +51,7 @@ export interface NativeMemoryState {
   signedIn: boolean;
   feryl: boolean;
   scan: ClaudeMemoryScan;
-  foreignHosts: (ForeignMemoryRow & { facts: NativeMemoryFacts })[];
+  foreignHosts: (ForeignMemoryRow & { facts: ForeignMemoryFacts })[];
   dirSummaries: { memoryDir: string; summary: MemoryDirSummary }[];
   archives: ArchiveSummary[];
   drift: NativeMemoryDrift | null;

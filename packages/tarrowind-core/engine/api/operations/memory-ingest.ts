@@ -1,7 +1,7 @@
-/** Sends an agent's native memory, in batches when it has many files. */
+/** Sends an agent's own memory, in batches when it has many files. */
 import type { AccountOption, ApiRequests } from '../requests.ts';
 
-export interface NativeMemoryIngest {
+export interface MemoryIngest {
   memory_index_md: string;
   satellites: readonly { name: string; content: string }[];
   satellite_files?: readonly string[] | undefined;
@@ -20,7 +20,7 @@ const COUNTERS = [
   'proposals_reconciled',
 ] as const;
 
-export interface NativeIngestResult extends Partial<Record<(typeof COUNTERS)[number], number>> {
+export interface MemoryIngestResult extends Partial<Record<(typeof COUNTERS)[number], number>> {
   run_id?: string | null;
   proposal_ids?: string[];
   skipped?: boolean;
@@ -35,17 +35,17 @@ const LATER_BATCH_INDEX = '# Native memory satellite batch\n';
 
 export async function ingestNativeMemory(
   api: ApiRequests,
-  ingest: NativeMemoryIngest,
+  ingest: MemoryIngest,
   options?: AccountOption,
-): Promise<NativeIngestResult> {
-  const send = (batch: NativeMemoryIngest) =>
-    api.request<NativeIngestResult>('POST', '/memory/ingest-native', batch, {
+): Promise<MemoryIngestResult> {
+  const send = (batch: MemoryIngest) =>
+    api.request<MemoryIngestResult>('POST', '/memory/ingest-native', batch, {
       ...options,
       requestTimeoutMs: TIMEOUT_MS,
     });
   if (ingest.satellites.length <= BATCH_SIZE) return send(ingest);
 
-  const replies: NativeIngestResult[] = [];
+  const replies: MemoryIngestResult[] = [];
   for (const wave of groupsOf(BATCHES_AT_ONCE, batchesOf(ingest))) {
     for (const outcome of await Promise.allSettled(wave.map(send))) {
       if (outcome.status === 'rejected') throw outcome.reason;
@@ -56,7 +56,7 @@ export async function ingestNativeMemory(
   return sumOf(replies);
 }
 
-function batchesOf(ingest: NativeMemoryIngest): NativeMemoryIngest[] {
+function batchesOf(ingest: MemoryIngest): MemoryIngest[] {
   const names = [...new Set([...(ingest.satellite_files ?? []), ...ingest.satellites.map(({ name }) => name)])];
   return groupsOf(BATCH_SIZE, ingest.satellites).map((satellites, index) => ({
     ...ingest,
@@ -70,8 +70,8 @@ function groupsOf<T>(size: number, items: readonly T[]): T[][] {
   return Array.from({ length: Math.ceil(items.length / size) }, (_, n) => items.slice(n * size, (n + 1) * size));
 }
 
-function sumOf(replies: NativeIngestResult[]): NativeIngestResult {
-  const sum: NativeIngestResult = {
+function sumOf(replies: MemoryIngestResult[]): MemoryIngestResult {
+  const sum: MemoryIngestResult = {
     run_id: replies.find((reply) => reply.run_id)?.run_id ?? null,
     proposal_ids: replies.flatMap((reply) => reply.proposal_ids ?? []),
   };

@@ -6,7 +6,7 @@ import type { Persistence } from '@tarrowind/core/devices/sealed/crypto-context.
 import type { RelayMessage } from '@tarrowind/core/devices/sealed/envelope.ts';
 import { type DeviceIdentity, pairingFingerprint } from '@tarrowind/core/devices/sealed/identity.ts';
 import { loadSodium } from '@tarrowind/core/devices/sealed/sodium.ts';
-import { nativeRequests } from '@tarrowind/core/engine/identity/native-requests.ts';
+import { identityRequests } from '@tarrowind/core/engine/identity/identity-requests.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { FlowChatMessage } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
@@ -39,7 +39,7 @@ export async function startPhone(
 ): Promise<PairedPhone> {
   const sodium = await loadSodium();
   const secrets = new Map<string, string>();
-  const request = nativeRequests({
+  const request = identityRequests({
     baseUrl: buildSettings.apiBaseUrl,
     accountId: demo.accountId,
     checkedToken: accessToken(service),

@@ -1,6 +1,6 @@
 /** Gives the failures of preparing a task's context a code, so that each has its sentence. */
 import { isKeyOf } from '../json.ts';
-import { codedError, failureFacts, hasNativeMessage, isStatusBetween, nativeStatusError } from './errors.ts';
+import { codedError, failureFacts, hasKnownMessage, isStatusBetween, nativeStatusError } from './errors.ts';
 import { type ContextStage, inventoryFailureMessages, resolverFailureMessages } from './failure-texts.ts';
 
 type ResolverReason = keyof typeof resolverFailureMessages;
@@ -26,13 +26,13 @@ export function contextStageError(stage: ContextStage, failure: unknown): unknow
   if (isStatusBetween(status, 400, 599)) {
     return codedError('NATIVE_CONTEXT_HTTP', 'Native context HTTP request failed.', { stage, status });
   }
-  if (hasNativeMessage(failure)) return failure;
+  if (hasKnownMessage(failure)) return failure;
   return codedError('NATIVE_CONTEXT_PREFLIGHT', 'Native context preparation failed.', { stage });
 }
 
 function hasNativeCode(failure: unknown): boolean {
   const { code } = failureFacts(failure);
-  return typeof code === 'string' && code.startsWith('NATIVE_') && hasNativeMessage(failure);
+  return typeof code === 'string' && code.startsWith('NATIVE_') && hasKnownMessage(failure);
 }
 
 function reasonOf(status: unknown, name: unknown): ResolverReason {

@@ -1,4 +1,4 @@
-/** The coded failures of native agent work, and the one sentence in which each is told. */
+/** The coded failures of the local agent's work, and the one sentence in which each is told. */
 import { codingAgentNames } from '../coding-agents.ts';
 import { fieldsOf, isKeyOf } from '../json.ts';
 import {
@@ -62,7 +62,7 @@ export function nativeErrorMessage(failure: unknown): string {
   );
 }
 
-export function hasNativeMessage(failure: unknown): boolean {
+export function hasKnownMessage(failure: unknown): boolean {
   return nativeErrorMessage(failure) !== fallbackMessage;
 }
 

@@ -7,7 +7,7 @@ import { isSessionPath, readNativeJson } from './reply-reader.ts';
 const REFUSAL_LIMIT = 16_384;
 const SWITCHABLE_PATH = /^\/agent\/native\/(?:devices|endpoints|pairing|pairing\/confirm|relay)$/;
 
-/** The error to throw for a refusal of the service's native agent endpoints. Uses up the reply's body. */
+/** The error to throw for a refusal of the service's agent endpoints. Uses up the reply's body. */
 export async function nativeHttpFailure(reply: ServiceResponse, path: string): Promise<Error> {
   const { status } = reply;
   if (status === 401 || status === 403 || status === 423) {

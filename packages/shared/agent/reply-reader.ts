@@ -1,4 +1,4 @@
-/** How long a request to the service's native agent endpoints may take, and how its reply is read. */
+/** How long a request to the service's agent endpoints may take, and how its reply is read. */
 import { readBodyUpTo } from '../network/bounded-body.ts';
 import type { ServiceResponse } from '../network/service-fetch.ts';
 import { isUuid } from '../text/is-uuid.ts';

@@ -9,7 +9,7 @@ import type { MakeWorkflowRoles, WorkflowRoles } from './device-service/workflow
 import { openWorkflowSession, type WorkflowDeviceSession } from './device-service/workflow-session.ts';
 import { RemoteAgentControl } from './peer-requests/remote-agent-control.ts';
 
-export interface NativeDeviceOptions extends SessionSources {
+export interface DeviceServiceOptions extends SessionSources {
   roots: RememberedRoots;
   /** Without it devices can still pair, but nothing is polled. */
   agent: NativeAgentService | undefined;
@@ -21,12 +21,12 @@ export interface NativeDeviceOptions extends SessionSources {
 /** The paired devices of this computer: their requests, the polls of the relay, and the workflow roles that work through it. */
 export class NativeDeviceService {
   readonly handlers;
-  readonly #options: NativeDeviceOptions;
+  readonly #options: DeviceServiceOptions;
   readonly #sessions: DeviceSessions;
   readonly #roles: WorkflowRoles | undefined;
   readonly #relay: RelayTick | undefined;
 
-  constructor(options: NativeDeviceOptions) {
+  constructor(options: DeviceServiceOptions) {
     const { log, now, agent, roots, vault, checkRuntime } = options;
     const sessions = new DeviceSessions(options);
     const roles =

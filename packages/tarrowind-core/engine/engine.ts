@@ -10,11 +10,11 @@ import { ControlSocketServer } from './control-socket/server.ts';
 import { AccountFacade } from './facades/account.ts';
 import { IntegrationsFacade } from './facades/integrations/inventory.ts';
 import { IntegrationPlansFacade } from './facades/integrations/plans.ts';
+import { LocalAgentFacade } from './facades/local-agent.ts';
 import { LocalSourcesFacade } from './facades/local-sources.ts';
 import { MemoriesFacade } from './facades/memories.ts';
 import { MemorySyncFacade } from './facades/memory-sync.ts';
 import { MemoryTakeoverFacade } from './facades/memory-takeover.ts';
-import { NativeAgentFacade } from './facades/native-agent.ts';
 import { PrivateModeFacade } from './facades/private-mode.ts';
 import { ProjectsFacade } from './facades/projects/catalog.ts';
 import { LinksFacade } from './facades/projects/links.ts';
@@ -65,7 +65,7 @@ export class Engine {
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
   readonly links: LinksFacade;
-  readonly nativeAgent: NativeAgentFacade;
+  readonly nativeAgent: LocalAgentFacade;
   readonly remoteControl: RemoteControlFacade;
 
   readonly #core: EngineCore;
@@ -142,7 +142,7 @@ export class Engine {
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
-    this.nativeAgent = new NativeAgentFacade(tokens, this.services, this.projects);
+    this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects);
     this.remoteControl = new RemoteControlFacade(tokens, this.services);
   }
 

@@ -2,7 +2,7 @@ import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.t
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import type { TokenKeeper } from './account/token-keeper.ts';
-import type { NativeIdentity } from './identity/folder-identity.ts';
+import type { IdentifyFolder } from './identity/folder-identity.ts';
 import type { InstanceLease } from './instance/owner-lock.ts';
 import type { AgentServices } from './services/agent.ts';
 import type { DeviceServices } from './services/devices.ts';
@@ -23,7 +23,7 @@ export interface EngineCore {
   tokens: TokenKeeper;
   /** None of these is to be called before the services start. */
   resolveFerylContext: FindFerylContext;
-  nativeIdentity: NativeIdentity;
+  nativeIdentity: IdentifyFolder;
   registeredWorkspaces(): WorkspaceRecord[];
   /** Of the signed-in account. Fails when the service cannot be asked. */
   inPrivateMode(): Promise<boolean>;

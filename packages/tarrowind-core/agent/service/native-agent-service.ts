@@ -40,7 +40,7 @@ import { SavedStages } from './workflow/saved-stages.ts';
 import { SlotReservations } from './workflow/slot-reservations.ts';
 import { StageRuns } from './workflow/stage-runs.ts';
 
-export interface NativeAgentOptions extends GroundOptions {
+export interface AgentServiceOptions extends GroundOptions {
   /** Fails unless this process is still the app's one instance. */
   assertProcessOwnership(): Promise<void>;
   /** The program with which a model's commands are run. */
@@ -53,9 +53,9 @@ export interface NativeAgentOptions extends GroundOptions {
   creditFundingEnabled?: boolean;
 }
 
-export type NativeAgentService = ReturnType<typeof createNativeAgentService>;
+export type NativeAgentService = ReturnType<typeof createAgentService>;
 
-export function createNativeAgentService(options: NativeAgentOptions) {
+export function createAgentService(options: AgentServiceOptions) {
   const ground = openGround(options);
   const recent = new ReadingMemo();
   const workflowSlots = new WorkflowSlots();

@@ -5,13 +5,13 @@ import { includedRuntime } from '../../engine/start-options.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { cliInsideAppBundle } from '../cli/discovery/desktop-apps.ts';
 import { AgentCliLocator } from '../cli/locator/locator.ts';
-import { createNativeAgentService, type NativeAgentOptions, type NativeAgentService } from './native-agent-service.ts';
+import { type AgentServiceOptions, createAgentService, type NativeAgentService } from './native-agent-service.ts';
 
 /** The service with the engine's sign-in, vault and runtime. */
 export function serviceOnEngine(
   { log, options, singletonLease, nativeIdentity }: EngineCore,
   directory: string,
-  settings: Partial<NativeAgentOptions>,
+  settings: Partial<AgentServiceOptions>,
 ): NativeAgentService {
   const { integrationDiscoveryHome: discoveryHome, integrationLocationsPath } = options;
   const selectedExecutable = async (provider: CodingCliId) => {
@@ -20,7 +20,7 @@ export function serviceOnEngine(
     )[provider];
     return chosen && cliInsideAppBundle(provider, chosen);
   };
-  return createNativeAgentService({
+  return createAgentService({
     log,
     directory,
     vault: options.remoteControlSecrets,

@@ -3,7 +3,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { EngineCore } from '../../engine/modules.ts';
 import type { AgentServices } from '../../engine/services/agent.ts';
-import type { NativeAgentOptions, NativeAgentService } from './native-agent-service.ts';
+import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
 import { agentRequestNames } from './request-names.ts';
 import { agentSocket } from './socket.ts';
 
@@ -13,7 +13,7 @@ export interface LocalAgentServices extends AgentServices {
 }
 
 /** The service is loaded at its first request. Until then nothing runs that would have to be counted or stopped. */
-export function buildAgentServices(core: EngineCore, settings: Partial<NativeAgentOptions> = {}): LocalAgentServices {
+export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}): LocalAgentServices {
   const directory = userConfigPath('native-agent');
   let service: NativeAgentService | undefined;
   let loading: Promise<NativeAgentService> | undefined;

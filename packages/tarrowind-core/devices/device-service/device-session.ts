@@ -6,7 +6,7 @@ import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { Folders, isItsOwnRealPath } from '../../agent/service/access/folders.ts';
-import type { FolderIdentity, NativeIdentity } from '../../engine/identity/folder-identity.ts';
+import type { FolderIdentity, IdentifyFolder } from '../../engine/identity/folder-identity.ts';
 import { DeviceClient } from '../relay/device-client.ts';
 import type { DeviceRequest } from '../relay/own-device.ts';
 import type { Persistence } from '../sealed/crypto-context.ts';
@@ -37,7 +37,7 @@ export interface SessionSources {
   log: Logger;
   directory: string;
   vault: SecretVault | undefined;
-  identity: NativeIdentity;
+  identity: IdentifyFolder;
   now(): number;
 }
 

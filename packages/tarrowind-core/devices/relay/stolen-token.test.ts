@@ -3,7 +3,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
-import { nativeRequests } from '../../engine/identity/native-requests.ts';
+import { identityRequests } from '../../engine/identity/identity-requests.ts';
 import { sealEnvelope } from '../sealed/envelope.ts';
 import { createDeviceIdentity } from '../sealed/identity.ts';
 import { loadSodium } from '../sealed/sodium.ts';
@@ -19,7 +19,7 @@ async function robbed() {
   const token = await phone.client.token();
   const signedIn = ({ userId, accountId }: { userId: string; accountId: string } = standIn.demo) => {
     const checkedToken = async () => (await standIn.grant({ userId })).access_token;
-    const request = nativeRequests({ baseUrl: buildSettings.apiBaseUrl, accountId, checkedToken });
+    const request = identityRequests({ baseUrl: buildSettings.apiBaseUrl, accountId, checkedToken });
     return {
       read: (of = phone) =>
         request(`/agent/native/relay?device_id=${of.identity.deviceId}&after=0`, undefined, 'GET', token),

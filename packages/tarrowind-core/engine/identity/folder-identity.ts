@@ -40,13 +40,13 @@ export interface FolderIdentity {
   /** Fails when the sign-in or the folder's link has changed. Asks no server. */
   assertDeviceSession(): Promise<void>;
   workflowClient(getCredential: () => Promise<string>): WorkflowClientOptions;
-  /** A request to the service's native agent endpoints; a POST unless told otherwise. The reply is unchecked JSON. */
+  /** A request to the service's agent endpoints; a POST unless told otherwise. The reply is unchecked JSON. */
   request(path: string, body?: unknown, method?: string, deviceToken?: string): Promise<unknown>;
   /** Only where credit funding is built in. */
   creditGateway?: CreditGateway;
 }
 
-export type NativeIdentity = (folder: string) => Promise<FolderIdentity>;
+export type IdentifyFolder = (folder: string) => Promise<FolderIdentity>;
 
 export function sameLoginAccount(a: Login, b: Login): boolean {
   return loginAccountOf(a) === loginAccountOf(b);

@@ -18,7 +18,7 @@ import { ApiClient } from '../api/client.ts';
 import { classifyApiFailure, isTransientFetchError } from '../api/errors.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 import type { FolderIdentity } from './folder-identity.ts';
-import { creditGateway, nativeRequests } from './native-requests.ts';
+import { creditGateway, identityRequests } from './identity-requests.ts';
 import { checkWithServer } from './server-check.ts';
 
 export interface IdentitySources {
@@ -114,7 +114,7 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
       accountId,
       getCredential: () => assertDeviceSession().then(getCredential),
     }),
-    request: nativeRequests(access),
+    request: identityRequests(access),
     ...(creditFundingBuiltIn && { creditGateway: creditGateway(access) }),
   };
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { sealEnvelope } from '@tarrowind/core/devices/sealed/envelope.ts';
 import { loadSodium } from '@tarrowind/core/devices/sealed/sodium.ts';
-import { nativeRequests } from '@tarrowind/core/engine/identity/native-requests.ts';
+import { identityRequests } from '@tarrowind/core/engine/identity/identity-requests.ts';
 import { WorkflowAccountApi } from '@tarrowind/core/workflows/executor/account-api.ts';
 import { WorkflowExecutorClient } from '@tarrowind/core/workflows/executor/client.ts';
 import { buildHostEvidence } from '@tarrowind/core/workflows/results/host-evidence.ts';
@@ -25,7 +25,7 @@ export async function bareRoles() {
     standIn.grant(),
   ]);
   const baseUrl = buildSettings.apiBaseUrl;
-  const request = nativeRequests({ baseUrl, accountId, checkedToken: async () => access_token });
+  const request = identityRequests({ baseUrl, accountId, checkedToken: async () => access_token });
   const account = new WorkflowAccountApi(
     { projectId, request },
     refusal(() => new Error('Refused.')),

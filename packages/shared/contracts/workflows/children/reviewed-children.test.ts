@@ -51,7 +51,7 @@ describeRecord(
   ],
 );
 
-const nativeRequest = {
+const childRequest = {
   ...origin,
   parent_workflow_run_id: id,
   parent_node_id: id,
@@ -76,7 +76,7 @@ const nativeRequest = {
 describeRecord(
   'NativeChildListing',
   NativeChildListing,
-  { flow_id: id, project_id: id, targets: [target], requests: [nativeRequest], admission: 'per_child_human_review' },
+  { flow_id: id, project_id: id, targets: [target], requests: [childRequest], admission: 'per_child_human_review' },
   [[{ more: 1, 'requests.0.more': 1 }], [{ 'requests.0.review.more': 1 }, 'requests.0.review: *']],
 );
 

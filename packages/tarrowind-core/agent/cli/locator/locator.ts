@@ -1,4 +1,4 @@
-/** The one way from the native agent service to the three coding CLIs: their state, sign-in, models and sessions. */
+/** The one way from the local agent to the three coding CLIs: their state, sign-in, models and sessions. */
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';

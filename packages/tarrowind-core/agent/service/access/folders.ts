@@ -3,7 +3,7 @@ import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts'
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
-import type { FolderIdentity, NativeIdentity } from '../../../engine/identity/folder-identity.ts';
+import type { FolderIdentity, IdentifyFolder } from '../../../engine/identity/folder-identity.ts';
 import { AgentStore } from '../../store/agent-store.ts';
 import { isSameOwner, type Owner } from '../run/run.ts';
 
@@ -23,10 +23,10 @@ export interface Folder {
 export class Folders {
   readonly #directory: string;
   readonly #vault: SecretVault | undefined;
-  readonly #identity: NativeIdentity;
+  readonly #identity: IdentifyFolder;
   readonly #stores = new Map<string, AgentStore>();
 
-  constructor(directory: string, vault: SecretVault | undefined, identity: NativeIdentity) {
+  constructor(directory: string, vault: SecretVault | undefined, identity: IdentifyFolder) {
     this.#directory = directory;
     this.#vault = vault;
     this.#identity = identity;

@@ -1,6 +1,6 @@
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { NativeIdentity } from '../../../engine/identity/folder-identity.ts';
+import type { IdentifyFolder } from '../../../engine/identity/folder-identity.ts';
 import { LiveRuns } from '../run/live-runs.ts';
 import { AdmissionQueue } from './admission-queue.ts';
 import { CapturePolicy } from './capture-policy.ts';
@@ -22,7 +22,7 @@ export interface GroundOptions {
   log: Logger;
   directory: string;
   vault?: SecretVault | undefined;
-  identity: NativeIdentity;
+  identity: IdentifyFolder;
 }
 
 export function openGround({ log, directory, vault, identity }: GroundOptions): Ground {

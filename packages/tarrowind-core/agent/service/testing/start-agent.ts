@@ -18,14 +18,14 @@ import type { EngineStartOptions } from '../../../engine/start-options.ts';
 import { startEngine } from '../../../engine/testing/start-engine.ts';
 import { AgentStore } from '../../store/agent-store.ts';
 import { memoryVault } from '../../testing/memory-vault.ts';
-import type { NativeAgentOptions } from '../native-agent-service.ts';
+import type { AgentServiceOptions } from '../native-agent-service.ts';
 import { isUnderWay } from '../run/run.ts';
 import { buildAgentServices, type LocalAgentServices } from '../services.ts';
 
 const WAIT = { timeout: 120_000, interval: 20 };
 
 export interface AgentSetup {
-  settings?: Partial<NativeAgentOptions>;
+  settings?: Partial<AgentServiceOptions>;
   engine?: EngineStartOptions;
   /** What else runs on the engine. */
   modules?: Partial<EngineModules>;

@@ -4,7 +4,7 @@ import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import type { SocketHandlers } from '../../../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
-import { creditGateway } from '../../../../engine/identity/native-requests.ts';
+import { creditGateway } from '../../../../engine/identity/identity-requests.ts';
 import { startEngine } from '../../../../engine/testing/start-engine.ts';
 import { modules } from '../../../../modules.ts';
 import { memoryVault } from '../../../testing/memory-vault.ts';

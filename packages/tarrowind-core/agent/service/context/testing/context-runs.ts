@@ -3,7 +3,7 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
-import { nativeRequests } from '../../../../engine/identity/native-requests.ts';
+import { identityRequests } from '../../../../engine/identity/identity-requests.ts';
 import { demoScope } from '../../../run-context/testing/demo-scope.ts';
 import { memoryVault } from '../../../testing/memory-vault.ts';
 import { openGround } from '../../access/ground.ts';
@@ -33,7 +33,7 @@ export async function contextRuns() {
     authorizeLiveStop: async () => true,
     assertDeviceSession: async () => {},
     workflowClient: (getCredential) => ({ baseUrl: buildSettings.apiBaseUrl, accountId, getCredential }),
-    request: nativeRequests({ baseUrl: buildSettings.apiBaseUrl, accountId, checkedToken: async () => access_token }),
+    request: identityRequests({ baseUrl: buildSettings.apiBaseUrl, accountId, checkedToken: async () => access_token }),
   };
   const log = recordingLogger();
   const ground = openGround({

@@ -26,7 +26,7 @@ import {
 import { type Capacity, cliWorkingRoot } from '../capacity.ts';
 import { endSlotWithRun, type SlotToken, type WorkflowSlot, type WorkflowSlots } from '../slots.ts';
 import type { Retirement } from './retirement.ts';
-import { assertModelFits, checkedBudget, parseNativeRunRequest } from './run-request.ts';
+import { assertModelFits, checkedBudget, checkedRunRequest } from './run-request.ts';
 
 export const KEY_REUSED = 'The start request key was already used with different input';
 const CANCELLED = 'The native run was cancelled before admission';
@@ -74,7 +74,7 @@ export class RunAdmission {
     const { folders, policy } = this.#parts.ground;
     const provider = options.localAgent?.definition.execution?.provider;
     assertWanted(options);
-    const request = parseNativeRunRequest(given, provider !== undefined);
+    const request = checkedRunRequest(given, provider !== undefined);
     const folder = await folders.open(request.cwd);
     request.cwd = folder.cwd;
     policy.assertCapturePolicy(folder.identity, request.allowMemoryWrites);

@@ -26,7 +26,7 @@ const AdmittedModel = ModelSpec.extend({ model: text(1, 300).regex(/\S/), maxOut
   effortAllowedForProtocol,
 );
 
-export function parseNativeRunRequest(value: unknown, isCli: boolean): NativeRunRequest {
+export function checkedRunRequest(value: unknown, isCli: boolean): NativeRunRequest {
   const request = parseOrRefuse(Shape, value, INVALID);
   if (isCli !== (request.models.length === 0)) throw new Error(INVALID);
   return structuredClone(request);

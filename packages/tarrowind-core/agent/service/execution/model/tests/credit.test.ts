@@ -1,6 +1,6 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { expect, test } from 'vitest';
-import { creditGateway } from '../../../../../engine/identity/native-requests.ts';
+import { creditGateway } from '../../../../../engine/identity/identity-requests.ts';
 import { creditEndpointId as endpointId } from '../../../../credit/texts.ts';
 import { startModelAgent } from '../../../testing/start-model-agent.ts';
 

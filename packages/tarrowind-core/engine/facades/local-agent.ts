@@ -13,7 +13,7 @@ import { resolveWorkspaceDirectory } from './projects/folders.ts';
 const identities = () => import('../identity/native-identity.ts');
 
 /** The local agent and the paired devices as the shell reaches them, and the identities that both work under. */
-export class NativeAgentFacade {
+export class LocalAgentFacade {
   readonly #tokens: TokenKeeper;
   readonly #services: EngineServices;
   readonly #projects: ProjectsFacade;

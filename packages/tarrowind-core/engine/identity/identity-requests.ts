@@ -8,14 +8,14 @@ import {
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
 
-export interface NativeAccess {
+export interface IdentityAccess {
   baseUrl: string;
   accountId: string;
   /** Fails when the identity no longer holds. */
   checkedToken(): Promise<string>;
 }
 
-export function nativeRequests(access: NativeAccess): FolderIdentity['request'] {
+export function identityRequests(access: IdentityAccess): FolderIdentity['request'] {
   return async (path, body, method = 'POST', deviceToken) => {
     const headers = await headersOf(access);
     if (deviceToken !== undefined) headers['Vextal-Native-Device-Token'] = deviceToken;
@@ -34,7 +34,7 @@ export function nativeRequests(access: NativeAccess): FolderIdentity['request'] 
   };
 }
 
-export function creditGateway(access: NativeAccess): CreditGateway {
+export function creditGateway(access: IdentityAccess): CreditGateway {
   return {
     baseUrl: access.baseUrl,
     send: async (path, { method, body = null, signal = null }) => {
@@ -44,7 +44,7 @@ export function creditGateway(access: NativeAccess): CreditGateway {
   };
 }
 
-async function headersOf({ accountId, checkedToken }: NativeAccess): Promise<Record<string, string>> {
+async function headersOf({ accountId, checkedToken }: IdentityAccess): Promise<Record<string, string>> {
   return {
     'content-type': 'application/json',
     authorization: `Bearer ${await checkedToken()}`,

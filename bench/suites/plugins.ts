@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { IntegrationManager } from '@tarrowind/core/integrations/integration-manager.ts';
 import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
-import type { NativeHostId } from '@tarrowind/core/integrations/releases/release-folders.ts';
+import type { MarketplaceHostId } from '@tarrowind/core/integrations/releases/release-folders.ts';
 import { confinedRunner } from '@tarrowind/core/integrations/testing/test-manager.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { deliverContext } from '@tarrowind/stand-ins/agents/deliver-context.ts';
@@ -75,7 +75,7 @@ async function inspection(counted: TimedManager): Promise<Figure> {
   };
 }
 
-async function install(counted: TimedManager, standIn: StandInControl, host: NativeHostId): Promise<Figure> {
+async function install(counted: TimedManager, standIn: StandInControl, host: MarketplaceHostId): Promise<Figure> {
   const { manager } = counted;
   let minor = 0;
   const runs = await repeat(ROUNDS, async () => {
@@ -95,7 +95,7 @@ async function install(counted: TimedManager, standIn: StandInControl, host: Nat
   };
 }
 
-async function download(host: NativeHostId): Promise<void> {
+async function download(host: MarketplaceHostId): Promise<void> {
   const bytesOf = async (url: string) => Buffer.concat(await Array.fromAsync((await serviceFetch(url)).body!));
   const { artifacts } = JSON.parse(String(await bytesOf(catalogAddresses(managedCatalogBase()).native)));
   await bytesOf(artifacts.find((artifact: { host: string }) => artifact.host === host).url);

@@ -2,7 +2,7 @@ import type { IntegrationHostId } from '@tarrowind/shared/app-records/integratio
 import type { HostSession } from './hosts/host-session.ts';
 import { AntigravityDriver } from './ide/antigravity/driver.ts';
 import { CursorDriver } from './ide/cursor/driver.ts';
-import { NativeHostDriver } from './marketplace/native-driver.ts';
+import { MarketplaceDriver } from './marketplace/driver.ts';
 import type { HostDriver } from './plans/host-driver.ts';
 import type { ReleaseSource } from './releases/release-source.ts';
 
@@ -10,8 +10,8 @@ export type HostDrivers = Record<IntegrationHostId, HostDriver>;
 
 export function createDrivers(session: HostSession, releases: ReleaseSource): HostDrivers {
   return {
-    'claude-code': new NativeHostDriver(session, releases, 'claude-code'),
-    codex: new NativeHostDriver(session, releases, 'codex'),
+    'claude-code': new MarketplaceDriver(session, releases, 'claude-code'),
+    codex: new MarketplaceDriver(session, releases, 'codex'),
     cursor: new CursorDriver(session, releases),
     antigravity: new AntigravityDriver(session, releases),
   };

@@ -22,7 +22,7 @@ import {
 } from './hosts/saved-locations.ts';
 import type { PreparedPlan } from './plans/prepared-plan.ts';
 import { applyResultOf } from './plans/run-steps.ts';
-import type { NativeHostId } from './releases/release-folders.ts';
+import type { MarketplaceHostId } from './releases/release-folders.ts';
 import { type IdeArtifactPreparer, ReleaseSource } from './releases/release-source.ts';
 
 export interface IntegrationManagerOptions extends HostSessionOptions {
@@ -142,8 +142,8 @@ export class IntegrationManager implements IntegrationManagerService {
     return this.#enqueueApply(() => writeIntegrationLocations(this.#overrides(), this.#locationsPath));
   }
 
-  publishedNativeVersion(hostId: NativeHostId): Promise<string> {
-    return this.#releases.nativeVersion(hostId);
+  publishedNativeVersion(hostId: MarketplaceHostId): Promise<string> {
+    return this.#releases.marketplaceVersion(hostId);
   }
 
   publishedIntegrationCatalog() {

@@ -50,7 +50,7 @@ function hookScripts({ promptHook, activityHook }: Build, forPrompt: string, scr
   );
 }
 
-const NATIVE_HOOKS = {
+const HOOK_SCRIPTS = {
   SessionStart: 'session-start.js',
   UserPromptSubmit: 'user-prompt-submit.js',
   PreToolUse: 'pre-tool-use.js',
@@ -60,14 +60,14 @@ const NATIVE_HOOKS = {
 
 /** Claude Code and Codex have one form of hooks and skills. */
 function hooksAndSkill(build: Build, root: string): PluginTexts {
-  const events = Object.entries(NATIVE_HOOKS).map(([event, script]) => [
+  const events = Object.entries(HOOK_SCRIPTS).map(([event, script]) => [
     event,
     [{ hooks: [{ type: 'command', command: hookCommand(build.runtime, root, script), timeout: 15 }] }],
   ]);
   return {
     'hooks/hooks.json': { hooks: Object.fromEntries(events) },
     'skills/vextal/SKILL.md': SKILL,
-    ...hookScripts(build, NATIVE_HOOKS.UserPromptSubmit, Object.values(NATIVE_HOOKS)),
+    ...hookScripts(build, HOOK_SCRIPTS.UserPromptSubmit, Object.values(HOOK_SCRIPTS)),
   };
 }
 
@@ -169,7 +169,7 @@ function forAntigravity(build: Build): PluginTexts {
   const server = { ...serverCommand(build.runtime, '.', 'dist/mcp-server.js'), env: { VEXTAL_HOST: 'antigravity' } };
   return {
     ...common('@vextal/antigravity-plugin-bundle', build),
-    ...hookScripts(build, NATIVE_HOOKS.UserPromptSubmit, Object.values(NATIVE_HOOKS)),
+    ...hookScripts(build, HOOK_SCRIPTS.UserPromptSubmit, Object.values(HOOK_SCRIPTS)),
     'plugin.json': { name: 'vextal', description },
     'hooks.json': {
       vextal: {

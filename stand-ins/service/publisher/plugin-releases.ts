@@ -71,10 +71,12 @@ async function artifactOf(release: Release, runtime: Runtime) {
 
 async function bundleOf({ id: host, version, files: changes }: Release, runtime: Runtime): Promise<Buffer> {
   const { pluginFiles } = await import('./plugin-files.ts');
-  const isNative = host === 'claude-code' || host === 'codex';
+  const isMarketplace = host === 'claude-code' || host === 'codex';
   const files = Object.entries({ ...(await pluginFiles(host, version, runtime)), ...changes }).flatMap(
     ([path, text]) =>
-      text === null ? [] : { path, [isNative ? 'contentBase64' : 'content']: Buffer.from(text).toString('base64') },
+      text === null
+        ? []
+        : { path, [isMarketplace ? 'contentBase64' : 'content']: Buffer.from(text).toString('base64') },
   );
-  return Buffer.from(JSON.stringify({ schemaVersion: 1, ...(isNative && { host, version }), files }));
+  return Buffer.from(JSON.stringify({ schemaVersion: 1, ...(isMarketplace && { host, version }), files }));
 }

@@ -3,7 +3,7 @@ import type { AutoUpdateResult } from '@tarrowind/shared/app-records/plugin-auto
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isComparableVersion, versionAtLeast } from '../../engine/release/plugin-versions.ts';
-import { isNativeHost } from '../releases/release-folders.ts';
+import { isMarketplaceHost } from '../releases/release-folders.ts';
 import { notDetected, reasonToLeaveAlone } from './hands-off.ts';
 import { cursorInstalledTreeFingerprint } from './installed-cursor-tree.ts';
 import type { AutoUpdateSettings, Outcome } from './settings.ts';
@@ -69,7 +69,7 @@ export class CheckRun {
     hostId,
     vextalVersion: installed,
   }: IntegrationInspection): Promise<Outcome | undefined> {
-    if (!isNativeHost(hostId) || !installed) return undefined;
+    if (!isMarketplaceHost(hostId) || !installed) return undefined;
     const published = await this.#manager.publishedNativeVersion(hostId).catch(() => undefined);
     if (!published || !versionAtLeast(installed, published)) return undefined;
     return upToDate(`Vextal ${installed} is already current (published ${published})`);
@@ -78,7 +78,7 @@ export class CheckRun {
   /** For Cursor and Antigravity. */
   async #byCatalog(agent: IntegrationInspection): Promise<Outcome | undefined> {
     const { hostId, vextalVersion: installed } = agent;
-    if (isNativeHost(hostId)) return undefined;
+    if (isMarketplaceHost(hostId)) return undefined;
     if (!isComparableVersion(installed)) {
       const detail =
         'The installed Vextal version could not be verified; auto-update will not replace an unknown build';

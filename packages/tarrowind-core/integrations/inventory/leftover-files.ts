@@ -8,7 +8,7 @@ import { isRecord } from '@tarrowind/shared/json.ts';
 import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts';
 import { resolveHomeDirectory } from '../files/home-paths.ts';
 import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
-import { NATIVE_PLUGIN_IDS } from './plugin-records.ts';
+import { PLUGIN_IDS } from './plugin-records.ts';
 
 const MAX_ENTRIES = 512;
 
@@ -27,7 +27,7 @@ export async function claudeSettingsListProductPlugin(home: string): Promise<boo
   if (!isRecord(settings)) throw new Error('Claude Code settings must be an object');
   if (settings.enabledPlugins === undefined) return false;
   if (!isRecord(settings.enabledPlugins)) throw new Error('Claude Code enabledPlugins settings are invalid');
-  return Object.hasOwn(settings.enabledPlugins, NATIVE_PLUGIN_IDS['claude-code']);
+  return Object.hasOwn(settings.enabledPlugins, PLUGIN_IDS['claude-code']);
 }
 
 /** Claude Code keeps the folder of a version that it has removed, and marks it; such a one is not at work. */

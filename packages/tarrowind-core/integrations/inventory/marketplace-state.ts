@@ -2,7 +2,7 @@
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { isFilled, isRecord } from '@tarrowind/shared/json.ts';
-import { isNativeHost, isNativeReleaseName, nativeMarketplaceRoot } from '../releases/release-folders.ts';
+import { isMarketplaceHost, isReleaseName, nativeMarketplaceRoot } from '../releases/release-folders.ts';
 import { parseJsonLenient, searchJson } from './lenient-json.ts';
 
 export interface MarketplaceState {
@@ -41,8 +41,8 @@ export async function readMarketplaceState(
 }
 
 async function isOurRelease(source: string, hostId: IntegrationHostId, home: string): Promise<boolean> {
-  if (!isNativeHost(hostId) || !isAbsolute(source)) return false;
-  return isNativeReleaseName(basename(source)) && dirname(source) === (await nativeMarketplaceRoot(home, hostId));
+  if (!isMarketplaceHost(hostId) || !isAbsolute(source)) return false;
+  return isReleaseName(basename(source)) && dirname(source) === (await nativeMarketplaceRoot(home, hostId));
 }
 
 /** The source on which all fields of an entry agree, if they do. */

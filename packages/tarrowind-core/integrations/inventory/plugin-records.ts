@@ -1,6 +1,6 @@
 /** The one exact record of our plugin in the list of Claude Code or Codex: what a removal or migration relies on. */
 import { isRecord } from '@tarrowind/shared/json.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
 import { fingerprintJson } from './fingerprint-json.ts';
 import { parseJsonLenient, searchJson } from './lenient-json.ts';
@@ -15,7 +15,7 @@ import {
   versionOf,
 } from './record-fields.ts';
 
-export const NATIVE_PLUGIN_IDS = { 'claude-code': 'vextal@vextal-ai', codex: 'vextal@vextal' } as const;
+export const PLUGIN_IDS = { 'claude-code': 'vextal@vextal-ai', codex: 'vextal@vextal' } as const;
 
 export interface InstalledPluginRecord {
   pluginId: string;
@@ -27,15 +27,15 @@ export interface InstalledPluginRecord {
 }
 
 /** The records in a parsed list that have our plugin's exact id and don't say that it is not installed. */
-export function findProductPluginRecords(host: NativeHostId, list: unknown): ListedRecord[] {
+export function findProductPluginRecords(host: MarketplaceHostId, list: unknown): ListedRecord[] {
   const idField = host === 'codex' ? 'pluginId' : 'id';
   const exact = searchJson(list, (value) =>
-    isRecord(value) && value[idField] === NATIVE_PLUGIN_IDS[host] ? value : undefined,
+    isRecord(value) && value[idField] === PLUGIN_IDS[host] ? value : undefined,
   );
   return preferUserScope([...exact].filter((record) => installedFlag(record) !== false));
 }
 
-export function readNativePluginInventory(host: NativeHostId, output: string): InstalledPluginRecord {
+export function readNativePluginInventory(host: MarketplaceHostId, output: string): InstalledPluginRecord {
   const list = parseJsonLenient(output);
   if (list === undefined) throw new Error(`The ${host} plugin inventory was not valid JSON`);
   const [record, another] = findProductPluginRecords(host, list);
@@ -44,7 +44,7 @@ export function readNativePluginInventory(host: NativeHostId, output: string): I
   const version = versionOf(record);
   if (!isStrictVersion(version)) throw new Error('The installed Vextal plugin has no safe semantic version');
 
-  const pluginId = NATIVE_PLUGIN_IDS[host];
+  const pluginId = PLUGIN_IDS[host];
   const origin = host === 'codex' ? originInCodex(record) : originInClaudeCode(record);
   return {
     pluginId,

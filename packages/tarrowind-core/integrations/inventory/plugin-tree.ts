@@ -11,7 +11,7 @@ import { snapshotTree } from '../files/file-trees.ts';
 import { isSafeRelativePath, resolveHomeDirectory } from '../files/home-paths.ts';
 import { assertPinnedPluginTree, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
 import { installedTreeLimits } from '../releases/artifact-allowlist.ts';
-import { type NativeHostId, nativeMarketplaceSegments } from '../releases/release-folders.ts';
+import { type MarketplaceHostId, marketplaceSegments } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
 import { codexCacheSegments, resolveCodexHome, wayFromHome } from './codex-home.ts';
 import type { InstalledPluginRecord } from './plugin-records.ts';
@@ -24,7 +24,7 @@ const METADATA = {
 /** Pins the installed plugin's folder and reads all of it. */
 export async function captureNativePluginTree(
   home: string,
-  host: NativeHostId,
+  host: MarketplaceHostId,
   record: InstalledPluginRecord,
   environment: NodeJS.ProcessEnv,
 ): Promise<PluginTreeSnapshot> {
@@ -47,7 +47,7 @@ function folderInClaudeCode(
   environment: NodeJS.ProcessEnv,
 ): Promise<string> {
   if (!installPath) throw new Error('Claude Code did not report the installed Vextal plugin path');
-  const releases = nativeMarketplaceSegments('claude-code');
+  const releases = marketplaceSegments('claude-code');
   const configured = environment.CLAUDE_CONFIG_DIR?.trim();
   const way = configured && isAbsolute(configured) ? wayFromHome(home, realHome, resolve(configured)) : undefined;
   const cache = [...(way ?? '.claude').split('/').filter(Boolean), 'plugins', 'cache'];
@@ -68,7 +68,7 @@ async function folderInCodex(
 }
 
 export async function assertNativePluginUnchanged(
-  host: NativeHostId,
+  host: MarketplaceHostId,
   version: string,
   tree: PluginTreeSnapshot,
 ): Promise<void> {
@@ -113,7 +113,11 @@ export async function assertConfinedFile(root: string, path: string, label: stri
 }
 
 /** Passes only if the folder's own metadata name our plugin, for this agent, in this version. */
-export async function readNativePluginManifest(host: NativeHostId, folder: string, version: string): Promise<void> {
+export async function readNativePluginManifest(
+  host: MarketplaceHostId,
+  folder: string,
+  version: string,
+): Promise<void> {
   const { manifestFolder, packageName } = METADATA[host];
   if (!(await linkStatus(join(folder, manifestFolder)))?.isDirectory()) {
     throw new Error(`${host} Vextal plugin manifest directory is unsafe`);

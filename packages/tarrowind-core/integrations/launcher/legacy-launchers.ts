@@ -8,7 +8,7 @@ import type { HostSession } from '../hosts/host-session.ts';
 import { CODEX_CACHE_SEGMENTS } from '../inventory/codex-home.ts';
 import { normalizeSlashes } from '../inventory/legacy-cache-paths.ts';
 import { managedStep } from '../plans/plan.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { safeCliLauncherPath } from './launcher-path.ts';
 import { nativeCliLauncherScript } from './launcher-scripts.ts';
 import { parseLegacyShellLauncher } from './shell-launcher.ts';
@@ -23,7 +23,7 @@ export interface LauncherMigration extends FileIdentity {
 const CURSOR_EXTENSION_DISPATCHER =
   /^vextal\.vextal-cursor-(?:0|[1-9]\d*)(?:\.(?:0|[1-9]\d*)){2}(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?\/cursor-plugin\/dist\/cli\/main\.js$/;
 
-export function nativeCliCacheRoot({ home, env }: HostSession, hostId: NativeHostId): string {
+export function nativeCliCacheRoot({ home, env }: HostSession, hostId: MarketplaceHostId): string {
   if (hostId === 'codex') return join(env.CODEX_HOME || join(home, '.codex'), ...CODEX_CACHE_SEGMENTS);
   return join(home, '.claude', 'plugins', 'cache', 'vextal-ai', 'vextal');
 }

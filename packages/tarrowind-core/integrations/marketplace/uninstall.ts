@@ -17,15 +17,15 @@ import { issueBlockedPlan } from '../plans/blocked-plan.ts';
 import { hasExactSteps } from '../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../plans/prepared-plan.ts';
 import { appendArchiveNote, runSteps } from '../plans/run-steps.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { type CommandResult, failureResult, succeeded } from '../runtime/command-runner.ts';
 import { captureSettledWiring } from './inspect/codex-state.ts';
 import { refreshNativeMarketplace } from './inspect/marketplace.ts';
-import { commandStep, NATIVE_COMMANDS } from './native-commands.ts';
+import { commandStep, PLUGIN_COMMANDS } from './plugin-commands.ts';
 
 /** All that the preview of a removal rested on. */
 interface PreparedNativeUninstall {
-  hostId: NativeHostId;
+  hostId: MarketplaceHostId;
   program: AgentProgram;
   marketplace: MarketplaceState;
   record: InstalledPluginRecord;
@@ -39,10 +39,10 @@ const ACTIVATION = {
     'Start a new Codex task so it no longer uses the removed Vextal plugin. Existing tasks keep the plugin paths captured when they started.',
 };
 
-const listPlugins = (session: HostSession, hostId: NativeHostId) =>
+const listPlugins = (session: HostSession, hostId: MarketplaceHostId) =>
   session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
 
-export async function prepareNativeUninstallPlan(session: HostSession, hostId: NativeHostId): Promise<IssuedPlan> {
+export async function prepareNativeUninstallPlan(session: HostSession, hostId: MarketplaceHostId): Promise<IssuedPlan> {
   const blocked = (reason: string) => issueBlockedPlan(hostId, 'uninstall', reason);
   const program = session.programs.get(hostId);
   if (!program) {
@@ -78,7 +78,7 @@ export async function prepareNativeUninstallPlan(session: HostSession, hostId: N
 
 function issueUninstallPlan(session: HostSession, removal: PreparedNativeUninstall): IssuedPlan {
   const { hostId, program, record } = removal;
-  const steps = [commandStep(program, NATIVE_COMMANDS[hostId].uninstall)];
+  const steps = [commandStep(program, PLUGIN_COMMANDS[hostId].uninstall)];
   return issuePlan(
     {
       hostId,
@@ -153,7 +153,7 @@ async function uninstallNativePluginWithArchive(
 }
 
 /** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */
-async function doubtOfRemoval(session: HostSession, hostId: NativeHostId): Promise<string | undefined> {
+async function doubtOfRemoval(session: HostSession, hostId: MarketplaceHostId): Promise<string | undefined> {
   const but = (doubt: string) => `The host plugin manager returned success, but ${doubt}`;
   const listed = await listPlugins(session, hostId);
   if (!succeeded(listed)) return but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`);

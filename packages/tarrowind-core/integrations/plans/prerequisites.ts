@@ -3,7 +3,7 @@ import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app
 import type { HostSession } from '../hosts/host-session.ts';
 import { minimumNodeMajor } from '../hosts/host-table.ts';
 import { bareNodeCommand, nodeRuntimeCandidates, resolveNodeRuntime } from '../hosts/node-runtime.ts';
-import { isNativeHost } from '../releases/release-folders.ts';
+import { isMarketplaceHost } from '../releases/release-folders.ts';
 import { issueBlockedPlan } from './blocked-plan.ts';
 import type { IssuedPlan } from './prepared-plan.ts';
 
@@ -34,7 +34,7 @@ export async function refuseWithoutPrerequisite(
   return reason === undefined ? undefined : issueBlockedPlan(hostId, action, reason, code);
 }
 
-const isEditor = (hostId: IntegrationHostId) => !isNativeHost(hostId);
+const isEditor = (hostId: IntegrationHostId) => !isMarketplaceHost(hostId);
 
 function nodesThatCount(session: HostSession, hostId: IntegrationHostId): string[] {
   const program = session.programs.get(hostId);

@@ -1,10 +1,10 @@
 /** What a plugin may consist of in the agents in which the app lays it out itself. */
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { DEFAULT_TREE_LIMITS, type TreeLimits } from '../files/file-trees.ts';
-import type { NativeHostId } from './release-folders.ts';
+import type { MarketplaceHostId } from './release-folders.ts';
 
 /** An agent without a plugin manager that we could leave the files to. */
-export type IdeHostId = Exclude<IntegrationHostId, NativeHostId>;
+export type IdeHostId = Exclude<IntegrationHostId, MarketplaceHostId>;
 
 export interface ArtifactRules {
   requiredFiles: readonly string[];

@@ -11,7 +11,7 @@ import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { isTransientFetchError } from '../../engine/api/errors.ts';
 import { parseUtf8Json } from './bundles/bundle-content.ts';
-import type { NativeHostId } from './release-folders.ts';
+import type { MarketplaceHostId } from './release-folders.ts';
 import {
   type CatalogArtifact,
   type CatalogProfile,
@@ -63,7 +63,7 @@ export function fetchNativeCatalog(address = catalogAddresses().native, options:
 }
 
 export async function readPublishedNativeVersion(
-  host: NativeHostId,
+  host: MarketplaceHostId,
   { catalogUrl }: { catalogUrl?: string | undefined } = {},
 ): Promise<string> {
   const artifact = (await fetchNativeCatalog(catalogUrl)).artifacts.find((one) => one.host === host);

@@ -12,7 +12,7 @@ import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
 import type { PreparedNativeArtifact } from './prepare-artifact.ts';
-import { type NativeHostId, nativeMarketplaceSegments, nativeReleaseDirectory } from './release-folders.ts';
+import { type MarketplaceHostId, marketplaceSegments, nativeReleaseDirectory } from './release-folders.ts';
 
 /** Gives the release's folder, verified. One that is there already is not written again, right or wrong. */
 export async function stageNativeMarketplace(home: string, artifact: PreparedNativeArtifact): Promise<string> {
@@ -41,9 +41,9 @@ export async function stageNativeMarketplace(home: string, artifact: PreparedNat
   }
 }
 
-async function ensureRoot(home: string, host: NativeHostId): Promise<string> {
+async function ensureRoot(home: string, host: MarketplaceHostId): Promise<string> {
   let folder = await realpath(home);
-  for (const name of nativeMarketplaceSegments(host)) {
+  for (const name of marketplaceSegments(host)) {
     folder = join(folder, name);
     await ensureFolder(folder);
     await assertRealFolder(folder);

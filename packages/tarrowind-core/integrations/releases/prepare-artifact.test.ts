@@ -12,7 +12,7 @@ import {
   prepareCursorArtifact,
   prepareNativeArtifact,
   requireManagedArtifact,
-  requireManagedNativeArtifact,
+  requireManagedMarketplace,
 } from './prepare-artifact.ts';
 
 const forMac = catalogAddresses(managedCatalogBase('darwin', 'arm64'));
@@ -85,14 +85,14 @@ test('downloads nothing whose size the catalog does not give', async () => {
 test('the included runtime takes only what was built for it on this platform', async () => {
   const [ide, native] = [await prepare.cursor(), await prepare.codex()];
   await requireManagedArtifact(ide, 'darwin');
-  requireManagedNativeArtifact(native, 'darwin');
+  requireManagedMarketplace(native, 'darwin');
   await expect(requireManagedArtifact(ide, 'linux')).rejects.toThrow(
     'The plugin runtime does not match this computer.',
   );
-  expect(() => requireManagedNativeArtifact(native, 'linux')).toThrow('runtime contract does not match this computer.');
+  expect(() => requireManagedMarketplace(native, 'linux')).toThrow('runtime contract does not match this computer.');
 
   const unsupported = 'This plugin release does not support Tarrowind’s included runtime.';
-  const [plainIde, plainNative] = [await prepareCursorArtifact(), await prepareNativeArtifact('codex')];
+  const [plainIde, plainMarketplace] = [await prepareCursorArtifact(), await prepareNativeArtifact('codex')];
   await expect(requireManagedArtifact(plainIde, 'darwin')).rejects.toThrow(unsupported);
-  expect(() => requireManagedNativeArtifact(plainNative, 'darwin')).toThrow(unsupported);
+  expect(() => requireManagedMarketplace(plainMarketplace, 'darwin')).toThrow(unsupported);
 });

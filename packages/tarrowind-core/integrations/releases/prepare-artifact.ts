@@ -16,7 +16,7 @@ import { ARTIFACT_ALLOWLIST, type IdeHostId } from './artifact-allowlist.ts';
 import { readAntigravityBundle } from './bundles/antigravity-bundle.ts';
 import { parseUtf8Json } from './bundles/bundle-content.ts';
 import { readCursorBundle } from './bundles/cursor-bundle.ts';
-import { type NativeFile, readNativeBundle } from './bundles/native-bundle.ts';
+import { type MarketplaceFile, readNativeBundle } from './bundles/native-bundle.ts';
 import { preparationError } from './bundles/preparation-errors.ts';
 import {
   downloadCatalogArtifact,
@@ -24,7 +24,7 @@ import {
   fetchIntegrationCatalog,
   fetchNativeCatalog,
 } from './catalog-download.ts';
-import type { NativeHostId } from './release-folders.ts';
+import type { MarketplaceHostId } from './release-folders.ts';
 import type { CatalogArtifact } from './signed-catalog.ts';
 
 export interface PreparedFile extends ManifestFileEntry {
@@ -50,10 +50,10 @@ export interface PreparedArtifact {
 
 /** A marketplace for Claude Code or Codex, in memory. */
 export interface PreparedNativeArtifact {
-  host: NativeHostId;
+  host: MarketplaceHostId;
   version: string;
   sha256: string;
-  files: readonly NativeFile[];
+  files: readonly MarketplaceFile[];
   cleanup(): Promise<void>;
 }
 
@@ -66,7 +66,7 @@ export interface PrepareOptions {
   signal?: AbortSignal | undefined;
 }
 
-const MAX_NATIVE_ARTIFACT_BYTES = 180 * 1024 * 1024;
+const MAX_MARKETPLACE_BYTES = 180 * 1024 * 1024;
 const NO_RUNTIME_CONTRACT = 'This plugin release does not support Tarrowind’s included runtime.';
 
 const IDE_HOSTS = {
@@ -110,14 +110,14 @@ async function prepareIdeArtifact(host: IdeHostId, options: PrepareOptions): Pro
 }
 
 export async function prepareNativeArtifact(
-  host: NativeHostId,
+  host: MarketplaceHostId,
   { catalogUrl, ...options }: FetchOptions & { catalogUrl?: string | undefined } = {},
 ): Promise<PreparedNativeArtifact> {
   const artifact = (await fetchNativeCatalog(catalogUrl, options)).artifacts.find((one) => one.host === host);
   if (!artifact?.size) throw new Error('This signed release does not contain the requested agent.');
   const { version, sha256 } = artifact;
   return inPrivateFolder(tmpdir(), 'vextal-native-', async (directory, cleanup) => {
-    const bundle = await downloadBundle(artifact, directory, { ...options, maxBytes: MAX_NATIVE_ARTIFACT_BYTES });
+    const bundle = await downloadBundle(artifact, directory, { ...options, maxBytes: MAX_MARKETPLACE_BYTES });
     return { host, version, sha256, files: readNativeBundle(bundle, host, version), cleanup };
   });
 }
@@ -168,7 +168,7 @@ export async function requireManagedArtifact({ files }: PreparedArtifact, platfo
 }
 
 /** The same for Claude Code and Codex. */
-export function requireManagedNativeArtifact({ files }: PreparedNativeArtifact, platform: string): void {
+export function requireManagedMarketplace({ files }: PreparedNativeArtifact, platform: string): void {
   const contract = files.find(({ relativePath }) => relativePath === `vextal/${RUNTIME_CONTRACT_PATH}`);
   if (!contract) throw new Error(NO_RUNTIME_CONTRACT);
   if (!isContractFor(platform, contract.bytes)) {

@@ -5,30 +5,30 @@ import type { IntegrationHostId } from '@tarrowind/shared/app-records/integratio
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 
 /** An agent with a plugin manager of its own. */
-export type NativeHostId = 'claude-code' | 'codex';
+export type MarketplaceHostId = 'claude-code' | 'codex';
 
 const RELEASE_VERSION = /^[0-9]+\.[0-9]+\.[0-9]+(?:[-+][a-zA-Z0-9.+-]+)?$/;
 
-export function isNativeHost(hostId: IntegrationHostId): hostId is NativeHostId {
+export function isMarketplaceHost(hostId: IntegrationHostId): hostId is MarketplaceHostId {
   return hostId === 'claude-code' || hostId === 'codex';
 }
 
-export function nativeMarketplaceSegments(host: NativeHostId): string[] {
+export function marketplaceSegments(host: MarketplaceHostId): string[] {
   return ['.config', 'vextal', 'native-marketplaces', host];
 }
 
-export async function nativeMarketplaceRoot(home: string, host: NativeHostId): Promise<string> {
-  return join(await realpath(home).catch(() => home), ...nativeMarketplaceSegments(host));
+export async function nativeMarketplaceRoot(home: string, host: MarketplaceHostId): Promise<string> {
+  return join(await realpath(home).catch(() => home), ...marketplaceSegments(host));
 }
 
 export async function nativeReleaseDirectory(
   home: string,
-  { host, version, sha256 }: { host: NativeHostId; version: string; sha256: string },
+  { host, version, sha256 }: { host: MarketplaceHostId; version: string; sha256: string },
 ): Promise<string> {
   if (!RELEASE_VERSION.test(version) || !isSha256Hex(sha256)) throw new Error('Invalid native release identity.');
   return join(await nativeMarketplaceRoot(home, host), `${version}-${sha256}`);
 }
 
-export function isNativeReleaseName(name: string): boolean {
+export function isReleaseName(name: string): boolean {
   return RELEASE_VERSION.test(name.slice(0, -65)) && /-[0-9a-f]{64}$/.test(name);
 }

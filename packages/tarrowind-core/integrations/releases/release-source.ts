@@ -1,6 +1,6 @@
 import type { IdeHostId } from './artifact-allowlist.ts';
 import type { PreparedArtifact, PreparedNativeArtifact } from './prepare-artifact.ts';
-import type { NativeHostId } from './release-folders.ts';
+import type { MarketplaceHostId } from './release-folders.ts';
 
 export type IdeArtifactPreparer = (hostId: IdeHostId) => Promise<PreparedArtifact>;
 
@@ -22,7 +22,7 @@ export class ReleaseSource {
     this.ideArtifact = ideArtifact ?? ((hostId) => this.#downloadIdeArtifact(hostId));
   }
 
-  async nativeVersion(hostId: NativeHostId): Promise<string> {
+  async marketplaceVersion(hostId: MarketplaceHostId): Promise<string> {
     const { readPublishedNativeVersion } = await import('./catalog-download.ts');
     return readPublishedNativeVersion(hostId, { catalogUrl: (await this.#catalogs()).native });
   }
@@ -32,7 +32,7 @@ export class ReleaseSource {
     return fetchIntegrationCatalog((await this.#catalogs()).integration);
   }
 
-  async nativeArtifact(hostId: NativeHostId): Promise<PreparedNativeArtifact> {
+  async marketplaceArtifact(hostId: MarketplaceHostId): Promise<PreparedNativeArtifact> {
     const { prepareNativeArtifact } = await import('./prepare-artifact.ts');
     return prepareNativeArtifact(hostId, { catalogUrl: (await this.#catalogs()).native });
   }

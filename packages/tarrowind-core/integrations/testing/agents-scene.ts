@@ -6,7 +6,7 @@ import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testin
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect } from 'vitest';
 import type { IntegrationManagerOptions } from '../integration-manager.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { carryOut, testManager } from './test-manager.ts';
 
 /** The test's home with both stand-in agents and the included runtime, a service that has published 1.0.0, and a manager. */
@@ -19,7 +19,7 @@ export async function agentsScene(options: IntegrationManagerOptions = {}) {
   process.env.TMPDIR = downloads;
   const manager = testManager(options);
   const agents = { 'claude-code': claude, codex };
-  const releaseRoot = (hostId: NativeHostId) => join(home, '.config/vextal/native-marketplaces', hostId);
+  const releaseRoot = (hostId: MarketplaceHostId) => join(home, '.config/vextal/native-marketplaces', hostId);
   return {
     home,
     standIn,
@@ -30,13 +30,14 @@ export async function agentsScene(options: IntegrationManagerOptions = {}) {
     releaseRoot,
     temporaryFiles: () => readdirSync(downloads),
     /** The folder that the user's `vextal` command is led to. */
-    activeRelease(hostId: NativeHostId): string {
+    activeRelease(hostId: MarketplaceHostId): string {
       const { directory } = JSON.parse(readFileSync(join(releaseRoot(hostId), 'active.json'), 'utf8'));
       return join(releaseRoot(hostId), directory);
     },
     /** The commands that were no questions, since the agent's log was last cleared. */
-    changes: (hostId: NativeHostId) => agents[hostId].calls().filter((call) => !/--version|list --json/.test(call)),
-    async install(hostId: NativeHostId): Promise<void> {
+    changes: (hostId: MarketplaceHostId) =>
+      agents[hostId].calls().filter((call) => !/--version|list --json/.test(call)),
+    async install(hostId: MarketplaceHostId): Promise<void> {
       expect((await carryOut(manager, 'install', hostId)).error).toBeUndefined();
       agents[hostId].clearCalls();
     },

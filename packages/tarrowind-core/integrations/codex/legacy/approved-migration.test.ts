@@ -20,17 +20,17 @@ import {
   resumeApprovedCodexMigration,
 } from './approved-migration.ts';
 import { beginCodexLegacyMigration } from './journal.ts';
-import { NATIVE_OWNER_FILES } from './native-owner.ts';
+import { OWNER_FILES } from './native-owner.ts';
 
 const LAUNCHER = '.local/bin/vextal';
 
-/** A home with the wiring of 0.9.0 and the launcher of 0.9.5, whose Codex has the native plugin 1.0.0. */
+/** A home with the wiring of 0.9.0 and the launcher of 0.9.5, whose Codex has our plugin 1.0.0. */
 function legacyCodex() {
   const home = temporaryFolder();
   writeLegacyWiring(home);
   writeFiles(home, { [LAUNCHER]: legacyLauncher(home, '0.9.5') });
   chmodSync(join(home, LAUNCHER), 0o755);
-  writeFiles(join(home, CACHE, '1.0.0'), Object.fromEntries(NATIVE_OWNER_FILES.map((name) => [name, 'x'])));
+  writeFiles(join(home, CACHE, '1.0.0'), Object.fromEntries(OWNER_FILES.map((name) => [name, 'x'])));
   cacheVersion(home, '1.0.0');
 
   const marketplace = { name: 'vextal', repo: 'vextal-ai/vextal-codex-plugin' };

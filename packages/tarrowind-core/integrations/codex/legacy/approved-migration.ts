@@ -66,7 +66,7 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   return captureOf(capture, [...capture.files, launcher], [...capture.legacyVersions, version]);
 }
 
-/** Fails, with the journal left waiting, unless the native plugin can take over and our entries are as approved. */
+/** Fails, with the journal left waiting, unless the plugin in Codex can take over and our entries are as approved. */
 export async function applyCodexLegacyMigration(
   session: HostSession,
   approved: CodexLegacyCapture,

@@ -1,5 +1,5 @@
 /**
- * Early installers wired Vextal into Codex's own files. Beside the native plugin that wiring runs a second copy, so it
+ * Early installers wired Vextal into Codex's own files. Beside the plugin that wiring runs a second copy, so it
  * is migrated; a capture holds each such file as it is and as it would be without the wiring.
  */
 import { isUtf8 } from 'node:buffer';

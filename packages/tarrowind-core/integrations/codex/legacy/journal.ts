@@ -122,7 +122,7 @@ export async function readCodexLegacyJournal(home: string): Promise<CodexLegacyT
   return { realHome, journal };
 }
 
-/** Whether a journal that still waits for the native plugin was begun for this very wiring. */
+/** Whether a journal that still waits for the plugin was begun for this very wiring. */
 export function isWaitingFor({ journal: { record } }: CodexLegacyTransaction, capture: CodexLegacyCapture): boolean {
   return (
     record.phase === 'native-pending' &&

@@ -33,9 +33,9 @@ function legacyHome(): string {
 
 const captureIn = (home: string) => inspectCodexLegacyWiring(home, {}, true);
 
-async function migrate(home: string, assertNativeOwner = async () => {}) {
+async function migrate(home: string, assertOwner = async () => {}) {
   const capture = (await captureIn(home))!;
-  return runCodexLegacyMigration(capture, await beginCodexLegacyMigration(capture), assertNativeOwner);
+  return runCodexLegacyMigration(capture, await beginCodexLegacyMigration(capture), assertOwner);
 }
 
 /** Which wiring the home has, to the byte and with nothing beside it; otherwise all its files. */
@@ -51,14 +51,14 @@ function wiringOf(home: string): unknown {
 }
 
 /** A home whose migration was killed just before the first effect of a kind on a path. */
-async function killedBefore(kind: string, path: RegExp, assertNativeOwner?: () => Promise<void>) {
+async function killedBefore(kind: string, path: RegExp, assertOwner?: () => Promise<void>) {
   const home = legacyHome();
   let isDead = false;
   watchEffects((effect) => {
     isDead ||= effect.kind === kind && path.test(effect.path);
     if (isDead) throw new Error('killed');
   });
-  await migrate(home, assertNativeOwner);
+  await migrate(home, assertOwner);
   watchEffects();
   return home;
 }

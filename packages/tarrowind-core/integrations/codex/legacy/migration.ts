@@ -10,13 +10,13 @@ import { type CodexLegacyMutation, type CodexLegacyTransaction, mutationPaths } 
 import { settleCodexLegacyMigration } from './recovery.ts';
 
 /**
- * Backs the captured files up and exchanges them all, or none. `assertNativeOwner` is asked once more while the old
+ * Backs the captured files up and exchanges them all, or none. `assertOwner` is asked once more while the old
  * wiring can still be put back. Never fails: a failure is a result.
  */
 export async function runCodexLegacyMigration(
   capture: CodexLegacyCapture,
   transaction: CodexLegacyTransaction,
-  assertNativeOwner: () => Promise<unknown>,
+  assertOwner: () => Promise<unknown>,
 ): Promise<CommandResult> {
   const { journal } = transaction;
   let backup: string | undefined;
@@ -31,7 +31,7 @@ export async function runCodexLegacyMigration(
 
     for (const { file, mutation } of cleanup.planned)
       await new FileSwap(transaction, mutation).migrateCodexLegacyFile(file);
-    await assertNativeOwner();
+    await assertOwner();
     // Last, because asking Codex takes long enough for it to have written to its files.
     for (const mutation of journal.record.mutations) await new FileSwap(transaction, mutation).verifyPublished();
     await journal.update({ phase: 'committed' });

@@ -10,8 +10,8 @@ import { succeeded } from '../../runtime/command-runner.ts';
 import { compareVersions } from '../../versions.ts';
 import type { CodexLegacyCapture } from './capture.ts';
 
-/** What the native plugin needs in order to do all that the legacy wiring did. */
-export const NATIVE_OWNER_FILES = [
+/** What the plugin needs in order to do all that the legacy wiring did. */
+export const OWNER_FILES = [
   '.codex-plugin/plugin.json',
   '.mcp.json',
   'config.toml',
@@ -26,7 +26,7 @@ export const NATIVE_OWNER_FILES = [
   'dist/hooks/stop.js',
 ];
 
-/** Passes only if Codex has our native plugin, from our marketplace, enabled, whole and no older than the wiring. */
+/** Passes only if Codex has our plugin, from our marketplace, enabled, whole and no older than the wiring. */
 export async function assertCodexNativeMigrationOwner(
   session: HostSession,
   capture: CodexLegacyCapture,
@@ -56,7 +56,7 @@ export async function assertCodexNativeMigrationOwner(
   const expected = join(capture.realHome, ...root, version);
   const folder = await resolveHostCachePath(capture.realHome, root, expected, 'Codex native Vextal plugin cache');
   await readNativePluginManifest('codex', folder, version);
-  for (const file of NATIVE_OWNER_FILES) {
+  for (const file of OWNER_FILES) {
     await assertConfinedFile(folder, file, `The exact native Codex Vextal plugin ${file}`);
   }
 }

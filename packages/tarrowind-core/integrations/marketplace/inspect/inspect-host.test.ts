@@ -3,7 +3,7 @@ import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folde
 import { expect, test } from 'vitest';
 import { writeLegacyWiring } from '../../codex/testing/codex-files.ts';
 import { nativeCliLauncherScript } from '../../launcher/launcher-scripts.ts';
-import type { NativeHostId } from '../../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../../releases/release-folders.ts';
 import { agentsScene } from '../../testing/agents-scene.ts';
 import { inspect, testManager } from '../../testing/test-manager.ts';
 
@@ -11,7 +11,7 @@ const CLAUDE_CACHE = '.claude/plugins/cache/vextal-ai/vextal/1.0.0';
 const REMAINS = /but Vextal plugin or hook state remains\. Restore/;
 const NOTHING = /was not found; no known Vextal integration state remains$/;
 
-test.each<[NativeHostId, FolderContents, boolean | null, RegExp]>([
+test.each<[MarketplaceHostId, FolderContents, boolean | null, RegExp]>([
   ['claude-code', {}, false, NOTHING],
   ['claude-code', { [`${CLAUDE_CACHE}/a`]: '' }, true, REMAINS],
   ['claude-code', { [`${CLAUDE_CACHE}/.orphaned_at`]: '' }, false, NOTHING],

@@ -7,7 +7,7 @@ import { commandLineInspection, undetectedInspection } from '../../hosts/inspect
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import type { MarketplaceState } from '../../inventory/marketplace-state.ts';
 import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
-import type { NativeHostId } from '../../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../../releases/release-folders.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 import { codexFields, inspectLegacyWiring, settleCodex } from './codex-state.ts';
 import { inspectUndetectedIntegration } from './leftovers.ts';
@@ -22,7 +22,10 @@ interface Listed {
   inventoryError?: string;
 }
 
-export async function inspectNativeHost(session: HostSession, hostId: NativeHostId): Promise<IntegrationInspection> {
+export async function inspectMarketplaceHost(
+  session: HostSession,
+  hostId: MarketplaceHostId,
+): Promise<IntegrationInspection> {
   const isCodex = hostId === 'codex';
   const recoveryError = isCodex ? await settleCodex(session) : undefined;
   const found = await findAgent(session, hostId);
@@ -51,7 +54,7 @@ export async function inspectNativeHost(session: HostSession, hostId: NativeHost
   return inspection;
 }
 
-async function askLists(session: HostSession, hostId: NativeHostId): Promise<Listed> {
+async function askLists(session: HostSession, hostId: MarketplaceHostId): Promise<Listed> {
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
   const mention = hostId === 'codex' ? failure : marketplace.source;
   const lost = mention && (await lostRelease(session.home, hostId, mention));

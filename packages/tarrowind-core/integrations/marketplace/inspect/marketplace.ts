@@ -4,13 +4,13 @@ import { commandFailureText } from '../../files/failure-text.ts';
 import type { HostSession } from '../../hosts/host-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { type MarketplaceState, readMarketplaceState } from '../../inventory/marketplace-state.ts';
-import { isNativeReleaseName, type NativeHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
+import { isReleaseName, type MarketplaceHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 
 /** Asks the agent whose marketplace stands under our name, and leaves the answer in the session. */
 export async function refreshNativeMarketplace(
   session: HostSession,
-  hostId: NativeHostId,
+  hostId: MarketplaceHostId,
 ): Promise<{ marketplace: MarketplaceState; failure: string | undefined }> {
   const host = session.hosts[hostId];
   const listed = await session.askForList(hostId, host.marketplaceArgs ?? []);
@@ -22,7 +22,7 @@ export async function refreshNativeMarketplace(
 }
 
 /** Whether a marketplace is registered that is no release folder of ours, as those of a Git repository are. */
-export async function isRegisteredElsewhere(home: string, hostId: NativeHostId, { source }: MarketplaceState) {
+export async function isRegisteredElsewhere(home: string, hostId: MarketplaceHostId, { source }: MarketplaceState) {
   return source !== null && dirname(source) !== (await nativeMarketplaceRoot(home, hostId));
 }
 
@@ -30,10 +30,14 @@ export async function isRegisteredElsewhere(home: string, hostId: NativeHostId, 
  * The release folder of ours that the agent has registered, if it is gone. Claude Code then lists the plugin as ever but
  * cannot load it. Codex lists nothing at all, and names the folder in its complaint.
  */
-export async function lostRelease(home: string, hostId: NativeHostId, mention: string): Promise<string | undefined> {
+export async function lostRelease(
+  home: string,
+  hostId: MarketplaceHostId,
+  mention: string,
+): Promise<string | undefined> {
   const root = await nativeMarketplaceRoot(home, hostId);
   const name = /^[\w.+-]+-[0-9a-f]{64}/.exec(mention.split(root + sep)[1] ?? '')?.[0];
-  if (!name || !isNativeReleaseName(name)) return undefined;
+  if (!name || !isReleaseName(name)) return undefined;
   const isGone = await linkStatus(join(root, name)).then(
     (status) => !status,
     () => false,

@@ -40,7 +40,7 @@ describe('Claude Code', () => {
     expect(temporaryFiles()).toEqual([]);
     expect(JSON.parse(readFileSync(join(home, '.claude/settings.json'), 'utf8')).theme).toBe('dark');
 
-    const { files } = await new ReleaseSource(undefined, process.platform).nativeArtifact('claude-code');
+    const { files } = await new ReleaseSource(undefined, process.platform).marketplaceArtifact('claude-code');
     const published = files.flatMap(({ relativePath, bytes }) =>
       relativePath.startsWith('vextal/') ? [[relativePath.slice('vextal/'.length), bytes.toString()]] : [],
     );

@@ -16,8 +16,8 @@ import { prerequisiteBlockedReason } from '../../plans/prerequisites.ts';
 import { applyResultOf, stepResultOf } from '../../plans/run-steps.ts';
 import { stageNativeMarketplace, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
 import { type CommandResult, succeeded, successResult } from '../../runtime/command-runner.ts';
-import { inspectNativeHost } from '../inspect/inspect-host.ts';
-import { commandStep, NATIVE_COMMANDS } from '../native-commands.ts';
+import { inspectMarketplaceHost } from '../inspect/inspect-host.ts';
+import { commandStep, PLUGIN_COMMANDS } from '../plugin-commands.ts';
 import { CacheProtection } from './cache-protection.ts';
 import { confirmNativeRelease } from './confirm-release.ts';
 import { type PreparedNativeMarketplace, pluginFactsOf } from './prepared-release.ts';
@@ -54,7 +54,7 @@ export async function applyNativeMarketplacePlan(
 }
 
 async function assertAsPreviewed(session: HostSession, { artifact, program, previewed }: PreparedNativeMarketplace) {
-  const inspection = await inspectNativeHost(session, artifact.host);
+  const inspection = await inspectMarketplaceHost(session, artifact.host);
   if (
     inspection.inspectionError ||
     !session.stillRunsAs(artifact.host, program) ||
@@ -98,6 +98,6 @@ async function perform(
  * broke off there this step always fails; the registration that follows replaces the old one either way.
  */
 function mayFail({ artifact, program }: PreparedNativeMarketplace, step: IntegrationPlanStep): boolean {
-  const { unregister } = NATIVE_COMMANDS['claude-code'];
+  const { unregister } = PLUGIN_COMMANDS['claude-code'];
   return artifact.host === 'claude-code' && sameStepCommand(step, commandStep(program, unregister));
 }

@@ -4,9 +4,9 @@ import { inventoryText, parseJsonLenient } from '../../inventory/lenient-json.ts
 import { findProductPluginRecords } from '../../inventory/plugin-records.ts';
 import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { activateNativeRelease, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
-import type { NativeHostId } from '../../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../../releases/release-folders.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
-import { NATIVE_COMMANDS } from '../native-commands.ts';
+import { PLUGIN_COMMANDS } from '../plugin-commands.ts';
 import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
 /** Passes only if the agent itself lists exactly this release; only then is the user's `vextal` command led to it. */
@@ -21,7 +21,7 @@ export async function confirmNativeRelease(
     // Claude Code's install reports success for a plugin that it has in another version, and keeps that one.
     const updated = await session.runHostExecutable(
       hostId,
-      NATIVE_COMMANDS[hostId].update.args,
+      PLUGIN_COMMANDS[hostId].update.args,
       session.applyTimeoutMs,
     );
     if (!succeeded(updated)) throw new Error(commandFailureText(updated));
@@ -34,7 +34,7 @@ export async function confirmNativeRelease(
   await activateNativeRelease(session.home, artifact);
 }
 
-async function listedPlugin(session: HostSession, hostId: NativeHostId): Promise<PluginInventoryState> {
+async function listedPlugin(session: HostSession, hostId: MarketplaceHostId): Promise<PluginInventoryState> {
   const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
   const text = inventoryText(listed);
   if (!succeeded(listed) || findProductPluginRecords(hostId, parseJsonLenient(text)).length !== 1) {

@@ -6,12 +6,12 @@ import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../plans/prepared-plan.ts';
 import { refuseWithoutPrerequisite } from '../../plans/prerequisites.ts';
-import { type PreparedNativeArtifact, requireManagedNativeArtifact } from '../../releases/prepare-artifact.ts';
-import { type NativeHostId, nativeReleaseDirectory } from '../../releases/release-folders.ts';
+import { type PreparedNativeArtifact, requireManagedMarketplace } from '../../releases/prepare-artifact.ts';
+import { type MarketplaceHostId, nativeReleaseDirectory } from '../../releases/release-folders.ts';
 import type { ReleaseSource } from '../../releases/release-source.ts';
 import { compareVersions } from '../../versions.ts';
 import { captureSettledWiring } from '../inspect/codex-state.ts';
-import { inspectNativeHost } from '../inspect/inspect-host.ts';
+import { inspectMarketplaceHost } from '../inspect/inspect-host.ts';
 import { isRegisteredElsewhere } from '../inspect/marketplace.ts';
 import { applyNativeMarketplacePlan } from './apply-release.ts';
 import { type PreparedNativeMarketplace, pluginFactsOf, releaseSteps } from './prepared-release.ts';
@@ -22,7 +22,7 @@ const ACTIVATION = {
 };
 
 export interface ReleaseRequest {
-  hostId: NativeHostId;
+  hostId: MarketplaceHostId;
   action: 'install' | 'update';
   maintenance: boolean;
 }
@@ -36,7 +36,7 @@ export async function prepareNativeMarketplacePlan(
   const blocked = (reason: string) => issueBlockedPlan(hostId, action, reason);
   let artifact: PreparedNativeArtifact | undefined;
   try {
-    const inspection = await inspectNativeHost(session, hostId);
+    const inspection = await inspectMarketplaceHost(session, hostId);
     const previewed = pluginFactsOf(inspection);
     const program = session.programs.get(hostId);
     if (!program || previewed.installed === null || inspection.inspectionError) {
@@ -55,8 +55,8 @@ export async function prepareNativeMarketplacePlan(
     const legacy = hostId === 'codex' ? await captureSettledWiring(session) : undefined;
     if (legacy && maintenance) return blocked('Review the legacy integration migration in Tarrowind first.');
 
-    artifact = await releases.nativeArtifact(hostId);
-    if (session.includedRuntime) requireManagedNativeArtifact(artifact, session.platform);
+    artifact = await releases.marketplaceArtifact(hostId);
+    if (session.includedRuntime) requireManagedMarketplace(artifact, session.platform);
     if (compareVersions(artifact.version, previewed.version) < 0) {
       throw new Error('The signed release would downgrade this integration.');
     }

@@ -2,10 +2,10 @@
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type PluginFiles, validateManagedRuntimeContract } from '../../runtime/launcher-contract.ts';
-import type { NativeHostId } from '../release-folders.ts';
+import type { MarketplaceHostId } from '../release-folders.ts';
 import { decodeBundleContent, type Members, parseUtf8Json } from './bundle-content.ts';
 
-export interface NativeFile {
+export interface MarketplaceFile {
   relativePath: string;
   bytes: Buffer;
   sha256: string;
@@ -35,7 +35,7 @@ const LAYOUTS = {
 };
 
 /** The bundle's files in its own order, provided that it is that release of our plugin for that agent. */
-export function readNativeBundle(bundle: unknown, host: NativeHostId, version: string): NativeFile[] {
+export function readNativeBundle(bundle: unknown, host: MarketplaceHostId, version: string): MarketplaceFile[] {
   const isAskedFor =
     isRecord(bundle) && bundle.schemaVersion === 1 && bundle.host === host && bundle.version === version;
   const entries = isAskedFor && Array.isArray(bundle.files) ? bundle.files : [];
@@ -77,7 +77,7 @@ function isSafePath(path: unknown): path is string {
   );
 }
 
-function checkIdentity(files: PluginFiles, host: NativeHostId, version: string): void {
+function checkIdentity(files: PluginFiles, host: MarketplaceHostId, version: string): void {
   const layout = LAYOUTS[host];
   const manifest = manifestIn(files, layout.manifest);
   const { name, plugins } = manifestIn(files, layout.marketplace);

@@ -11,7 +11,7 @@ import { type AntigravityInstalledGuard, assertAntigravityInstalledGuard } from 
 import { assertPluginAsSnapshotted, snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import { antigravityPluginDestination } from '../plugin-roots.ts';
 import { recoverAntigravityOuterTransaction } from '../settle-all.ts';
-import { type AntigravityTransactionJournal, nativeBackupPath } from './journal.ts';
+import { type AntigravityTransactionJournal, pluginBackupPath } from './journal.ts';
 import { removeAntigravityJournal, writeAntigravityJournal } from './journal-file.ts';
 import { journalPath, transactionFolder } from './journal-place.ts';
 
@@ -30,7 +30,7 @@ export async function beginAntigravityNativeRollback(
   await assertAntigravityInstalledGuard(home, guard);
 
   const nativeDestinationRelativeHome = homeRelativePath(realHome, destination, 'Antigravity');
-  const nativeBackupRelativeHome = nativeBackupPath(nativeDestinationRelativeHome, id);
+  const nativeBackupRelativeHome = pluginBackupPath(nativeDestinationRelativeHome, id);
   const backup = join(realHome, nativeBackupRelativeHome);
   await transactionFolder(realHome, true);
   await assertPathAbsent(journalPath(realHome), 'Antigravity transaction journal');

@@ -72,7 +72,7 @@ const MUTATION_KEYS = [
 const MAX_MUTATIONS = 16;
 const MAX_FILES = 256;
 
-export function nativeBackupPath(destination: string, id: string): string {
+export function pluginBackupPath(destination: string, id: string): string {
   return `${posix.dirname(destination)}/.vextal.tarrowind-native-rollback-${id}`;
 }
 
@@ -90,7 +90,7 @@ export function parseAntigravityTransactionJournal(value: unknown): AntigravityT
   if (!Object.values(PLUGIN_RELATIVE_HOME).includes(nativeDestinationRelativeHome)) {
     throw refusal('an unsafe native destination');
   }
-  if (nativeBackupRelativeHome !== nativeBackupPath(nativeDestinationRelativeHome, id)) {
+  if (nativeBackupRelativeHome !== pluginBackupPath(nativeDestinationRelativeHome, id)) {
     throw refusal('an unsafe native backup');
   }
   const paths = { nativeDestinationRelativeHome, nativeBackupRelativeHome };

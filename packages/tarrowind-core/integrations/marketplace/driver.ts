@@ -3,24 +3,24 @@ import type { HostSession } from '../hosts/host-session.ts';
 import { refuseRepair } from '../plans/blocked-plan.ts';
 import type { HostDriver } from '../plans/host-driver.ts';
 import type { IssuedPlan } from '../plans/prepared-plan.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import type { ReleaseSource } from '../releases/release-source.ts';
-import { inspectNativeHost } from './inspect/inspect-host.ts';
+import { inspectMarketplaceHost } from './inspect/inspect-host.ts';
 
 /** Claude Code and Codex, which have a plugin manager of their own. The app inspects all day and seldom plans. */
-export class NativeHostDriver implements HostDriver {
+export class MarketplaceDriver implements HostDriver {
   readonly #session: HostSession;
   readonly #releases: ReleaseSource;
-  readonly #hostId: NativeHostId;
+  readonly #hostId: MarketplaceHostId;
 
-  constructor(session: HostSession, releases: ReleaseSource, hostId: NativeHostId) {
+  constructor(session: HostSession, releases: ReleaseSource, hostId: MarketplaceHostId) {
     this.#session = session;
     this.#releases = releases;
     this.#hostId = hostId;
   }
 
   inspect(): Promise<IntegrationInspection> {
-    return inspectNativeHost(this.#session, this.#hostId);
+    return inspectMarketplaceHost(this.#session, this.#hostId);
   }
 
   async prepare(action: IntegrationAction, maintenance: boolean): Promise<IssuedPlan> {

@@ -1,9 +1,9 @@
 /** All that the app ever tells the plugin manager of Claude Code or Codex to change. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import type { AgentProgram } from '../hosts/host-session.ts';
-import type { NativeHostId } from '../releases/release-folders.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
 
-export interface NativeCommand {
+export interface PluginCommand {
   args: readonly string[];
   description: string;
 }
@@ -12,7 +12,7 @@ const ACTIVATE = 'Activate Vextal through the agent plugin manager';
 const UNREGISTER = 'Replace the verified Vextal marketplace registration; preserve the previous release';
 const USER_SCOPE = ['--scope', 'user'];
 
-export const NATIVE_COMMANDS = {
+export const PLUGIN_COMMANDS = {
   'claude-code': {
     unregister: { args: ['plugin', 'marketplace', 'remove', 'vextal-ai', ...USER_SCOPE], description: UNREGISTER },
     install: { args: ['plugin', 'install', 'vextal@vextal-ai', ...USER_SCOPE], description: ACTIVATE },
@@ -33,15 +33,15 @@ export const NATIVE_COMMANDS = {
         'Archive the exact Vextal plugin tree, then remove it from Codex while preserving its marketplace and shared Vextal state',
     },
   },
-} as const satisfies Record<NativeHostId, Record<string, NativeCommand>>;
+} as const satisfies Record<MarketplaceHostId, Record<string, PluginCommand>>;
 
-export function registerCommand(hostId: NativeHostId, release: string): NativeCommand {
+export function registerCommand(hostId: MarketplaceHostId, release: string): PluginCommand {
   return {
     args: ['plugin', 'marketplace', 'add', release, ...(hostId === 'claude-code' ? USER_SCOPE : [])],
     description: 'Register the verified local Vextal marketplace',
   };
 }
 
-export function commandStep(program: AgentProgram, { args, description }: NativeCommand): IntegrationPlanStep {
+export function commandStep(program: AgentProgram, { args, description }: PluginCommand): IntegrationPlanStep {
   return { executable: program.executable, args: [...program.commandPrefix, ...args], description };
 }

@@ -10,9 +10,9 @@ const MAY_BE_SHARED = {
 /** Still to be declared only once, or to get a name of their own. */
 const STILL_SHARED = [
   ...['AgentList', 'CliExecution', 'CliSelection', 'ContextProvenance', 'DeviceIdentity', 'Folder', 'FolderRequest'],
-  ...['Host', 'HostSession', 'Identifier', 'Label', 'ListedDevice', 'LocalAgentDefinition', 'LocalViewState'],
-  ...['ModelPreference', 'ModelSpec', 'OwnDevice', 'PairingChallenge', 'PersonaChoices', 'Provider', 'RoleReview'],
-  ...['RunBudget', 'SavedAgent', 'SavedModelRef', 'SessionMode', 'WorkflowStatus'],
+  ...['Label', 'ListedDevice', 'LocalAgentDefinition', 'LocalViewState', 'ModelPreference', 'ModelSpec', 'OwnDevice'],
+  ...['PairingChallenge', 'PersonaChoices', 'RoleReview', 'RunBudget', 'SavedAgent', 'SavedModelRef', 'SessionMode'],
+  ...['WorkflowStatus'],
 ];
 
 /** A record's type, its schema or its class. What a file keeps to itself may have any name. */

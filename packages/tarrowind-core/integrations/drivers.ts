@@ -1,5 +1,5 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { HostSession } from './hosts/host-session.ts';
+import type { IntegrationSession } from './hosts/integration-session.ts';
 import { AntigravityDriver } from './ide/antigravity/driver.ts';
 import { CursorDriver } from './ide/cursor/driver.ts';
 import { MarketplaceDriver } from './marketplace/driver.ts';
@@ -8,7 +8,7 @@ import type { ReleaseSource } from './releases/release-source.ts';
 
 export type HostDrivers = Record<IntegrationHostId, HostDriver>;
 
-export function createDrivers(session: HostSession, releases: ReleaseSource): HostDrivers {
+export function createDrivers(session: IntegrationSession, releases: ReleaseSource): HostDrivers {
   return {
     'claude-code': new MarketplaceDriver(session, releases, 'claude-code'),
     codex: new MarketplaceDriver(session, releases, 'codex'),

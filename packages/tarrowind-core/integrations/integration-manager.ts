@@ -13,7 +13,7 @@ import { isKeyOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
-import { HostSession, type HostSessionOptions } from './hosts/host-session.ts';
+import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
   defaultIntegrationLocationsPath,
@@ -25,7 +25,7 @@ import { applyResultOf } from './plans/run-steps.ts';
 import type { MarketplaceHostId } from './releases/release-folders.ts';
 import { type IdeArtifactPreparer, ReleaseSource } from './releases/release-source.ts';
 
-export interface IntegrationManagerOptions extends HostSessionOptions {
+export interface IntegrationManagerOptions extends IntegrationSessionOptions {
   /** The file of saved locations. It is read at the first use, unless `executableOverrides` stands in for it. */
   locationsPath?: string | undefined;
   managedCatalogBase?: string | undefined;
@@ -43,7 +43,7 @@ export interface IntegrationManagerOptions extends HostSessionOptions {
  * else await manager.discardPlan(plan);
  */
 export class IntegrationManager implements IntegrationManagerService {
-  readonly #session: HostSession;
+  readonly #session: IntegrationSession;
   readonly #releases: ReleaseSource;
   readonly #locationsPath: string;
   readonly #readsLocations: boolean;
@@ -54,7 +54,7 @@ export class IntegrationManager implements IntegrationManagerService {
   #stopping = false;
 
   constructor(options: IntegrationManagerOptions = {}) {
-    const session = new HostSession(options);
+    const session = new IntegrationSession(options);
     this.#session = session;
     this.#releases = new ReleaseSource(
       options.managedCatalogBase,

@@ -5,8 +5,8 @@ import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent
 import { commandFailureText } from '../files/failure-text.ts';
 import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 import { extractSemver } from '../versions.ts';
-import type { AgentProgram, HostSession } from './host-session.ts';
 import type { IntegrationHostDefinition } from './host-table.ts';
+import type { AgentProgram, IntegrationSession } from './integration-session.ts';
 import { resolvePosixNodeLauncher } from './node-runtime.ts';
 import { samePath, uniquePaths } from './program-paths.ts';
 import { isWindowsElectronGuiHost, resolveWindowsElectronCli, resolveWindowsNpmShim } from './windows-programs.ts';
@@ -32,7 +32,7 @@ interface Answer {
 }
 
 /** Leaves in the session how the agent's commands are run from now on, and why a saved location was passed over. */
-export async function findAgent(session: HostSession, hostId: IntegrationHostId): Promise<FoundAgent> {
+export async function findAgent(session: IntegrationSession, hostId: IntegrationHostId): Promise<FoundAgent> {
   const { platform, discoveryHome, applicationCandidates } = session;
   const host = session.hosts[hostId];
   const saved = session.executableOverrides.get(hostId);
@@ -57,7 +57,7 @@ export async function findAgent(session: HostSession, hostId: IntegrationHostId)
 }
 
 async function trySavedLocation(
-  session: HostSession,
+  session: IntegrationSession,
   host: IntegrationHostDefinition,
   saved: string | undefined,
 ): Promise<Answer | undefined> {
@@ -79,7 +79,7 @@ async function trySavedLocation(
 }
 
 async function tryUsualPlaces(
-  session: HostSession,
+  session: IntegrationSession,
   host: IntegrationHostDefinition,
   saved: string | undefined,
 ): Promise<Answer | undefined> {
@@ -93,7 +93,7 @@ async function tryUsualPlaces(
 }
 
 async function askProgram(
-  session: HostSession,
+  session: IntegrationSession,
   host: IntegrationHostDefinition,
   path: string,
 ): Promise<Answer | undefined> {
@@ -105,7 +105,7 @@ async function askProgram(
 }
 
 async function askShim(
-  session: HostSession,
+  session: IntegrationSession,
   host: IntegrationHostDefinition,
   path?: string,
 ): Promise<Answer | undefined> {
@@ -117,7 +117,7 @@ async function askShim(
 
 /** Antigravity can take the plugin without its command line, so its application alone counts as the agent. */
 export async function findAntigravityApplication(
-  session: HostSession,
+  session: IntegrationSession,
   { host, applicationPath }: FoundAgent,
 ): Promise<{ path: string; version: string | null } | undefined> {
   const saved = session.executableOverrides.get(host.hostId);

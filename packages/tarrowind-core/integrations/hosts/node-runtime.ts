@@ -4,12 +4,12 @@ import { open, realpath } from 'node:fs/promises';
 import { delimiter, isAbsolute, join, posix, win32 } from 'node:path';
 import { succeeded } from '../runtime/command-runner.ts';
 import { extractSemver } from '../versions.ts';
-import type { AgentProgram, HostSession } from './host-session.ts';
+import type { AgentProgram, IntegrationSession } from './integration-session.ts';
 import { uniquePaths } from './program-paths.ts';
 
 const NODE_INTERPRETER_LINE = /^#!\s*(?:\/usr\/bin\/env[ \t]+node|\/(?:[^ \t]+\/)*node)[ \t]*\r?$/;
 
-export function nodeRuntimeCandidates({ platform, home, env }: HostSession): string[] {
+export function nodeRuntimeCandidates({ platform, home, env }: IntegrationSession): string[] {
   const paths = platform === 'win32' ? win32 : posix;
   const below = (folder: string | undefined, ...names: string[]) => folder && paths.join(folder, ...names);
   const absolute = (folder = '') => (paths.isAbsolute(folder.trim()) ? folder.trim() : undefined);
@@ -40,7 +40,7 @@ export const bareNodeCommand = (platform: NodeJS.Platform) => (platform === 'win
 
 /** The first candidate that answers and is new enough. Where there is an included runtime, no other counts. */
 export async function resolveNodeRuntime(
-  session: HostSession,
+  session: IntegrationSession,
   minimumMajor = 0,
   candidates: readonly string[] = nodeRuntimeCandidates(session),
 ): Promise<{ executable: string; version: string } | null> {
@@ -58,7 +58,10 @@ export async function resolveNodeRuntime(
  * How to run an agent's command that is a Node script by the included runtime, since a desktop application often has
  * no Node on its PATH. Null for a command that is to be run as it is.
  */
-export async function resolvePosixNodeLauncher(session: HostSession, candidate: string): Promise<AgentProgram | null> {
+export async function resolvePosixNodeLauncher(
+  session: IntegrationSession,
+  candidate: string,
+): Promise<AgentProgram | null> {
   if (session.platform === 'win32' || !session.includedRuntime) return null;
   const folders = (session.env.PATH ?? '').split(delimiter).filter(isAbsolute);
   for (const path of isAbsolute(candidate) ? [candidate] : folders.map((folder) => join(folder, candidate))) {

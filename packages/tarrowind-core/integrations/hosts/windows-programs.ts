@@ -4,15 +4,15 @@ import { dirname, join, win32 } from 'node:path';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
 import { succeeded } from '../runtime/command-runner.ts';
-import type { AgentProgram, HostSession } from './host-session.ts';
 import { type IntegrationHostDefinition, minimumNodeMajor } from './host-table.ts';
+import type { AgentProgram, IntegrationSession } from './integration-session.ts';
 import { resolveNodeRuntime } from './node-runtime.ts';
 import { uniquePaths } from './program-paths.ts';
 
 const MAX_SHIM_BYTES = 64 * 1024;
 const PACKAGES_KEY = String.raw`HKCU\Software\Classes\Local Settings\Software\Microsoft\Windows\CurrentVersion\AppModel\Repository\Packages`;
 
-export function windowsNpmSearchDirectories({ platform, env, home }: HostSession): string[] {
+export function windowsNpmSearchDirectories({ platform, env, home }: IntegrationSession): string[] {
   if (platform !== 'win32') return [];
   const onPath = (env.Path ?? env.PATH ?? '').split(';').map((entry) => entry.trim().replace(/^"(.*)"$/, '$1'));
   const roaming = env.APPDATA || join(home, 'AppData', 'Roaming');
@@ -21,7 +21,7 @@ export function windowsNpmSearchDirectories({ platform, env, home }: HostSession
 
 /** The program that npm's batch file for an agent stands for, so that no shell is needed to run it. */
 export async function resolveWindowsNpmShim(
-  session: HostSession,
+  session: IntegrationSession,
   { hostId, windowsNpmShim: shim }: IntegrationHostDefinition,
   chosen?: string,
 ): Promise<{ shimPath: string; program: AgentProgram } | null> {
@@ -48,13 +48,13 @@ function shimReferencesEntry(text: string, segments: readonly string[]): boolean
   return ['%dp0%', '%~dp0'].some((folder) => normal.includes([folder, ...segments].join('\\').toLowerCase()));
 }
 
-export function isWindowsElectronGuiHost({ platform }: HostSession, host: IntegrationHostDefinition): boolean {
+export function isWindowsElectronGuiHost({ platform }: IntegrationSession, host: IntegrationHostDefinition): boolean {
   return platform === 'win32' && host.windowsElectronCliSegments !== undefined;
 }
 
 /** How to make such an application run its command-line script; null if it has none and would only open a window. */
 export async function resolveWindowsElectronCli(
-  session: HostSession,
+  session: IntegrationSession,
   { windowsElectronCliSegments: segments = [] }: IntegrationHostDefinition,
   executable: string,
 ): Promise<AgentProgram | null> {
@@ -75,7 +75,7 @@ async function isStableRegularFile(path: string): Promise<boolean> {
   }
 }
 
-export async function windowsCodexStoreAppInstalled(session: HostSession): Promise<boolean> {
+export async function windowsCodexStoreAppInstalled(session: IntegrationSession): Promise<boolean> {
   if (session.platform !== 'win32') return false;
   const executable = win32.join(session.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
   const query = ['query', PACKAGES_KEY, '/f', 'OpenAI.Codex*', '/k'];

@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, it } from 'vitest';
-import { HostSession } from '../hosts/host-session.ts';
+import { IntegrationSession } from '../hosts/integration-session.ts';
 import { assertNoCommandRunning, runNotedCommand } from './running-command.ts';
 
 const NOTE = '.vextal.tarrowind-command.json';
 
 function run(folder: string, script: string, ...args: string[]) {
   const program = { executable: process.execPath, commandPrefix: ['-e', script] };
-  return runNotedCommand(new HostSession({ home: folder }), program, args, folder);
+  return runNotedCommand(new IntegrationSession({ home: folder }), program, args, folder);
 }
 
 describe.skipIf(process.platform === 'win32')('the note of a running command', () => {

@@ -9,7 +9,7 @@ import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts'
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isStillRunning, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
-import type { AgentProgram, HostSession } from '../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
 import type { CommandResult } from '../runtime/command-runner.ts';
 
 const NOTE_NAME = '.vextal.tarrowind-command.json';
@@ -17,7 +17,7 @@ const MAX_NOTE_BYTES = 1024;
 
 /** Runs a command that changes something. It starts only once its note lies in `folder`. */
 export async function runNotedCommand(
-  session: HostSession,
+  session: IntegrationSession,
   { executable, commandPrefix, env }: AgentProgram,
   args: readonly string[],
   folder: string,

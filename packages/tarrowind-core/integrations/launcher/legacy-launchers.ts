@@ -4,7 +4,7 @@ import type { CodingCliId, IntegrationPlanStep } from '@tarrowind/shared/app-rec
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
 import type { FileIdentity } from '../files/entry-identity.ts';
-import type { HostSession } from '../hosts/host-session.ts';
+import type { IntegrationSession } from '../hosts/integration-session.ts';
 import { CODEX_CACHE_SEGMENTS } from '../inventory/codex-home.ts';
 import { normalizeSlashes } from '../inventory/legacy-cache-paths.ts';
 import { managedStep } from '../plans/plan.ts';
@@ -23,12 +23,12 @@ export interface LauncherMigration extends FileIdentity {
 const CURSOR_EXTENSION_DISPATCHER =
   /^vextal\.vextal-cursor-(?:0|[1-9]\d*)(?:\.(?:0|[1-9]\d*)){2}(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?\/cursor-plugin\/dist\/cli\/main\.js$/;
 
-export function nativeCliCacheRoot({ home, env }: HostSession, hostId: MarketplaceHostId): string {
+export function nativeCliCacheRoot({ home, env }: IntegrationSession, hostId: MarketplaceHostId): string {
   if (hostId === 'codex') return join(env.CODEX_HOME || join(home, '.codex'), ...CODEX_CACHE_SEGMENTS);
   return join(home, '.claude', 'plugins', 'cache', 'vextal-ai', 'vextal');
 }
 
-export function isExactLegacyCliLauncher(session: HostSession, hostId: CodingCliId, text: string): boolean {
+export function isExactLegacyCliLauncher(session: IntegrationSession, hostId: CodingCliId, text: string): boolean {
   if (text === nativeCliLauncherScript(hostId)) return true;
   const target = normalizeSlashes(parseLegacyShellLauncher(text) ?? '');
   const leads = (folder: string, rest: RegExp) => {
@@ -41,7 +41,7 @@ export function isExactLegacyCliLauncher(session: HostSession, hostId: CodingCli
 }
 
 export async function prepareLegacyCliLauncherMigration(
-  session: HostSession,
+  session: IntegrationSession,
   hostId: CodingCliId,
 ): Promise<LauncherMigration | undefined> {
   const launcherPath = session.platform !== 'win32' && (await safeCliLauncherPath(session.home));

@@ -1,13 +1,13 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import type { HostSession } from '../hosts/host-session.ts';
+import type { IntegrationSession } from '../hosts/integration-session.ts';
 import { type MarketplaceHostId, nativeMarketplaceRoot } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
 import { nativeCliCacheRoot } from './legacy-launchers.ts';
 
 /** Whether the plugin in Claude Code or Codex has the tool that the launcher would start. */
-export async function hasNativeCliDispatcher(session: HostSession, hostId: MarketplaceHostId): Promise<boolean> {
+export async function hasNativeCliDispatcher(session: IntegrationSession, hostId: MarketplaceHostId): Promise<boolean> {
   const holdsOne = async (plugin: string) => (await linkStatus(join(plugin, 'dist', 'cli', 'main.js')))?.isFile();
   try {
     const source = session.marketplaceStates.get(hostId)?.source;

@@ -6,7 +6,7 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
-import { HostSession } from '../hosts/host-session.ts';
+import { IntegrationSession } from '../hosts/integration-session.ts';
 import { nativeCliLauncherScript, runtimeCliLauncherScript } from './launcher-scripts.ts';
 import { prepareLegacyCliLauncherMigration } from './legacy-launchers.ts';
 import { migrateLegacyCliLauncher } from './replace-launcher.ts';
@@ -19,7 +19,7 @@ const CLAUDES = twoLines('.vextal/claude/marketplace/vextal');
 
 function prepare(text: string, hostId: CodingCliId = 'codex') {
   writeFiles(homedir(), { [LAUNCHER]: text.replace('"~', `"${homedir()}`) });
-  return prepareLegacyCliLauncherMigration(new HostSession({ env: {} }), hostId);
+  return prepareLegacyCliLauncherMigration(new IntegrationSession({ env: {} }), hostId);
 }
 
 test.each<[CodingCliId, string, boolean]>([

@@ -1,5 +1,5 @@
 import type { IntegrationAction, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { HostSession } from '../hosts/host-session.ts';
+import type { IntegrationSession } from '../hosts/integration-session.ts';
 import { refuseRepair } from '../plans/blocked-plan.ts';
 import type { HostDriver } from '../plans/host-driver.ts';
 import type { IssuedPlan } from '../plans/prepared-plan.ts';
@@ -9,11 +9,11 @@ import { inspectMarketplaceHost } from './inspect/inspect-host.ts';
 
 /** Claude Code and Codex, which have a plugin manager of their own. The app inspects all day and seldom plans. */
 export class MarketplaceDriver implements HostDriver {
-  readonly #session: HostSession;
+  readonly #session: IntegrationSession;
   readonly #releases: ReleaseSource;
   readonly #hostId: MarketplaceHostId;
 
-  constructor(session: HostSession, releases: ReleaseSource, hostId: MarketplaceHostId) {
+  constructor(session: IntegrationSession, releases: ReleaseSource, hostId: MarketplaceHostId) {
     this.#session = session;
     this.#releases = releases;
     this.#hostId = hostId;

@@ -1,6 +1,6 @@
 /** All that the app ever tells the plugin manager of Claude Code or Codex to change. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
-import type { AgentProgram } from '../hosts/host-session.ts';
+import type { AgentProgram } from '../hosts/integration-session.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
 
 export interface PluginCommand {

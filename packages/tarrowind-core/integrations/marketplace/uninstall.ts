@@ -3,7 +3,7 @@ import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrat
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { commandFailureText } from '../files/failure-text.ts';
 import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
-import type { AgentProgram, HostSession } from '../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
 import { inventoryText, parseJsonLenient } from '../inventory/lenient-json.ts';
 import { type MarketplaceState, normalizeGitSource } from '../inventory/marketplace-state.ts';
 import {
@@ -39,10 +39,13 @@ const ACTIVATION = {
     'Start a new Codex task so it no longer uses the removed Vextal plugin. Existing tasks keep the plugin paths captured when they started.',
 };
 
-const listPlugins = (session: HostSession, hostId: MarketplaceHostId) =>
+const listPlugins = (session: IntegrationSession, hostId: MarketplaceHostId) =>
   session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
 
-export async function prepareNativeUninstallPlan(session: HostSession, hostId: MarketplaceHostId): Promise<IssuedPlan> {
+export async function prepareNativeUninstallPlan(
+  session: IntegrationSession,
+  hostId: MarketplaceHostId,
+): Promise<IssuedPlan> {
   const blocked = (reason: string) => issueBlockedPlan(hostId, 'uninstall', reason);
   const program = session.programs.get(hostId);
   if (!program) {
@@ -76,7 +79,7 @@ export async function prepareNativeUninstallPlan(session: HostSession, hostId: M
   }
 }
 
-function issueUninstallPlan(session: HostSession, removal: PreparedNativeUninstall): IssuedPlan {
+function issueUninstallPlan(session: IntegrationSession, removal: PreparedNativeUninstall): IssuedPlan {
   const { hostId, program, record } = removal;
   const steps = [commandStep(program, PLUGIN_COMMANDS[hostId].uninstall)];
   return issuePlan(
@@ -104,7 +107,10 @@ function issueUninstallPlan(session: HostSession, removal: PreparedNativeUninsta
   );
 }
 
-async function assertNativeUninstallGuard(session: HostSession, removal: PreparedNativeUninstall): Promise<void> {
+async function assertNativeUninstallGuard(
+  session: IntegrationSession,
+  removal: PreparedNativeUninstall,
+): Promise<void> {
   const { hostId, program, marketplace: previewed, record, pluginTree } = removal;
   if (!session.stillRunsAs(hostId, program)) {
     throw new Error('The native host executable changed after the removal preview');
@@ -130,7 +136,7 @@ async function assertNativeUninstallGuard(session: HostSession, removal: Prepare
 }
 
 async function uninstallNativePluginWithArchive(
-  session: HostSession,
+  session: IntegrationSession,
   step: IntegrationPlanStep,
   { hostId, program, record, pluginTree }: PreparedNativeUninstall,
 ): Promise<CommandResult> {
@@ -153,7 +159,7 @@ async function uninstallNativePluginWithArchive(
 }
 
 /** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */
-async function doubtOfRemoval(session: HostSession, hostId: MarketplaceHostId): Promise<string | undefined> {
+async function doubtOfRemoval(session: IntegrationSession, hostId: MarketplaceHostId): Promise<string | undefined> {
   const but = (doubt: string) => `The host plugin manager returned success, but ${doubt}`;
   const listed = await listPlugins(session, hostId);
   if (!succeeded(listed)) return but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`);

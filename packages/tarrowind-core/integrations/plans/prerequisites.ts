@@ -1,14 +1,14 @@
 /** A plugin's hooks and server run on Node: no plan installs one where it could not start. */
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import type { HostSession } from '../hosts/host-session.ts';
 import { minimumNodeMajor } from '../hosts/host-table.ts';
+import type { IntegrationSession } from '../hosts/integration-session.ts';
 import { bareNodeCommand, nodeRuntimeCandidates, resolveNodeRuntime } from '../hosts/node-runtime.ts';
 import { isMarketplaceHost } from '../releases/release-folders.ts';
 import { issueBlockedPlan } from './blocked-plan.ts';
 import type { IssuedPlan } from './prepared-plan.ts';
 
 export async function prerequisiteBlockedReason(
-  session: HostSession,
+  session: IntegrationSession,
   hostId: IntegrationHostId,
 ): Promise<string | undefined> {
   if (session.includedRuntime) {
@@ -25,7 +25,7 @@ export async function prerequisiteBlockedReason(
 
 /** The blocked plan to give in place of the one asked for, if the prerequisite is not met. */
 export async function refuseWithoutPrerequisite(
-  session: HostSession,
+  session: IntegrationSession,
   hostId: IntegrationHostId,
   action: IntegrationAction,
 ): Promise<IssuedPlan | undefined> {
@@ -36,7 +36,7 @@ export async function refuseWithoutPrerequisite(
 
 const isEditor = (hostId: IntegrationHostId) => !isMarketplaceHost(hostId);
 
-function nodesThatCount(session: HostSession, hostId: IntegrationHostId): string[] {
+function nodesThatCount(session: IntegrationSession, hostId: IntegrationHostId): string[] {
   const program = session.programs.get(hostId);
   if (program?.commandPrefix.length && !program.env) return [program.executable];
   if (!isEditor(hostId) || session.platform === 'linux') return [bareNodeCommand(session.platform)];

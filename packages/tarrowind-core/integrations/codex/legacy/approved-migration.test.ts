@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
-import { HostSession } from '../../hosts/host-session.ts';
+import { IntegrationSession } from '../../hosts/integration-session.ts';
 import { runtimeCliLauncherScript } from '../../launcher/launcher-scripts.ts';
 import { successResult } from '../../runtime/command-runner.ts';
 import {
@@ -44,7 +44,7 @@ function legacyCodex() {
   };
   const runner = async (_: string, args: readonly string[]) =>
     successResult(JSON.stringify([args.includes('marketplace') ? marketplace : plugin]));
-  const session = new HostSession({ home, env: {}, runner });
+  const session = new IntegrationSession({ home, env: {}, runner });
   session.programs.set('codex', { executable: 'codex', commandPrefix: [] });
 
   const capture = async () => (await captureCodexLegacyMigration(session, true))!;

@@ -1,7 +1,7 @@
 /** The migration as a plan and an inspection see it: previewed, approved by the user, and carried out then or later. */
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import { legacyCacheVersion, mentionsLegacyCodexCache } from '../../inventory/legacy-cache-paths.ts';
 import { safeCliLauncherPath } from '../../launcher/launcher-path.ts';
@@ -31,7 +31,7 @@ export const codexLegacyCleanupStep = managedStep(
 
 /** The wiring in Codex's files, with the user's command `vextal` if that belongs to it. */
 export async function captureCodexLegacyMigration(
-  session: HostSession,
+  session: IntegrationSession,
   strict: boolean,
 ): Promise<CodexLegacyCapture | undefined> {
   const capture = await inspectCodexLegacyWiring(session.home, session.env, strict);
@@ -68,7 +68,7 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
 
 /** Fails, with the journal left waiting, unless the plugin in Codex can take over and our entries are as approved. */
 export async function applyCodexLegacyMigration(
-  session: HostSession,
+  session: IntegrationSession,
   approved: CodexLegacyCapture,
   transaction: CodexLegacyTransaction,
 ): Promise<CommandResult> {
@@ -83,7 +83,7 @@ export async function applyCodexLegacyMigration(
 
 /** The files as they are now: Codex writes to them when it installs a plugin, and the user may have too. */
 async function recaptureApprovedCodexLegacyMigration(
-  session: HostSession,
+  session: IntegrationSession,
   approved: CodexLegacyCapture,
 ): Promise<CodexLegacyCapture> {
   const now = await captureCodexLegacyMigration(session, true);
@@ -101,7 +101,7 @@ async function recaptureApprovedCodexLegacyMigration(
 
 /** Carries out a migration that the user approved and that did not come to begin. False if none is waiting. */
 export async function resumeApprovedCodexMigration(
-  session: HostSession,
+  session: IntegrationSession,
   capture: CodexLegacyCapture,
 ): Promise<boolean> {
   const transaction = await readCodexLegacyJournal(session.home);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { commandFailureText } from '../../files/failure-text.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { codexCacheSegments } from '../../inventory/codex-home.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { readMarketplaceState } from '../../inventory/marketplace-state.ts';
@@ -28,7 +28,7 @@ export const OWNER_FILES = [
 
 /** Passes only if Codex has our plugin, from our marketplace, enabled, whole and no older than the wiring. */
 export async function assertCodexNativeMigrationOwner(
-  session: HostSession,
+  session: IntegrationSession,
   capture: CodexLegacyCapture,
 ): Promise<void> {
   const host = session.hosts.codex;

@@ -1,6 +1,6 @@
 import type { IntegrationAction, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { findAgent, findAntigravityApplication } from '../../hosts/find-agent.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { refuseRepair } from '../../plans/blocked-plan.ts';
 import type { HostDriver } from '../../plans/host-driver.ts';
 import type { IssuedPlan } from '../../plans/prepared-plan.ts';
@@ -10,12 +10,12 @@ import type { InstallMode } from './plugin-roots.ts';
 
 /** Antigravity takes the plugin through `agy` where there is one, and else in a folder that the app fills. */
 export class AntigravityDriver implements HostDriver {
-  readonly #session: HostSession;
+  readonly #session: IntegrationSession;
   readonly #releases: ReleaseSource;
   /** How the last inspection found the agent, if it did. */
   #installMode: InstallMode | undefined;
 
-  constructor(session: HostSession, releases: ReleaseSource) {
+  constructor(session: IntegrationSession, releases: ReleaseSource) {
     this.#session = session;
     this.#releases = releases;
   }

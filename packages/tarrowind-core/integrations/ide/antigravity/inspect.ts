@@ -3,13 +3,13 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { commandFailureText } from '../../files/failure-text.ts';
 import type { FoundAgent, FoundCommandLine } from '../../hosts/find-agent.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
 import {
   applicationInspection,
   commandLineInspection,
   undetectedInspection,
   unprovenLeftovers,
 } from '../../hosts/inspection.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
@@ -37,7 +37,7 @@ function pathThatStopsPlans(home: string): Promise<{ attentionPath?: string }> {
 }
 
 export async function inspectWithAgy(
-  session: HostSession,
+  session: IntegrationSession,
   found: FoundAgent,
   commandLine: FoundCommandLine,
 ): Promise<IntegrationInspection> {

@@ -8,7 +8,7 @@ import { assertPathAbsent } from '../../files/entry-identity.ts';
 import { commandFailureText } from '../../files/failure-text.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 import { archiveNativePlugin, assertPinnedPluginTree } from '../../files/plugin-archive.ts';
-import type { AgentProgram, HostSession } from '../../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { appendArchiveNote } from '../../plans/run-steps.ts';
@@ -92,7 +92,7 @@ async function moveBack(archived: string, { pluginPath, plugin }: AntigravityUni
 
 /** For the root of `agy`, which must do the removing so that its registry forgets the plugin too. */
 export async function uninstallAntigravityCliPluginWithArchive(
-  session: HostSession,
+  session: IntegrationSession,
   agy: AgentProgram,
   removal: AntigravityUninstallPlan,
 ): Promise<CommandResult> {
@@ -111,7 +111,7 @@ export async function uninstallAntigravityCliPluginWithArchive(
 }
 
 export async function assertAntigravityUninstallCompleted(
-  session: HostSession,
+  session: IntegrationSession,
   removal: AntigravityUninstallPlan,
 ): Promise<void> {
   await assertPathAbsent(removal.pluginPath, REMOVED);

@@ -1,5 +1,5 @@
 import type { IntegrationAction, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import type { HostDriver } from '../../plans/host-driver.ts';
 import type { IssuedPlan } from '../../plans/prepared-plan.ts';
 import type { ReleaseSource } from '../../releases/release-source.ts';
@@ -8,12 +8,12 @@ import type { CursorOwnership } from './ownership-fields.ts';
 
 /** Cursor, into whose folders the app writes the plugin itself. The app inspects all day and seldom plans. */
 export class CursorDriver implements HostDriver {
-  readonly #session: HostSession;
+  readonly #session: IntegrationSession;
   readonly #releases: ReleaseSource;
   /** What the user was last shown, which decides the kind of plan that they get. */
   #ownership: CursorOwnership | undefined;
 
-  constructor(session: HostSession, releases: ReleaseSource) {
+  constructor(session: IntegrationSession, releases: ReleaseSource) {
     this.#session = session;
     this.#releases = releases;
   }

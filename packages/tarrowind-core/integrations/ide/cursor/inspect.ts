@@ -3,7 +3,6 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { findAgent } from '../../hosts/find-agent.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
 import {
   commandLineInspection,
   type Leftovers,
@@ -11,6 +10,7 @@ import {
   undetectedInspection,
   unprovenLeftovers,
 } from '../../hosts/inspection.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { attentionPathOf } from '../attention-path.ts';
 import { CURSOR_BACKUPS, captureCursorLegacyWiring } from './legacy/snapshot.ts';
@@ -28,7 +28,7 @@ export interface CursorFindings {
   ownership?: CursorOwnership;
 }
 
-export async function inspectCursorHost(session: HostSession): Promise<CursorFindings> {
+export async function inspectCursorHost(session: IntegrationSession): Promise<CursorFindings> {
   const found = await findAgent(session, 'cursor');
   const { commandLine } = found;
   if (!commandLine) {
@@ -61,7 +61,7 @@ export async function inspectCursorHost(session: HostSession): Promise<CursorFin
   return { inspection: { ...inspection, ...ownershipFields(ownership) }, ownership };
 }
 
-async function lookForExtension(session: HostSession): Promise<{ identity: string | null; error?: string }> {
+async function lookForExtension(session: IntegrationSession): Promise<{ identity: string | null; error?: string }> {
   try {
     return { identity: await queryCursorLegacyVsixIdentity(session) };
   } catch (error) {
@@ -70,7 +70,7 @@ async function lookForExtension(session: HostSession): Promise<{ identity: strin
   }
 }
 
-async function readOwnership(session: HostSession, extension: string | null): Promise<CursorOwnership> {
+async function readOwnership(session: IntegrationSession, extension: string | null): Promise<CursorOwnership> {
   const installed = await readCursorInstalledPlugin(session.home);
   if ((await readCursorBackendOwnership(session)) !== 'active') return { ...installed, extension };
   const imports = await captureCursorLegacyCompatibilityCacheDirectories(session.home).catch(() => undefined);
@@ -79,7 +79,7 @@ async function readOwnership(session: HostSession, extension: string | null): Pr
   return { ...installed, extension, backend: { revision, isOverlayStale } };
 }
 
-async function inspectLeftovers(session: HostSession): Promise<Leftovers> {
+async function inspectLeftovers(session: IntegrationSession): Promise<Leftovers> {
   const { home } = session;
   try {
     await settleCursor(session);

@@ -6,7 +6,7 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { type CodexLegacyCapture, inspectCodexLegacyWiring } from '../../codex/legacy/capture.ts';
 import { mayHaveUnfinishedWork } from '../../codex/unfinished-work.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 
 const WIRING_FOUND =
   'Tarrowind found exact legacy no-git Vextal wiring. Review the available migration to consolidate it into the native plugin; existing tasks remain unchanged.';
@@ -20,7 +20,7 @@ export interface LegacyWiring {
 }
 
 /** Gives what went wrong, if anything did. */
-export async function settleCodex({ home, env }: HostSession): Promise<string | undefined> {
+export async function settleCodex({ home, env }: IntegrationSession): Promise<string | undefined> {
   if (!(await mayHaveUnfinishedWork(home))) return undefined;
   const { recoverCodexPluginCache } = await import('../../codex/cache/recovery.ts');
   const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
@@ -34,7 +34,7 @@ export async function settleCodex({ home, env }: HostSession): Promise<string | 
 }
 
 /** With `resume`, a migration that the user approved and that was cut short is carried out now. */
-export async function inspectLegacyWiring(session: HostSession, resume: boolean): Promise<LegacyWiring> {
+export async function inspectLegacyWiring(session: IntegrationSession, resume: boolean): Promise<LegacyWiring> {
   let capture: CodexLegacyCapture | undefined;
   try {
     if (!(await inspectCodexLegacyWiring(session.home, session.env, false))) return {};
@@ -58,7 +58,7 @@ export function codexFields({ capture, error }: LegacyWiring): Partial<Integrati
 }
 
 /** For a plan, which must not go by a guess: whatever cannot be looked into is a failure. */
-export async function captureSettledWiring(session: HostSession): Promise<CodexLegacyCapture | undefined> {
+export async function captureSettledWiring(session: IntegrationSession): Promise<CodexLegacyCapture | undefined> {
   const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
   const { captureCodexLegacyMigration } = await import('../../codex/legacy/approved-migration.ts');
   await recoverCodexLegacyMigration(session.home);

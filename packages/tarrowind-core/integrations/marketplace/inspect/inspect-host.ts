@@ -2,8 +2,8 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { commandFailureText } from '../../files/failure-text.ts';
 import { findAgent } from '../../hosts/find-agent.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
 import { commandLineInspection, undetectedInspection } from '../../hosts/inspection.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import type { MarketplaceState } from '../../inventory/marketplace-state.ts';
 import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
@@ -23,7 +23,7 @@ interface Listed {
 }
 
 export async function inspectMarketplaceHost(
-  session: HostSession,
+  session: IntegrationSession,
   hostId: MarketplaceHostId,
 ): Promise<IntegrationInspection> {
   const isCodex = hostId === 'codex';
@@ -54,7 +54,7 @@ export async function inspectMarketplaceHost(
   return inspection;
 }
 
-async function askLists(session: HostSession, hostId: MarketplaceHostId): Promise<Listed> {
+async function askLists(session: IntegrationSession, hostId: MarketplaceHostId): Promise<Listed> {
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
   const mention = hostId === 'codex' ? failure : marketplace.source;
   const lost = mention && (await lostRelease(session.home, hostId, mention));

@@ -2,8 +2,8 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import type { FoundAgent } from '../../hosts/find-agent.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
 import { type Leftovers, remainingLeftovers, unprovenLeftovers } from '../../hosts/inspection.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { windowsCodexStoreAppInstalled } from '../../hosts/windows-programs.ts';
 import { CODEX_CACHE_SEGMENTS, wayFromHome } from '../../inventory/codex-home.ts';
 import {
@@ -19,11 +19,14 @@ const ONLY_CLAUDE_DESKTOP =
 const ONLY_CODEX_STORE_APP =
   'The Codex desktop app (Microsoft Store) is installed, but its package does not let Tarrowind run the bundled codex CLI. Install the Codex CLI (npm install -g @openai/codex), then Refresh to let Tarrowind manage Vextal for Codex.';
 
-export function inspectUndetectedIntegration(session: HostSession, found: FoundAgent): Promise<Leftovers> {
+export function inspectUndetectedIntegration(session: IntegrationSession, found: FoundAgent): Promise<Leftovers> {
   return (found.host.hostId === 'codex' ? leftInCodex : leftInClaudeCode)(session, found).catch(unprovenLeftovers);
 }
 
-async function leftInClaudeCode(session: HostSession, { host, applicationPath }: FoundAgent): Promise<Leftovers> {
+async function leftInClaudeCode(
+  session: IntegrationSession,
+  { host, applicationPath }: FoundAgent,
+): Promise<Leftovers> {
   const { home } = session;
   const legacyMarketplace = ['.vextal', 'claude', 'marketplace', 'vextal'];
   const remains =
@@ -35,7 +38,7 @@ async function leftInClaudeCode(session: HostSession, { host, applicationPath }:
   return { installed: false, ...(applicationPath && { detail: ONLY_CLAUDE_DESKTOP }) };
 }
 
-async function leftInCodex(session: HostSession, { host }: FoundAgent): Promise<Leftovers> {
+async function leftInCodex(session: IntegrationSession, { host }: FoundAgent): Promise<Leftovers> {
   const { home, env } = session;
   const realHome = await realpath(home);
   const codexHome = env.CODEX_HOME?.trim() || join(home, '.codex');

@@ -1,7 +1,7 @@
 import { dirname, join, sep } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { commandFailureText } from '../../files/failure-text.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { type MarketplaceState, readMarketplaceState } from '../../inventory/marketplace-state.ts';
 import { isReleaseName, type MarketplaceHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
@@ -9,7 +9,7 @@ import { succeeded } from '../../runtime/command-runner.ts';
 
 /** Asks the agent whose marketplace stands under our name, and leaves the answer in the session. */
 export async function refreshNativeMarketplace(
-  session: HostSession,
+  session: IntegrationSession,
   hostId: MarketplaceHostId,
 ): Promise<{ marketplace: MarketplaceState; failure: string | undefined }> {
   const host = session.hosts[hostId];

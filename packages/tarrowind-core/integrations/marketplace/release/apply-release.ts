@@ -8,7 +8,7 @@ import type {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { applyCodexLegacyMigration } from '../../codex/legacy/approved-migration.ts';
 import { beginCodexLegacyMigration, type CodexLegacyTransaction } from '../../codex/legacy/journal.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { hasNativeCliDispatcher } from '../../launcher/native-dispatcher.ts';
 import { migrateLegacyCliLauncher } from '../../launcher/replace-launcher.ts';
 import { sameStepCommand } from '../../plans/plan.ts';
@@ -24,7 +24,7 @@ import { type PreparedNativeMarketplace, pluginFactsOf } from './prepared-releas
 
 /** Never fails: a failure is a result. No release folder is ever removed, for the agent may have it registered. */
 export async function applyNativeMarketplacePlan(
-  session: HostSession,
+  session: IntegrationSession,
   release: PreparedNativeMarketplace,
   plan: IntegrationPlan,
 ): Promise<IntegrationApplyResult> {
@@ -53,7 +53,10 @@ export async function applyNativeMarketplacePlan(
   }
 }
 
-async function assertAsPreviewed(session: HostSession, { artifact, program, previewed }: PreparedNativeMarketplace) {
+async function assertAsPreviewed(
+  session: IntegrationSession,
+  { artifact, program, previewed }: PreparedNativeMarketplace,
+) {
   const inspection = await inspectMarketplaceHost(session, artifact.host);
   if (
     inspection.inspectionError ||
@@ -67,7 +70,7 @@ async function assertAsPreviewed(session: HostSession, { artifact, program, prev
 }
 
 async function perform(
-  session: HostSession,
+  session: IntegrationSession,
   release: PreparedNativeMarketplace,
   step: IntegrationPlanStep,
   cache: CacheProtection,

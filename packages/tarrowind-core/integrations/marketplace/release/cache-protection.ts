@@ -2,7 +2,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { backupCodexPluginCache } from '../../codex/cache/backup.ts';
 import { activeCodexCacheRecords, type CodexCacheRecovery, retainedFiles } from '../../codex/cache/record.ts';
 import { finishCodexCacheRecovery, restoreCodexPluginCache } from '../../codex/cache/restore.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts';
 import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
@@ -22,7 +22,10 @@ export class CacheProtection {
     );
   }
 
-  async begin({ home, env }: HostSession, { artifact, previewed, legacy }: PreparedNativeMarketplace): Promise<void> {
+  async begin(
+    { home, env }: IntegrationSession,
+    { artifact, previewed, legacy }: PreparedNativeMarketplace,
+  ): Promise<void> {
     const mustBeCached = previewed.installed && !legacy;
     if (mustBeCached && !previewed.version)
       throw new Error('The installed Codex plugin has no verifiable cache version');

@@ -1,5 +1,5 @@
 import { commandFailureText } from '../../files/failure-text.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText, parseJsonLenient } from '../../inventory/lenient-json.ts';
 import { findProductPluginRecords } from '../../inventory/plugin-records.ts';
 import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
@@ -11,7 +11,7 @@ import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
 /** Passes only if the agent itself lists exactly this release; only then is the user's `vextal` command led to it. */
 export async function confirmNativeRelease(
-  session: HostSession,
+  session: IntegrationSession,
   { artifact, directory }: PreparedNativeMarketplace,
 ): Promise<void> {
   const { host: hostId, version } = artifact;
@@ -34,7 +34,7 @@ export async function confirmNativeRelease(
   await activateNativeRelease(session.home, artifact);
 }
 
-async function listedPlugin(session: HostSession, hostId: MarketplaceHostId): Promise<PluginInventoryState> {
+async function listedPlugin(session: IntegrationSession, hostId: MarketplaceHostId): Promise<PluginInventoryState> {
   const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
   const text = inventoryText(listed);
   if (!succeeded(listed) || findProductPluginRecords(hostId, parseJsonLenient(text)).length !== 1) {

@@ -1,7 +1,7 @@
 import type { IntegrationInspection, IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { codexLegacyCleanupStep } from '../../codex/legacy/approved-migration.ts';
 import type { CodexLegacyCapture } from '../../codex/legacy/capture.ts';
-import type { AgentProgram } from '../../hosts/host-session.ts';
+import type { AgentProgram } from '../../hosts/integration-session.ts';
 import { type LauncherMigration, launcherMigrationStep } from '../../launcher/legacy-launchers.ts';
 import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts';
 import { commandStep, PLUGIN_COMMANDS, registerCommand } from '../plugin-commands.ts';

@@ -1,6 +1,6 @@
 /** The plan that installs or updates the plugin in Claude Code or Codex, from a marketplace folder that we lay out. */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../plans/plan.ts';
@@ -28,7 +28,7 @@ export interface ReleaseRequest {
 }
 
 export async function prepareNativeMarketplacePlan(
-  session: HostSession,
+  session: IntegrationSession,
   releases: ReleaseSource,
   { hostId, action, maintenance }: ReleaseRequest,
 ): Promise<IssuedPlan> {
@@ -78,7 +78,7 @@ export async function prepareNativeMarketplacePlan(
 }
 
 function issueReleasePlan(
-  session: HostSession,
+  session: IntegrationSession,
   action: ReleaseRequest['action'],
   release: PreparedNativeMarketplace,
 ): IssuedPlan {

@@ -10,7 +10,7 @@ import type {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { syncDirectory, syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
-import type { AgentProgram, HostSession } from '../../../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
 import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
@@ -39,7 +39,7 @@ export interface PreparedInstall {
 }
 
 export async function applyAntigravityInstall(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   install: PreparedInstall,
 ): Promise<IntegrationApplyResult> {
@@ -51,7 +51,7 @@ export async function applyAntigravityInstall(
 
 /** Also for `agy` alone: a copy that it leaves half done could never be proven to be ours, and would block every plan. */
 async function installWithRollback(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   { artifact, target, legacy, agy }: PreparedInstall,
 ): Promise<IntegrationApplyResult> {

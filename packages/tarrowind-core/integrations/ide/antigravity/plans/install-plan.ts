@@ -1,7 +1,7 @@
 /** The plan of an install or an update: into the root that has the plugin, or else the one that the agent offers. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -25,7 +25,7 @@ const LEGACY_CLEANUP = managedStep(
 );
 
 export async function prepareAntigravityInstallPlan(
-  session: HostSession,
+  session: IntegrationSession,
   releases: ReleaseSource,
   { action, maintenance }: { action: Action; maintenance: boolean },
   installMode: InstallMode | undefined,
@@ -86,7 +86,7 @@ function whyNoUpdate(installed: string, published: string): string | undefined {
     : `Antigravity already has Vextal ${installed}, which is newer than the signed catalog version ${published}. Update refused to downgrade it.`;
 }
 
-function issueInstallPlan(session: HostSession, action: Action, install: PreparedInstall): IssuedPlan {
+function issueInstallPlan(session: IntegrationSession, action: Action, install: PreparedInstall): IssuedPlan {
   const { artifact, legacy, agy } = install;
   const steps = [installStep(session.home, action, install), ...(legacy ? [LEGACY_CLEANUP] : [])];
   const restartRequired = artifact.restart !== 'none';

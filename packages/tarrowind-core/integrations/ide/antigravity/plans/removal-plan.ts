@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameIdentity } from '../../../files/entry-identity.ts';
-import type { AgentProgram, HostSession } from '../../../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -23,7 +23,10 @@ import {
 
 const blocked = (reason: string) => issueBlockedPlan('antigravity', 'uninstall', reason);
 
-export async function prepareAntigravityUninstallPlan(session: HostSession, isDetected: boolean): Promise<IssuedPlan> {
+export async function prepareAntigravityUninstallPlan(
+  session: IntegrationSession,
+  isDetected: boolean,
+): Promise<IssuedPlan> {
   if (!isDetected) return blocked('Antigravity has not been detected. Refresh integrations before removing Vextal.');
   try {
     const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
@@ -59,7 +62,7 @@ export async function prepareAntigravityUninstallPlan(session: HostSession, isDe
 
 /** With `agy` exactly when the plugin lies in its root. */
 function issueRemovalPlan(
-  session: HostSession,
+  session: IntegrationSession,
   agy: AgentProgram | undefined,
   removal: AntigravityUninstallPlan,
 ): IssuedPlan {
@@ -103,7 +106,7 @@ function removalStep(agy: AgentProgram | undefined, removal: AntigravityUninstal
 }
 
 async function removeAndConfirm(
-  session: HostSession,
+  session: IntegrationSession,
   agy: AgentProgram | undefined,
   removal: AntigravityUninstallPlan,
 ): Promise<CommandResult> {

@@ -5,7 +5,7 @@ import { rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, readDirectoryState } from '../../../files/entry-identity.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import { type CommandResult, failureResult, succeeded, successResult } from '../../../runtime/command-runner.ts';
 import { managedCursorPluginPath } from '../../managed-roots.ts';
@@ -40,7 +40,7 @@ const UNCONFIRMED = 'Cursor no longer confirms the backend Vextal owner';
 const failed = (error: unknown) => failureResult(errorMessage(error), 'CURSOR_NATIVE_UPDATE_FAILED');
 
 export async function applyCursorOverlayUpdate(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   change: PreparedChange,
   overlay: Overlay,
@@ -52,7 +52,7 @@ export async function applyCursorOverlayUpdate(
 }
 
 /** With no plugin to lose it needs no journal: should the overlay fail, the next inspection finds it stale. */
-async function installCursorBackendOverlay(session: HostSession, change: PreparedChange, overlay: Overlay) {
+async function installCursorBackendOverlay(session: IntegrationSession, change: PreparedChange, overlay: Overlay) {
   const { artifact, snapshot } = change;
   const { parent, destination } = await recoverCursorManagedInstall(session.home, true);
   if ((await readDirectoryState(destination, 'Cursor Vextal plugin')) !== 'missing') {
@@ -78,7 +78,7 @@ async function installCursorBackendOverlay(session: HostSession, change: Prepare
 }
 
 /** A rollback brings the previous plugin back. It leaves the overlay, which is then stale. */
-async function replaceInstalledPlugin(session: HostSession, change: PreparedChange, overlay: Overlay) {
+async function replaceInstalledPlugin(session: IntegrationSession, change: PreparedChange, overlay: Overlay) {
   const { artifact, snapshot, guard } = change;
   await assertBackendOwnerActive(session, OWNER_LOST);
   const nothingToMigrate = { ...snapshot, files: [], directories: [] };
@@ -98,14 +98,18 @@ async function replaceInstalledPlugin(session: HostSession, change: PreparedChan
   return { ...result, stderr: await settleAfter(result.stderr, session, handle) };
 }
 
-async function writeOverlay(session: HostSession, snapshot: CursorLegacySnapshot, overlay: Overlay): Promise<void> {
+async function writeOverlay(
+  session: IntegrationSession,
+  snapshot: CursorLegacySnapshot,
+  overlay: Overlay,
+): Promise<void> {
   await assertBackendOwnerActive(session, UNCONFIRMED);
   await assertCursorBackendOverlaySnapshot(session, snapshot);
   await applyCursorBackendCacheOverlay(snapshot, overlay);
 }
 
 async function finalizeCursorBackendOverlayTransaction(
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   snapshot: CursorLegacySnapshot,
   overlay: Overlay,

@@ -1,7 +1,7 @@
 /** Carries out an install, update or repair: the plugin and the clearing of all legacy items, as one transaction. */
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
 import { assertCursorLegacySnapshot } from '../legacy/current-state.ts';
@@ -20,7 +20,7 @@ import {
 } from './within-transaction.ts';
 
 export async function applyCursorRelease(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   change: PreparedChange,
 ): Promise<IntegrationApplyResult> {
@@ -43,7 +43,7 @@ export async function applyCursorRelease(
 }
 
 async function installAsSoleOwner(
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   { artifact, snapshot }: PreparedChange,
 ): Promise<CommandResult> {

@@ -6,7 +6,7 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps, stepResultOf } from '../../../plans/run-steps.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
@@ -32,7 +32,7 @@ import {
 } from './within-transaction.ts';
 
 export async function applyCursorRemoval(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   preview: CursorUninstallPreview,
 ): Promise<IntegrationApplyResult> {
@@ -42,7 +42,7 @@ export async function applyCursorRemoval(
 }
 
 export async function applyCursorBackendRemoval(
-  session: HostSession,
+  session: IntegrationSession,
   plan: IntegrationPlan,
   change: PreparedChange,
   preview: CursorUninstallPreview,
@@ -68,7 +68,7 @@ export async function applyCursorBackendRemoval(
 }
 
 /** Performs all steps but the last. */
-async function detachBackend(session: HostSession, plan: IntegrationPlan, change: PreparedChange) {
+async function detachBackend(session: IntegrationSession, plan: IntegrationPlan, change: PreparedChange) {
   const { artifact, snapshot, guard } = change;
   const handle = await beginCursorOuterTransaction(session, artifact, snapshot, guard);
   try {
@@ -95,14 +95,14 @@ function requireSuccess(result: CommandResult, what: string): void {
   if (!succeeded(result)) throw new Error(`${what}: ${result.stderr || result.errorCode}`);
 }
 
-function removeAsSoleOwner(session: HostSession, preview: CursorUninstallPreview): Promise<CommandResult> {
+function removeAsSoleOwner(session: IntegrationSession, preview: CursorUninstallPreview): Promise<CommandResult> {
   return uninstallCursorLocalPlugin(session.home, preview, async () => {
     await assertCursorMarketplaceAbsent(session.home, undefined, 'uninstall');
     await assertCursorLegacyVsixAbsentForNativeUninstall(session);
   });
 }
 
-async function assertCursorLegacyVsixAbsentForNativeUninstall(session: HostSession): Promise<void> {
+async function assertCursorLegacyVsixAbsentForNativeUninstall(session: IntegrationSession): Promise<void> {
   const identity = await queryCursorLegacyVsixIdentity(session);
   if (!identity) return;
   throw new Error(

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { sameStepCommand } from '../../../plans/plan.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
 import type { CommandResult } from '../../../runtime/command-runner.ts';
@@ -25,14 +25,14 @@ export interface PreparedChange {
   guard: CursorInstalledGuard;
 }
 
-export async function assertStillAsPreviewed(session: HostSession, { artifact, snapshot }: PreparedChange) {
+export async function assertStillAsPreviewed(session: IntegrationSession, { artifact, snapshot }: PreparedChange) {
   await settleCursor(session);
   await assertPreparedCursorTree(artifact);
   await assertCursorLegacySnapshot(session, snapshot);
 }
 
 export function publishPlugin(
-  { home }: HostSession,
+  { home }: IntegrationSession,
   { realHome, journal }: CursorTransactionHandle,
   artifact: PreparedArtifact,
   checks: InstallChecks,
@@ -43,14 +43,17 @@ export function publishPlugin(
   return installCursorLocalPlugin(home, artifact, { id, destination, assertUnchanged }, checks);
 }
 
-export async function recordInstalled({ home }: HostSession, { journal }: CursorTransactionHandle): Promise<void> {
+export async function recordInstalled(
+  { home }: IntegrationSession,
+  { journal }: CursorTransactionHandle,
+): Promise<void> {
   await verifyCursorTree(managedCursorPluginPath(home), journal.record.installedNativeFiles);
   await journal.update({ phase: 'native-installed' });
 }
 
 /** Performs one of `legacySteps`. */
 export function performLegacyStep(
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   snapshot: ScopedLegacySnapshot,
   step: IntegrationPlanStep,
@@ -63,7 +66,7 @@ export function performLegacyStep(
 /** Settles a transaction in which something failed. Gives the failure's text, and its own after it if it fails too. */
 export function settleAfter(
   failure: string,
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   what = 'Cursor transaction',
 ): Promise<string> {

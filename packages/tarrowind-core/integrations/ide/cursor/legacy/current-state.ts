@@ -1,5 +1,5 @@
 /** Takes a snapshot from all the places that have a say in it, and tells later whether it still holds. */
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../../launcher/legacy-launchers.ts';
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { captureCursorLegacyCompatibilityCacheDirectories } from '../owners/retired-imports.ts';
@@ -13,7 +13,7 @@ export interface ScopedLegacySnapshot extends CursorLegacySnapshot {
 }
 
 export async function captureCursorLegacySnapshot(
-  session: HostSession,
+  session: IntegrationSession,
   scope: LegacyScope,
 ): Promise<ScopedLegacySnapshot> {
   const { home } = session;
@@ -23,7 +23,10 @@ export async function captureCursorLegacySnapshot(
   return { ...(await captureCursorLegacyWiring(home, identity, launcher, retiredImports)), scope };
 }
 
-export async function assertCursorLegacySnapshot(session: HostSession, snapshot: ScopedLegacySnapshot): Promise<void> {
+export async function assertCursorLegacySnapshot(
+  session: IntegrationSession,
+  snapshot: ScopedLegacySnapshot,
+): Promise<void> {
   if (sameCursorLegacySnapshot(snapshot, await captureCursorLegacySnapshot(session, snapshot.scope))) return;
   throw new Error('Cursor legacy integration state changed after preview; Tarrowind left the native plugin untouched');
 }

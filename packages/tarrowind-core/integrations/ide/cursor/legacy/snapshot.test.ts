@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { CURSOR_PATHS, writeCleanCursor, writeLegacyCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { HostSession } from '../../../hosts/host-session.ts';
+import { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { assertCursorLegacySnapshot, captureCursorLegacySnapshot } from './current-state.ts';
 
 const HOOKS = '.cursor/hooks.json';
@@ -18,7 +18,7 @@ beforeEach(() => {
   writeLegacyCursor(home);
 });
 
-const capture = () => captureCursorLegacySnapshot(new HostSession({ home }), 'everything');
+const capture = () => captureCursorLegacySnapshot(new IntegrationSession({ home }), 'everything');
 const write = (path: string, text: string) => writeFiles(home, { [path]: text });
 const edit = (path: string, from: string, to: string) =>
   write(path, readFileSync(join(home, path), 'utf8').replace(from, to));
@@ -93,7 +93,7 @@ describe("Cursor's legacy items", () => {
   });
 
   it.each(['everything', 'wiring'] as const)('are looked for again as they were at first: %s', async (scope) => {
-    const session = new HostSession({ home });
+    const session = new IntegrationSession({ home });
     const snapshot = await captureCursorLegacySnapshot(session, scope);
     await assertCursorLegacySnapshot(session, snapshot);
     rmSync(join(home, '.cursor/commands/vextal-status.md'));

@@ -4,11 +4,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 
 export type BackendOwnership = 'active' | 'inactive' | 'unknown';
 
-type Computer = Pick<HostSession, 'home' | 'platform' | 'env'>;
+type Computer = Pick<IntegrationSession, 'home' | 'platform' | 'env'>;
 
 // The database can be gigabytes and the query holds the event loop. A range goes by the index, where LIKE reads it all.
 const INSTALLED_IDS = `SELECT value FROM ItemTable

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { CURSOR_PATHS, writeCleanCursor, writeLegacyCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { HostSession } from '../../../hosts/host-session.ts';
+import { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
 import { queryCursorLegacyVsixIdentity } from './legacy-extension.ts';
 
@@ -12,7 +12,7 @@ const REGISTRY = '.cursor/extensions/extensions.json';
 
 describe("the old extension in Cursor's list", () => {
   function ask(answer: CommandResult) {
-    const session = new HostSession({ runner: async () => answer });
+    const session = new IntegrationSession({ runner: async () => answer });
     session.programs.set('cursor', { executable: 'cursor', commandPrefix: [] });
     return queryCursorLegacyVsixIdentity(session);
   }
@@ -39,7 +39,7 @@ describe("the old extension in Cursor's registry", () => {
     writeLegacyCursor(homedir());
   });
 
-  const ask = () => queryCursorLegacyVsixIdentity(new HostSession());
+  const ask = () => queryCursorLegacyVsixIdentity(new IntegrationSession());
   const remove = (path: string) => rmSync(join(homedir(), path), { recursive: true });
   function register(...changes: object[]) {
     const [entry] = JSON.parse(readFileSync(join(homedir(), REGISTRY), 'utf8'));

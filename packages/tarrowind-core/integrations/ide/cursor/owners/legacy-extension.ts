@@ -6,7 +6,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { commandFailureText } from '../../../files/failure-text.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { succeeded } from '../../../runtime/command-runner.ts';
 import { isStrictVersion } from '../../../versions.ts';
@@ -37,7 +37,7 @@ interface QueryOptions {
 
 /** Such as "vextal.vextal-cursor@1.4.0". Asked anew every time, since Cursor may change its extensions at any moment. */
 export async function queryCursorLegacyVsixIdentity(
-  session: HostSession,
+  session: IntegrationSession,
   options?: QueryOptions,
 ): Promise<string | null> {
   if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home, options);
@@ -47,7 +47,10 @@ export async function queryCursorLegacyVsixIdentity(
   return parseCursorExtensionList(result.stdout);
 }
 
-export async function assertCursorLegacyVsixIdentity(session: HostSession, expected: string | null): Promise<void> {
+export async function assertCursorLegacyVsixIdentity(
+  session: IntegrationSession,
+  expected: string | null,
+): Promise<void> {
   const found = await queryCursorLegacyVsixIdentity(session);
   if (found === expected) return;
   throw new Error(

@@ -1,6 +1,6 @@
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import type { IssuedPlan } from '../../../plans/prepared-plan.ts';
 import { refuseWithoutPrerequisite } from '../../../plans/prerequisites.ts';
@@ -17,7 +17,7 @@ const NOT_DETECTED =
 
 /** `seen` is what the last inspection found. Each kind of plan looks again before it relies on any of it. */
 export async function prepareCursorPlan(
-  session: HostSession,
+  session: IntegrationSession,
   releases: ReleaseSource,
   { action, maintenance }: { action: IntegrationAction; maintenance: boolean },
   seen: CursorOwnership | undefined,
@@ -35,7 +35,7 @@ export async function prepareCursorPlan(
   return refusal ?? prepareCursorReleasePlan(session, releases, { action, maintenance });
 }
 
-async function unsettledReason(session: HostSession): Promise<string | undefined> {
+async function unsettledReason(session: IntegrationSession): Promise<string | undefined> {
   let what = 'Tarrowind could not safely recover an interrupted Cursor uninstall';
   try {
     await recoverCursorUninstallTransaction(session.home);

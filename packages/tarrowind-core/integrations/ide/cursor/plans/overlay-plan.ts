@@ -1,6 +1,6 @@
 /** The preview of an update where Cursor's marketplace has a retired import installed, which we cannot take from it. */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -26,7 +26,7 @@ import { refuseAsCurrent, refuseDowngrade, targetOf, withArtifact } from './with
 const blocked = (reason: string) => issueBlockedPlan('cursor', 'update', reason);
 
 export async function prepareCursorBackendOverlayPlan(
-  session: HostSession,
+  session: IntegrationSession,
   releases: ReleaseSource,
 ): Promise<IssuedPlan> {
   try {
@@ -39,7 +39,7 @@ export async function prepareCursorBackendOverlayPlan(
 }
 
 /** A text is the reason to refuse. */
-async function captureState(session: HostSession): Promise<Omit<PreparedChange, 'artifact'> | string> {
+async function captureState(session: IntegrationSession): Promise<Omit<PreparedChange, 'artifact'> | string> {
   const { plugin, localManaged, legacyCompatibilityState } = await readCursorInstalledPlugin(session.home);
   if (legacyCompatibilityState === 'absent' || (await readCursorBackendOwnership(session)) !== 'active') {
     return 'Cursor no longer reports the obsolete Vextal import. Refresh and check again.';
@@ -63,7 +63,7 @@ async function captureState(session: HostSession): Promise<Omit<PreparedChange, 
   return { snapshot, guard };
 }
 
-async function decide(session: HostSession, change: PreparedChange): Promise<IssuedPlan> {
+async function decide(session: IntegrationSession, change: PreparedChange): Promise<IssuedPlan> {
   const { artifact, snapshot, guard } = change;
   const order = guard.state === 'installed' ? compareVersions(artifact.version, guard.version) : 1;
   if (guard.state === 'installed' && order < 0) return refuseDowngrade('update', guard.version, artifact.version);

@@ -1,7 +1,7 @@
 /** The preview of an install, update or repair. It is given only where our plugin will be the one owner. */
 import type { IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -58,7 +58,7 @@ export function otherOwnerReason({ legacyCompatibilityState: state, mode }: Curs
 }
 
 export async function prepareCursorReleasePlan(
-  session: HostSession,
+  session: IntegrationSession,
   releases: ReleaseSource,
   request: ReleaseRequest,
 ): Promise<IssuedPlan> {
@@ -75,7 +75,7 @@ export async function prepareCursorReleasePlan(
 
 /** A text is the reason to refuse. */
 async function captureState(
-  session: HostSession,
+  session: IntegrationSession,
   { action, maintenance }: ReleaseRequest,
 ): Promise<Omit<PreparedChange, 'artifact'> | string> {
   const { home } = session;
@@ -107,7 +107,7 @@ async function chooseGuard(
   return isStrictVersion(version) ? guardInstalledPlugin(home, version) : REFUSALS.unversioned;
 }
 
-async function decide(session: HostSession, request: ReleaseRequest, change: PreparedChange) {
+async function decide(session: IntegrationSession, request: ReleaseRequest, change: PreparedChange) {
   const { action, maintenance } = request;
   const { artifact, guard, snapshot } = change;
   if (guard.state === 'missing') return offer(session, request, change);
@@ -125,7 +125,7 @@ async function decide(session: HostSession, request: ReleaseRequest, change: Pre
 }
 
 function offer(
-  session: HostSession,
+  session: IntegrationSession,
   { action, maintenance }: ReleaseRequest,
   change: PreparedChange,
   findings?: Pick<IntegrationPlan, 'installedArtifactMatchesTarget'>,

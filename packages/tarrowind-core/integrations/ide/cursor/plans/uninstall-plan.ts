@@ -1,7 +1,7 @@
 /** The preview of a removal. It is refused while another owner would keep the plugin running, unless we can detach it. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan, type PreparedPlan } from '../../../plans/prepared-plan.ts';
@@ -22,13 +22,13 @@ import { withArtifact } from './with-artifact.ts';
 
 const blocked = (reason: string) => issueBlockedPlan('cursor', 'uninstall', reason);
 
-export function prepareCursorUninstallPlan(session: HostSession, releases: ReleaseSource): Promise<IssuedPlan> {
+export function prepareCursorUninstallPlan(session: IntegrationSession, releases: ReleaseSource): Promise<IssuedPlan> {
   return prepare(session, releases).catch((error) =>
     blocked(`Tarrowind could not safely prepare the owned Cursor uninstall: ${errorMessage(error)}`),
   );
 }
 
-async function prepare(session: HostSession, releases: ReleaseSource): Promise<IssuedPlan> {
+async function prepare(session: IntegrationSession, releases: ReleaseSource): Promise<IssuedPlan> {
   const extension = await queryCursorLegacyVsixIdentity(session);
   if (extension) {
     return blocked(
@@ -68,7 +68,11 @@ async function prepare(session: HostSession, releases: ReleaseSource): Promise<I
   });
 }
 
-async function prepareBackendRemoval(session: HostSession, releases: ReleaseSource, preview: CursorUninstallPreview) {
+async function prepareBackendRemoval(
+  session: IntegrationSession,
+  releases: ReleaseSource,
+  preview: CursorUninstallPreview,
+) {
   const { version, pluginPath, pluginIdentity: identity } = preview;
   const snapshot = await captureCursorLegacySnapshot(session, 'wiring');
   if (retiredImportPaths(snapshot).length === 0) {

@@ -12,7 +12,7 @@ import {
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries, snapshotTree } from '../../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
 import { CURSOR_PLUGIN_RELATIVE_HOME, managedCursorPaths } from '../../managed-roots.ts';
@@ -49,7 +49,7 @@ const ROLLBACK = 'Cursor native rollback';
 
 /** Earlier transactions must have been settled. */
 export async function beginCursorOuterTransaction(
-  session: HostSession,
+  session: IntegrationSession,
   artifact: PreparedArtifact,
   snapshot: ScopedLegacySnapshot,
   guard: CursorInstalledGuard,

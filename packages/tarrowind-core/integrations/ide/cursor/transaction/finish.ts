@@ -1,6 +1,6 @@
 /** After the last step: makes sure that the new plugin is whole and Cursor's only one, and commits. */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { readCursorMarketplaceInventory } from '../owners/marketplace-cache.ts';
 import { assertCursorCompatibilityCacheSet } from '../owners/retired-imports.ts';
@@ -16,7 +16,7 @@ interface Objection {
 }
 
 /** After a failure the transaction is still open, and the caller's to settle. */
-export async function finalizeCursorOuterTransaction(session: HostSession, handle: CursorTransactionHandle) {
+export async function finalizeCursorOuterTransaction(session: IntegrationSession, handle: CursorTransactionHandle) {
   const { journal } = handle;
   const objection = await findObjection(session, handle);
   if (objection) {
@@ -28,7 +28,10 @@ export async function finalizeCursorOuterTransaction(session: HostSession, handl
   await recoverCursorOuterTransaction(session, handle);
 }
 
-async function findObjection(session: HostSession, handle: CursorTransactionHandle): Promise<Objection | undefined> {
+async function findObjection(
+  session: IntegrationSession,
+  handle: CursorTransactionHandle,
+): Promise<Objection | undefined> {
   const extension = await queryCursorLegacyVsixIdentity(session);
   if (extension) {
     return {

@@ -5,7 +5,7 @@
 import { dirname } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { commandFailureText } from '../../../files/failure-text.ts';
-import type { AgentProgram, HostSession } from '../../../hosts/host-session.ts';
+import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
 import { runNotedCommand } from '../../running-command.ts';
 import type { CursorLegacySnapshot } from '../legacy/snapshot.ts';
@@ -18,7 +18,7 @@ export const UNINSTALL_EXTENSION_ARGS = ['--uninstall-extension', LEGACY_EXTENSI
 
 /** What Cursor reports afterwards decides the result, whatever the command's exit code. */
 export async function uninstallCursorLegacyVsix(
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   snapshot: CursorLegacySnapshot,
 ): Promise<CommandResult> {
@@ -76,7 +76,7 @@ export async function uninstallCursorLegacyVsix(
 
 /** Gives the program to run. */
 async function checkBeforehand(
-  session: HostSession,
+  session: IntegrationSession,
   handle: CursorTransactionHandle,
   snapshot: CursorLegacySnapshot,
 ): Promise<AgentProgram> {

@@ -1,7 +1,7 @@
 /** Ends a transaction, open or interrupted. The journal decides the direction, and keeps it until all is done. */
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { HostSession } from '../../../hosts/host-session.ts';
+import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { assertNoCommandRunning } from '../../running-command.ts';
 import { recoverCursorManagedInstall } from '../install/recover-install.ts';
 import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
@@ -15,7 +15,7 @@ import { commitCursorOuterJournal } from './roll-forward.ts';
 type ExtensionQuery = () => Promise<string | null>;
 
 /** Settles the `open` transaction, or else one that is found on the disk. */
-export async function recoverCursorOuterTransaction(session: HostSession, open?: CursorTransactionHandle) {
+export async function recoverCursorOuterTransaction(session: IntegrationSession, open?: CursorTransactionHandle) {
   await open?.journal.restore();
   const handle = open ?? (await readCursorOuterJournal(session.home));
   if (!handle) return;

@@ -5,7 +5,7 @@ import {
   writeInstalledCursorPlugin,
   writeLegacyCursor,
 } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
-import { HostSession } from '../../../../hosts/host-session.ts';
+import { IntegrationSession } from '../../../../hosts/integration-session.ts';
 import { type CommandResult, type CommandRunner, succeeded } from '../../../../runtime/command-runner.ts';
 import { layOutRelease } from '../../../../testing/crash-proof.ts';
 import { laidOutArtifact, runnerOf } from '../../../../testing/quick-manager.ts';
@@ -26,8 +26,8 @@ export function writeLegacyHome(home: string, { registered = true } = {}): void 
   writeLegacyCursor(home, { registered });
 }
 
-function cursorSession(home: string, runner: CommandRunner = standInCursor): HostSession {
-  const session = new HostSession({ home, runner, cursorLegacyInventoryMode: 'filesystem' });
+function cursorSession(home: string, runner: CommandRunner = standInCursor): IntegrationSession {
+  const session = new IntegrationSession({ home, runner, cursorLegacyInventoryMode: 'filesystem' });
   session.programs.set('cursor', { executable: 'cursor', commandPrefix: [] });
   return session;
 }

@@ -31,7 +31,7 @@ export interface AgentProgram {
   env?: NodeJS.ProcessEnv;
 }
 
-export interface HostSessionOptions {
+export interface IntegrationSessionOptions {
   log?: Logger;
   platform?: NodeJS.Platform;
   /** Where the agents' folders are, and the working folder of their commands. */
@@ -57,7 +57,7 @@ export interface HostSessionOptions {
  * This computer as all work on the agents sees it, and what the last inspection learned of each. It is used from
  * within the manager's queue only, so nothing here changes under a running operation.
  */
-export class HostSession {
+export class IntegrationSession {
   readonly log: Logger | undefined;
   readonly platform: NodeJS.Platform;
   readonly home: string;
@@ -81,7 +81,7 @@ export class HostSession {
   readonly #runner: CommandRunner;
   readonly #timeoutMs: number | undefined;
 
-  constructor(options: HostSessionOptions = {}) {
+  constructor(options: IntegrationSessionOptions = {}) {
     const { platform = process.platform, home = homedir(), discoveryHome = home, env = process.env } = options;
     if (!isAbsoluteAnywhere(discoveryHome)) throw new Error('Software discovery home must be an absolute local path');
     this.log = options.log;

@@ -22,7 +22,8 @@ export function instantFiles(): Disposable {
   return { [Symbol.dispose]: () => replaceCalls(original) };
 }
 
-function replaceCalls(calls: object): void {
+/** For all that import `node:fs/promises`, until it is called again. */
+export function replaceCalls(calls: object): void {
   for (const [name, call] of Object.entries(calls)) Reflect.set(fs.promises, name, call);
   syncBuiltinESMExports();
 }

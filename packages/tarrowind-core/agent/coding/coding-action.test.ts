@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { codingAction, type Script, scripted } from '@tarrowind/stand-ins/models/plays/scripted.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
-import { keepSwapping, MARKER, plantMarkers } from '../project-files/testing/marker-tree.ts';
+import { linkDuring, MARKER, plantMarkers } from '../project-files/testing/marker-tree.ts';
 import { createProviderAdapter } from '../providers/adapter.ts';
 import { scriptedRun } from '../run-loop/testing/scripted-run.ts';
 import { codingRun, edit } from './testing/coding-run.ts';
@@ -12,11 +12,10 @@ test('a model that pries everywhere is sent nothing forbidden, and can still fin
   const run = await codingRun();
   const { tool, root } = await run.toolWith().prepare();
   const { forbiddenPaths, outside } = plantMarkers(root);
-  await keepSwapping(root, outside);
+  linkDuring(['lstat', 'open'], root, outside);
   const pries = scripted(function* (): Script {
-    for (const [index, path] of forbiddenPaths.entries()) {
+    for (const [index, path] of [...forbiddenPaths, 'swapped/note.txt'].entries()) {
       yield codingAction({ action: 'read', path });
-      yield codingAction({ action: 'read', path: 'swapped/note.txt' });
       // Each glob is another, or the run could end for repeating itself.
       yield codingAction({ action: 'search', glob: '*'.repeat(index + 1), text: MARKER.slice(1) });
     }

@@ -3,8 +3,9 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
 import { FileRefusal, fileProblem } from './file-refusal.ts';
 import { listProjectDirectory } from './list-directory.ts';
+import { LINKED_PROJECT_PATH } from './project-path.ts';
 import { readProjectFilePage } from './read-page.ts';
-import { keepSwapping, MARKER, plantMarkers } from './testing/marker-tree.ts';
+import { linkDuring, plantMarkers } from './testing/marker-tree.ts';
 
 function projectWith(files: Record<string, string>): string {
   const root = temporaryFolder();
@@ -27,19 +28,21 @@ test('nothing outside, hidden, secret or linked is read or listed', async () => 
   expect((await readProjectFilePage(root, 'secretary.md')).content).toBe('minutes');
 });
 
-test('a folder that another process keeps swapping for a link gives nothing of what is behind the link', async () => {
+test('a folder that is a link only while something in it is opened gives nothing of what is behind the link', async () => {
   const root = temporaryFolder();
-  await keepSwapping(root, plantMarkers(root).outside);
-  const answers: unknown[] = [];
-  for (let round = 0; round < 300; round++) {
-    const asks = Array.from({ length: 4 }, () => [
-      readProjectFilePage(root, 'swapped/note.txt').catch(fileProblem),
-      listProjectDirectory(root, 'swapped').catch(fileProblem),
-    ]);
-    answers.push(...(await Promise.all(asks.flat())));
-  }
-  expect(answers.filter((answer) => JSON.stringify(answer).includes(MARKER))).toEqual([]);
+  linkDuring(['lstat', 'open'], root, plantMarkers(root).outside);
+  await expect(readProjectFilePage(root, 'swapped/note.txt')).rejects.toThrow(LINKED_PROJECT_PATH);
+  await expect(listProjectDirectory(root, 'swapped/lib')).rejects.toThrow(LINKED_PROJECT_PATH);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a folder that becomes a link once it is open is still the one listed',
+  async () => {
+    const root = temporaryFolder();
+    linkDuring(['readdir'], root, plantMarkers(root).outside);
+    expect((await listProjectDirectory(root, 'swapped/lib')).entries).toEqual([{ name: 'a.txt', kind: 'file' }]);
+  },
+);
 
 test('a missing file is told without a place on this computer', async () => {
   const problem = await readProjectFilePage(temporaryFolder(), 'src/typo.ts').catch(fileProblem);

@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
-import { keepSwapping, MARKER, plantMarkers } from '../../project-files/testing/marker-tree.ts';
+import { linkDuring, MARKER, plantMarkers } from '../../project-files/testing/marker-tree.ts';
 import { codingRun, edit, evaluate } from '../testing/coding-run.ts';
 import { git } from '../testing/repository.ts';
 
@@ -89,14 +89,11 @@ test('nothing outside, hidden or secret is read, found or written, even while a 
   expect(await outcomeOf(edit('hard-link.txt', `${MARKER} twin`, ''))).toMatch(/^refused/);
   expect(await act({ action: 'search', text: MARKER })).toEqual({ matches: [], truncated: false });
 
-  const stopSwapping = await keepSwapping(root, outside);
-  const answers: unknown[] = [];
-  for (let round = 0; round < 100; round++) {
-    answers.push(await act({ action: 'read', path: 'swapped/note.txt' }).catch(String));
-    answers.push(await act({ action: 'search', text: 'side' }), await act({ action: 'search' }));
-  }
-  await stopSwapping();
-  expect(JSON.stringify(answers)).not.toMatch(new RegExp(`${MARKER}|id_rsa|credentials|node_modules`));
+  linkDuring(['lstat', 'open'], root, outside);
+  expect(await outcomeOf({ action: 'read', path: 'swapped/note.txt' })).toMatch(/^refused: Symlink/);
+  expect(await outcomeOf(edit('swapped/lib/new.txt', null, ''))).toMatch(/^refused: Symlink/);
+  const found = [await act({ action: 'search', text: 'side' }), await act({ action: 'search' })];
+  expect(JSON.stringify(found)).not.toMatch(new RegExp(`${MARKER}|id_rsa|credentials|node_modules`));
   expect(readFiles(outside)).toEqual(before);
 });
 

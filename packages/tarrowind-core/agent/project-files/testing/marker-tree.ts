@@ -1,8 +1,8 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { linkSync, symlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import fs, { linkSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { replaceCalls } from '@tarrowind/shared/testing/instant-files.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';
 
@@ -32,9 +32,9 @@ const HIDDEN_FILES = [
 /** Fills a folder with all kinds of ways to a marker, and gives the paths by which a model might ask for them. */
 export function plantMarkers(root: string): { forbiddenPaths: string[]; outside: string } {
   const outside = temporaryFolder();
-  writeFiles(outside, { 'note.txt': `${MARKER} outside`, 'twin.txt': `${MARKER} twin`, [`${MARKER}.txt`]: '' });
+  writeFiles(outside, { 'note.txt': `${MARKER} outside`, 'twin.txt': `${MARKER} twin`, [`lib/${MARKER}.txt`]: '' });
   writeFiles(root, Object.fromEntries(HIDDEN_FILES.map((path) => [path, `${MARKER} ${path}`])));
-  writeFiles(root, { 'swapped/note.txt': 'harmless' });
+  writeFiles(root, { 'swapped/note.txt': 'harmless', 'swapped/lib/a.txt': '' });
   symlinkSync(outside, join(root, 'folder-link'));
   symlinkSync(join(outside, 'note.txt'), join(root, 'file-link.txt'));
   symlinkSync('.env', join(root, 'inner-link.txt'));
@@ -51,23 +51,29 @@ export function plantMarkers(root: string): { forbiddenPaths: string[]; outside:
   return { forbiddenPaths: [...HIDDEN_FILES, ...links, ...escapes], outside };
 }
 
-/** Another process makes `swapped` a link to `outside` and a folder again, as fast as it can, until it is stopped. */
-export async function keepSwapping(root: string, outside: string): Promise<() => Promise<void>> {
-  symlinkSync(outside, join(root, '.link'));
-  const script = `
-    const { renameSync } = require('node:fs');
-    console.log('swapping');
-    for (const parent = process.ppid; process.ppid === parent; ) {
-      renameSync('swapped', '.folder'); renameSync('.link', 'swapped');
-      renameSync('swapped', '.link'); renameSync('.folder', 'swapped');
-    }`;
-  const swapper = spawn(process.execPath, ['-e', script], { cwd: root });
-  const ended = once(swapper, 'exit');
-  const stop = async () => {
-    swapper.kill('SIGKILL');
-    await ended;
-  };
-  onTestFinished(stop);
-  await once(swapper.stdout, 'data');
-  return stop;
+/**
+ * The worst that another process could do: `swapped` is a link to `outside` while one of these calls goes through it, and
+ * a folder again right after.
+ */
+export function linkDuring(calls: readonly ('lstat' | 'open' | 'readdir')[], root: string, outside: string): void {
+  const [swapped, folder, link] = [join(root, 'swapped'), join(root, '.folder'), join(root, '.link')];
+  symlinkSync(outside, link);
+  const original = { ...fs.promises };
+  const linked = calls.map((name) => [
+    name,
+    async (path: string, ...more: unknown[]) => {
+      const call = () => Reflect.apply(original[name], undefined, [path, ...more]);
+      if (!path.startsWith(`${swapped}/`)) return call();
+      renameSync(swapped, folder);
+      renameSync(link, swapped);
+      try {
+        return await call();
+      } finally {
+        renameSync(swapped, link);
+        renameSync(folder, swapped);
+      }
+    },
+  ]);
+  onTestFinished(() => replaceCalls(original));
+  replaceCalls(Object.fromEntries(linked));
 }

@@ -37,6 +37,17 @@ test('whatever gives an agent more power needs the user’s word, for this folde
   expect(await save({ memoryMode: 'read-write' })).toBe('NATIVE_CLI_APPROVAL');
 });
 
+test('a folder holds at most 32 agents, and a full one can still be edited', async () => {
+  const { handlers, cwd, saveCliAgent } = await startAgent();
+  const names = async () => (await handlers['agent.local.list']({ cwd })).agents.map(({ name }) => name);
+  const first = await saveCliAgent('codex', { name: 'first' });
+  for (let more = 1; more < 32; more++) await saveCliAgent('codex');
+
+  await expect(saveCliAgent('codex')).rejects.toThrow('Local agent limit reached');
+  await handlers['agent.local.save']({ cwd, agent: { ...first, name: 'renamed' } });
+  expect(await names()).toEqual([...Array(31).fill('Helper'), 'renamed']);
+});
+
 test('a CLI agent is not ready in Read-only mode, nor under another login until it is approved there', async () => {
   standInAgents();
   const { handlers, cwd, standIn, engine, service, saveCliAgent, startTask } = await startAgent();

@@ -1,6 +1,6 @@
 /** `claude -p` with stream-json in both directions. */
 import { randomUUID } from 'node:crypto';
-import { parseArgs } from 'node:util';
+import { isDeepStrictEqual, parseArgs } from 'node:util';
 import { type AgentHome, readJson } from '../agent-home.ts';
 import { send, serve, type Wire } from './client.ts';
 import { addMessage, type Conversation, findConversation } from './conversations.ts';
@@ -206,6 +206,9 @@ export class ClaudePrint {
     if (this.#options['permission-prompt-tool'] !== 'stdio') return undefined;
     const request_id = randomUUID();
     send({ type: 'control_request', request_id, request: { subtype: 'can_use_tool', tool_name, input, tool_use_id } });
-    return new Promise((answer) => this.#asked.set(request_id, answer));
+    const answer = await new Promise<Wire>((answered) => this.#asked.set(request_id, answered));
+    // Claude Code runs the tool with the answer's input. Here the task says what runs, so it takes only the one it sent.
+    if (answer.behavior !== 'allow' || isDeepStrictEqual(answer.updatedInput, input)) return answer;
+    return { behavior: 'deny', message: 'The permission came without the input of the tool.' };
   }
 }

@@ -129,9 +129,10 @@ test('answers by itself what the owner cannot be asked', async () => {
   expect(answers().slice(4)).toEqual(waiting.slice(1).map((_, n) => `r${n}: The owner stopped this task.`));
 });
 
-test('asks on the phone one request after the other, without the action', async () => {
+test('asks on the phone one request after the other, without the action, and allows its whole input', async () => {
   const { session, answer, texts } = driveSession('Claude', {}, { onPhone: true });
-  const steps = [ask('a', 'Bash', { command: 'ls', description: ` ${'d'.repeat(600)}` }), ask('b', 'Read')];
+  const input = { command: 'ls', description: ` ${'d'.repeat(600)}` };
+  const steps = [ask('a', 'Bash', input), ask('b', 'Read')];
   await session.send([...steps, 'say: asked', 'wait: 600'].join('\n'));
   await expect.poll(texts).toContain('asked');
   expect(await answer('allow')).toEqual({
@@ -149,6 +150,10 @@ test('asks on the phone one request after the other, without the action', async 
   ]);
   expect(session.snapshot().status).toBe('running');
   await expect.poll(answers).toContain('b: The owner denied this from their phone.');
+  const [allowed] = standIn('Claude')
+    .received()
+    .flatMap(({ response }) => (response?.request_id === 'a' ? response.response : []));
+  expect(allowed).toEqual({ behavior: 'allow', updatedInput: input });
 });
 
 test('names five of the tools that were refused without the owner', async () => {

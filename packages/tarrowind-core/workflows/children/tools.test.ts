@@ -20,6 +20,18 @@ import { nativeChildTools } from './reviewed/tools.ts';
 import { grantFor } from './testing/grants.ts';
 
 const ATTENTION = 'The original automatic native child needs attention.';
+const REVIEWED_REQUEST = {
+  action: 'request',
+  target: {
+    kind: 'paired_native',
+    node_id: idOf(8),
+    node_epoch: 1,
+    executor_id: id,
+    persona_id: 'p',
+    persona_revision: 1,
+  },
+  task: 'Do it',
+};
 
 async function startParent(personas = ['writer']) {
   const sodium = await loadSodium();
@@ -243,17 +255,24 @@ test.each<[string, (grant: Grant, row: GrantedChildRequest) => unknown]>([
   await expect(observe(requestId)).rejects.toThrow(ATTENTION);
 });
 
+test.each([
+  ['of another stage', { parent_handoff_id: idOf(5) }],
+  ['of another run', { parent_workflow_run_id: idOf(5) }],
+  ['from another computer', { parent_node_id: idOf(5) }],
+  ['from another pairing of this computer', { parent_node_epoch: 2 }],
+  ['for another reviewing device', { reviewer_device_id: idOf(8) }],
+  ['for another pairing of the reviewing device', { reviewer_device_epoch: 2 }],
+])('a reviewed request %s is not believed', async (_, changes) => {
+  const { call, list, service } = await startParent();
+  const { requestId } = await call(REVIEWED_REQUEST);
+  expect(await list()).toMatchObject({ requests: [{ requestId }] });
+  Object.assign(service.reviewed[0]!, changes);
+  await expect(list()).rejects.toThrow('The reviewed native child operation is stopped or requires reconciliation.');
+});
+
 test('a reviewed request keeps its id through a lost reply, and is sealed anew when the review takes over an hour', async () => {
   const { call, observe, service, clock, delegate } = await startParent();
-  const target = {
-    kind: 'paired_native',
-    node_id: idOf(8),
-    node_epoch: 1,
-    executor_id: id,
-    persona_id: 'p',
-    persona_revision: 1,
-  };
-  const ask = () => call({ action: 'request', target, task: 'Do it' }, 'call');
+  const ask = () => call(REVIEWED_REQUEST, 'call');
   const envelope = () => service.reviewed[0]!.protected_request;
   service.lose = 'request';
   const { requestId, status } = await ask();

@@ -69,6 +69,7 @@ function reserve(store: Store, parent: Stage, request: Action<'request'>): void 
   );
   const { draft, targets } = grant.review;
   const target = targets.find((other) => other.policy.id === policy_id && other.policy_digest === policy_digest);
+  need(isLive(grant), 'the grant has ended');
   need(target && grant.available_policy_ids.includes(policy_id), 'the grant does not offer this policy');
   need(grant.children_reserved < draft.max_children, 'the grant has no child left');
   need(grant.children_active < draft.max_concurrent, 'too many children run at once');

@@ -15,7 +15,7 @@ import type { Row } from '../../data/tables.ts';
 import { GRANT_PARENT } from '../executors.ts';
 import { personaOf } from '../personas.ts';
 import { inSeconds, need } from '../rules.ts';
-import { isLeased, isLive, type Stage, stageOf } from '../stages.ts';
+import { isLeased, type Stage, stageOf } from '../stages.ts';
 import { targetsFor } from './policies.ts';
 
 /** What is left out is as generous as a grant can be, and names every policy on offer. */
@@ -73,7 +73,7 @@ export function grantChildren(store: Store, stage: Stage, order: object): Row<'c
 export function listedGrant(store: Store, parent: Stage, grant: Row<'childGrants'>): Grant {
   const { review_digest, draft } = grant.review;
   const children = store.list('grantedChildren', { grant_id: grant.id });
-  const offered = isLive(grant) ? targetsFor(store, parent.executor).map(({ policy }) => policy.id) : [];
+  const offered = targetsFor(store, parent.executor).map(({ policy }) => policy.id);
   return {
     ...grant,
     review_digest,

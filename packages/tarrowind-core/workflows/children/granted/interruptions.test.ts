@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { askRecipient, startFamily, startGranted, WAIT } from '../testing/family.ts';
 
+const GRANTED_CHILDREN = '/workflow-handoffs/*/granted-native-children';
+
 function childIs({ handlers, cwd, child }: Awaited<ReturnType<typeof startFamily>>, atWork: boolean) {
   const isAtWork = async () => {
     const { agents } = await handlers['agent.local.list']({ cwd });
@@ -21,6 +23,19 @@ test('a child whose permission ends is stopped, and the parent’s answer says t
     `1 delegated child task did not return a result: the permission ended before the result was accepted. Not completed: ${child!.id}.`,
   );
   await childIs(family, false);
+});
+
+test('a stage that waits for its permission does not start on one that was withdrawn', async () => {
+  const { standIn, parent, roleStatusWhen } = await startFamily();
+  // So the computer sees the permission only once it is withdrawn.
+  await standIn.fault({ path: GRANTED_CHILDREN, status: 429 });
+  const { grant } = await startGranted(parent, ['say: Started.']);
+  await standIn.update('childGrants', grant.id, { revoked_at: new Date().toISOString() });
+  await standIn.clearFaults();
+  const { activity } = await roleStatusWhen(parent.role.approvalId, (status) =>
+    ['needs_attention', 'completed'].includes(status.activity?.[0]?.phase ?? ''),
+  );
+  expect(activity).toMatchObject([{ phase: 'needs_attention' }]);
 });
 
 test('withdrawing the policy stops the child at work, and the parent goes on', async () => {
@@ -52,9 +67,8 @@ test('a parent that waits for its child outlives lost replies and a busy service
     delegation_budget: { turns: { ceiling: 9, per_child: 5 } },
   });
   await childIs(family, true);
-  const path = '/workflow-handoffs/*/granted-native-children';
-  await family.standIn.fault({ path, status: 429, times: 1 });
-  await family.standIn.fault({ path, loseReply: true, times: 2 });
+  await family.standIn.fault({ path: GRANTED_CHILDREN, status: 429, times: 1 });
+  await family.standIn.fault({ path: GRANTED_CHILDREN, loseReply: true, times: 2 });
   expect((await stage.result(WAIT.timeout)).text).toContain('developer (consumed): Done.');
   expect(await family.standIn.read('grantedChildren')).toMatchObject([{ usage: { turns: 1 } }]);
 });

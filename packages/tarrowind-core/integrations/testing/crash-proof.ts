@@ -6,8 +6,7 @@ import type { FolderPicture } from '@tarrowind/shared/testing/folder-picture.ts'
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect } from 'vitest';
 import { pictureOfHome } from './home-picture.ts';
-import { carryOutQuickly, type QuickScene, quickManager } from './quick-manager.ts';
-import { inspect } from './test-manager.ts';
+import { carryOutQuickly, type QuickScene, settleQuickly } from './quick-manager.ts';
 
 export interface CrashProof extends Pick<QuickScene, 'hostId' | 'program'> {
   action: IntegrationAction;
@@ -39,10 +38,7 @@ export async function proveCrashSafe(proof: CrashProof): Promise<FolderPicture[]
   const pictures = await crashAtEveryEffect({
     prepare,
     work,
-    async recover() {
-      const { inspectionError } = await inspect(quickManager(scene), hostId);
-      if (inspectionError) throw new Error(inspectionError);
-    },
+    recover: () => settleQuickly(scene),
     outcome: (home) =>
       Object.fromEntries(Object.entries(pictureOfHome(home)).filter(([path]) => !keptAside?.test(path))),
     ...(alsoAllowed && { alsoAllowed }),

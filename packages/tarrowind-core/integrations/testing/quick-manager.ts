@@ -12,7 +12,7 @@ import type { IntegrationManager } from '../integration-manager.ts';
 import type { IdeHostId } from '../releases/artifact-allowlist.ts';
 import type { PreparedArtifact } from '../releases/prepare-artifact.ts';
 import { type CommandRunner, failureResult, successResult } from '../runtime/command-runner.ts';
-import { preview, testManager } from './test-manager.ts';
+import { inspect, preview, testManager } from './test-manager.ts';
 
 const PROGRAMS: Record<string, () => Commands> = { cursor: cursorCommands, agy: agyCommands };
 
@@ -44,6 +44,12 @@ export async function carryOutQuickly(scene: QuickScene, action: IntegrationActi
   if (action === 'install' || action === 'update') await manager.inspectAll();
   const { error } = await manager.applyPlan(await preview(manager, action, scene.hostId));
   if (error) throw new Error(error);
+}
+
+/** What the next start does. Fails with what the agent's card would say. */
+export async function settleQuickly(scene: QuickScene): Promise<void> {
+  const { inspectionError } = await inspect(quickManager(scene), scene.hostId);
+  if (inspectionError) throw new Error(inspectionError);
 }
 
 export function runnerOf(program: string | undefined): CommandRunner {

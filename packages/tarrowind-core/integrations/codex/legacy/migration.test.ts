@@ -153,12 +153,15 @@ describe('what somebody writes meanwhile is kept', () => {
     });
   });
 
-  test('in a file that was already exchanged, and the failure names it', async () => {
+  test('in a file that was exchanged and would have to come back, and the failure names it', async () => {
     const home = legacyHome();
     const config = join(home, '.codex/config.toml');
-    const result = await migrate(home, async () => appendFileSync(config, '# mine\n'));
+    const result = await migrate(home, async () => {
+      appendFileSync(config, '# mine\n');
+      throw new Error('not installed');
+    });
     const refusal = `Codex rollback preserved concurrent content at ${config}; the migration backup remains`;
-    expect(result.stderr).toContain(`; recovery needs attention: ${refusal}`);
+    expect(result.stderr).toBe(`not installed; recovery needs attention: ${refusal}`);
     await expect(recoverCodexLegacyMigration(home)).rejects.toThrow(refusal);
     expect(readFileSync(config, 'utf8')).toMatch(/# mine\n$/);
 

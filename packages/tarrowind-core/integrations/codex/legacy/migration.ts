@@ -31,9 +31,8 @@ export async function runCodexLegacyMigration(
 
     for (const { file, mutation } of cleanup.planned)
       await new FileSwap(transaction, mutation).migrateCodexLegacyFile(file);
+    // This takes long enough for Codex to write to its files, which is no reason to undo anything.
     await assertOwner();
-    // Last, because asking Codex takes long enough for it to have written to its files.
-    for (const mutation of journal.record.mutations) await new FileSwap(transaction, mutation).verifyPublished();
     await journal.update({ phase: 'committed' });
     await settleCodexLegacyMigration(transaction);
   } catch (error) {

@@ -14,7 +14,7 @@ import {
   identityOf,
   isSameIdentity,
 } from '../../../files/entry-identity.ts';
-import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
+import { describeBytes } from '../../../files/file-contents.ts';
 import { assertTreeMatches, manifestEntries } from '../../../files/file-trees.ts';
 import { holdingSiblingPath, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
@@ -53,14 +53,10 @@ export async function applyAntigravityLegacyMigration(
     for (const [index, { item, holding }] of moves.entries()) {
       await assertPathAbsent(holding, HOLDING);
       await record('legacy-mutating', index + 1);
-      await moveToHolding(realHome, item, holding).catch(async (error) => {
-        // An item that was edited just now is still in its place. On record, it would stop the rollback for good.
-        if (!(await linkStatus(holding))) await record('legacy-mutating', index);
-        throw error;
-      });
+      await moveToHolding(realHome, item, holding);
       if ('original' in item && item.migrated) await writeReplacement(item, item.migrated);
     }
-    for (const { item, holding } of moves) await assertMigrated(item, holding);
+    for (const { item, holding } of moves) await assertHeld(item, holding);
     await record('committed', moves.length);
     return successResult(`Backed up legacy Antigravity integration at ${backup}`);
   } catch (error) {
@@ -104,14 +100,7 @@ async function moveToHolding(realHome: string, item: LegacyItem, holding: string
   await assertPathAbsent(holding, HOLDING);
   await rename(item.absolutePath, holding);
   await syncDirectory(dirname(holding));
-  try {
-    await assertHeld(item, holding);
-  } catch (error) {
-    await assertPathAbsent(item.absolutePath, 'Antigravity legacy restore destination');
-    await rename(holding, item.absolutePath);
-    await syncDirectory(dirname(holding));
-    throw error;
-  }
+  await assertHeld(item, holding);
 }
 
 async function assertHeld(item: LegacyItem, holding: string): Promise<void> {
@@ -140,15 +129,4 @@ async function writeReplacement({ absolutePath, mode }: LegacyConfigFile, bytes:
     throw error;
   }
   await syncDirectory(dirname(absolutePath));
-}
-
-async function assertMigrated(item: LegacyItem, holding: string): Promise<void> {
-  await assertHeld(item, holding);
-  if ('files' in item) return assertPathAbsent(item.absolutePath, 'Migrated Antigravity legacy directory');
-  if (!item.migrated) return assertPathAbsent(item.absolutePath, 'Migrated Antigravity legacy file');
-  await verifyFileDescriptor(
-    item.absolutePath,
-    describeBytes(item.migrated),
-    'Migrated Antigravity legacy configuration',
-  );
 }

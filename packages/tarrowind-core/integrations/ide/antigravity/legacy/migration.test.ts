@@ -94,9 +94,13 @@ test('a first install that dies in the migration leaves no plugin', async () => 
   expect(picture()).toEqual(before);
 });
 
-test('a rollback puts back all that it can, names what was edited meanwhile, and finishes once that is mended', async () => {
+test.each([
+  ['gone', (path: string) => rmSync(path)],
+  ['as it was', (path: string, original: string) => writeFileSync(path, original)],
+])('a rollback puts back all that it can, names what was edited, and finishes once that is %s', async (_, mend) => {
   const { at, dieBefore, picture, inspect, plan } = legacyScene();
   const before = picture();
+  const original = readFileSync(at(HOOKS), 'utf8');
   await dieBefore(BEFORE_LAST_MOVE, 'update');
   appendFileSync(at(HOOKS), ' ');
   writeFiles(at(PLUGIN), { 'notes.md': 'mine' });
@@ -108,7 +112,8 @@ test('a rollback puts back all that it can, names what was edited meanwhile, and
   expect(readFiles(at(PLUGIN))).toEqual({ ...RELEASE.files, 'notes.md': 'mine' });
   expect((await plan('uninstall')).blockedReason).toContain('Antigravity transaction recovery needs attention');
 
-  for (const path of [at(HOOKS), at(PLUGIN, 'notes.md')]) rmSync(path);
+  mend(at(HOOKS), original);
+  rmSync(at(PLUGIN, 'notes.md'));
   expect((await inspect()).vextalVersion).toBe('0.9.0');
   expect(picture()).toEqual(before);
 });

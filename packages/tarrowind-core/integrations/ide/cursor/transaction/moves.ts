@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, posix } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import { link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
@@ -39,19 +40,26 @@ export function cursorArchivePath(id: string, { sourceRelativeHome: source }: Di
   return `${backupFolderOf(id)}/archives/${place}`;
 }
 
-/** Passes only if a path leads, by no link, to a folder of exactly these files. Gives its identity. */
+/** Passes only if a path leads, by no link, to a folder of exactly these files. */
 export async function verifyHomeTree(
   realHome: string,
   path: string,
   files: readonly ManifestFileEntry[],
   label: string,
-): Promise<FileIdentity> {
+): Promise<void> {
   const folder = join(realHome, path);
   if (!(await has(realHome, path, 'directory', label))) throw new Error(`${label} is missing: ${folder}`);
   const identity = await readDirectoryIdentity(folder, label);
   await verifyArchivedTree(folder, files, label);
   await assertDirectoryIdentity(folder, identity, label);
-  return identity;
+}
+
+/** Whether a path leads to such a folder. A disk that fails to answer is no proof that it does not. */
+export function isHomeTree(...tree: Parameters<typeof verifyHomeTree>): Promise<boolean> {
+  return verifyHomeTree(...tree).then(
+    () => true,
+    (error) => (errorCode(error) === undefined ? false : Promise.reject(error)),
+  );
 }
 
 /** Passes only if Cursor's plugin is exactly the one that this transaction installs. */
@@ -66,10 +74,6 @@ interface Move {
   label: string;
 }
 
-interface ProvenMove extends Move {
-  files: readonly ManifestFileEntry[];
-}
-
 /** Renames that very folder to a name that is free, making the folders that it needs. */
 export async function moveHomeFolder(realHome: string, { from, to, label }: Move, pinned: FileIdentity) {
   const root = join(realHome, from);
@@ -78,14 +82,16 @@ export async function moveHomeFolder(realHome: string, { from, to, label }: Move
   await assertPathAbsent(root, `${label} source`);
 }
 
-/** Moves a legacy folder, which is proven before and after. */
-export async function moveTree(realHome: string, move: ProvenMove): Promise<void> {
-  await moveHomeFolder(realHome, move, await verifyHomeTree(realHome, move.from, move.files, move.label));
-  await verifyHomeTree(realHome, move.to, move.files, move.label);
+/** Whatever it holds: had Cursor written there just as we moved it, or even later, that would have to come along. */
+export async function moveLegacyFolder(realHome: string, move: Move): Promise<void> {
+  await moveHomeFolder(realHome, move, await readDirectoryIdentity(join(realHome, move.from), move.label));
 }
 
-/** The same for a plugin, which must also say that it is ours. */
-export async function movePlugin(realHome: string, move: ProvenMove): Promise<void> {
+/** A plugin is proven before and after. */
+export async function movePlugin(
+  realHome: string,
+  move: Move & { files: readonly ManifestFileEntry[] },
+): Promise<void> {
   await moveHomeFolder(realHome, move, await verifyHomePluginDirectory(realHome, move.from, move.files, move.label));
   await verifyHomePluginDirectory(realHome, move.to, move.files, move.label);
 }

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
 import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { CURSOR_PATHS, writeRetiredImport } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
@@ -56,5 +57,43 @@ describe('settling that is killed', { timeout: CRASH_TEST_TIMEOUT }, () => {
         }
       },
     );
+  });
+});
+
+describe('a retired import that Cursor changes', () => {
+  it.each([
+    ['before a rollback, without having been quarantined', 'legacy-mutating', false],
+    ['before a commit, without having been quarantined', 'committed', false],
+    ['by fetching it again, before a commit that has the old one', 'committed', true],
+  ] as const)('%s, stays as it is', async (_, phase, isQuarantined) => {
+    const home = homedir();
+    const files = () => readFiles(join(home, CURSOR_PATHS.cachedImport));
+    writeLegacyHome(home, { registered: false });
+    writeRetiredImport(home);
+    const { quarantine, journal } = await migrateWiring(home);
+    if (isQuarantined) await quarantine();
+    await journal.update({ phase });
+    writeFiles(join(home, CURSOR_PATHS.cachedImport), { 'package.json': '{"new":true}' });
+    const changed = files();
+    await settle(home);
+    expect(files()).toEqual(changed);
+    expect(Object.keys(pictureOfHome(home)).filter((name) => name.includes('tarrowind'))).toEqual([]);
+  });
+
+  it.each([
+    ['comes back', 'legacy-mutating', '.cursor/plugins/cache'],
+    ['is archived', 'committed', CURSOR_BACKUPS],
+  ] as const)('%s with what Cursor still wrote to it in its quarantine', async (_, phase, place) => {
+    const home = homedir();
+    writeLegacyHome(home, { registered: false });
+    writeRetiredImport(home);
+    const { quarantine, journal } = await migrateWiring(home);
+    await quarantine();
+    await journal.update({ phase });
+    const held = journal.record.mutations.find((item) => item.sourceRelativeHome === CURSOR_PATHS.cachedImport)!;
+    writeFiles(join(home, held.holdingRelativeHome), { log: 'late' });
+    await settle(home);
+    const found = Object.keys(readFiles(join(home, place))).filter((path) => path.endsWith('/log'));
+    expect(found).toEqual([expect.stringContaining(basename(CURSOR_PATHS.cachedImport))]);
   });
 });

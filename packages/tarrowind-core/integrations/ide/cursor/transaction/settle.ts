@@ -35,9 +35,12 @@ export async function recoverCursorOuterTransaction(session: IntegrationSession,
 
 async function settleCursorOuterJournal(handle: CursorTransactionHandle, query: ExtensionQuery): Promise<void> {
   const { journal } = handle;
+  const reached = journal.record.phase;
   const phase = await decide(journal.record, query);
-  if (phase === journal.record.phase) await journal.assertUnchanged();
-  else await journal.update({ phase });
+  // No legacy item has moved by then. So none must come back, not even one that its owner has deleted since.
+  const hasNothingToBringBack = reached === 'prepared' || reached === 'native-installed';
+  if (phase === reached) await journal.assertUnchanged();
+  else await journal.update({ phase, ...(hasNothingToBringBack && { mutations: [] }) });
 
   if (phase === 'committed') {
     await assertExpectedExtensionGone(journal.record, query);

@@ -1,0 +1,174 @@
+/** What its owner, the user or the agent, makes of a file while a change of ours is cut short or under way stays. */
+import { appendFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import {
+  smallCursorPlugin,
+  writeCleanCursor,
+  writeInstalledCursorPlugin,
+  writeLegacyCursor,
+} from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import { expect, test } from 'vitest';
+import { inspectCodexLegacyWiring } from './codex/legacy/capture.ts';
+import { beginCodexLegacyMigration } from './codex/legacy/journal.ts';
+import { runCodexLegacyMigration } from './codex/legacy/migration.ts';
+import { recoverCodexLegacyMigration } from './codex/legacy/recovery.ts';
+import { writeLegacyWiring } from './codex/testing/codex-files.ts';
+import { RELEASE as ANTIGRAVITY_RELEASE, layOutHome } from './ide/antigravity/testing/antigravity-scene.ts';
+import { killedBefore, meddling } from './ide/testing/mishaps.ts';
+import { layOutRelease } from './testing/crash-proof.ts';
+import { pictureOfHome } from './testing/home-picture.ts';
+import { carryOutQuickly, type QuickScene, settleQuickly } from './testing/quick-manager.ts';
+
+interface Change {
+  prepare(home: string): unknown;
+  /** Fails unless it succeeds. */
+  work(): Promise<void>;
+  /** What the next start does. Fails where the agent would stay blocked. */
+  settle(): Promise<void>;
+}
+
+const { 'dist/cli/main.js': _, 'dist/mcp-server.js': __, ...CURSOR_PLUGIN } = smallCursorPlugin('1.0.0');
+
+function cursorChange(action: 'update' | 'uninstall'): Change {
+  const release = layOutRelease({ version: '1.0.0', files: CURSOR_PLUGIN });
+  const scene: QuickScene = { hostId: 'cursor', program: 'cursor', release };
+  return {
+    prepare(home) {
+      writeCleanCursor(home);
+      writeInstalledCursorPlugin(home);
+      if (action === 'update') writeLegacyCursor(home);
+    },
+    work: () => carryOutQuickly(scene, action),
+    settle: () => settleQuickly(scene),
+  };
+}
+
+function antigravityChange(legacy: boolean): Change {
+  const scene: QuickScene = {
+    hostId: 'antigravity',
+    program: undefined,
+    release: layOutRelease(ANTIGRAVITY_RELEASE),
+  };
+  return {
+    prepare: (home) => layOutHome(home, { installed: 'managed-ide', legacy }),
+    work: () => carryOutQuickly(scene, 'update'),
+    settle: () => settleQuickly(scene),
+  };
+}
+
+const CHANGES = {
+  "Codex's migration": (): Change => ({
+    prepare: writeLegacyWiring,
+    async work() {
+      const capture = (await inspectCodexLegacyWiring(homedir(), {}, true))!;
+      // An effect that changes nothing, at the moment when Codex is asked for its plugins.
+      const askCodex = () => removeFile(join(homedir(), 'nothing'));
+      const { stderr } = await runCodexLegacyMigration(capture, await beginCodexLegacyMigration(capture), askCodex);
+      if (stderr) throw new Error(stderr);
+    },
+    settle: () => recoverCodexLegacyMigration(homedir()),
+  }),
+  "Cursor's update": () => cursorChange('update'),
+  "Antigravity's migration": () => antigravityChange(true),
+};
+
+const EDITS = {
+  edited: (path: string) => appendFileSync(path, '\n'),
+  deleted: (path: string) => rmSync(path, { recursive: true }),
+  'made anew': (path: string) => writeFiles(dirname(path), { [basename(path)]: 'mine' }),
+};
+
+/** Of a file, or of all files in a folder. */
+const contentsOf = (way: string) => Object.entries(readFiles(homedir())).filter(([path]) => path.startsWith(way));
+const leftovers = () => Object.keys(pictureOfHome(homedir())).filter((path) => path.includes('tarrowind'));
+
+const COMMITTED = /^unlink .*tarrowind-hold/;
+const HOOKS = /^rename .*\.hooks\.json\.vextal-tarrowind-hold/;
+const ASKING_AGENT = /^unlink .*nothing$/;
+
+test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
+  ["Codex's migration", 'before the move', '.codex/hooks.json', 'edited', HOOKS],
+  ["Codex's migration", 'after the commit', '.codex/hooks.json', 'edited', COMMITTED],
+  ["Cursor's update", 'before the move', '.cursor/hooks.json', 'edited', HOOKS],
+  ["Cursor's update", 'after the commit', '.cursor/hooks.json', 'edited', COMMITTED],
+  ["Antigravity's migration", 'before the move', '.gemini/antigravity/hooks.json', 'edited', HOOKS],
+  ["Antigravity's migration", 'after the commit', '.gemini/antigravity/hooks.json', 'edited', COMMITTED],
+
+  ["Cursor's update", 'before any move', '.cursor/mcp.json', 'deleted', /^create .*tarrowind-publish/],
+  ["Cursor's update", 'after the commit', '.cursor/mcp.json', 'deleted', COMMITTED],
+  ["Cursor's update", 'after the commit', '.cursor/rules/vextal.mdc', 'made anew', COMMITTED],
+  ["Antigravity's migration", 'before the move', '.gemini/antigravity/hooks.json', 'deleted', HOOKS],
+  ["Antigravity's migration", 'after the commit', '.gemini/config/mcp_config.json', 'deleted', COMMITTED],
+  ["Antigravity's migration", 'after the commit', '.gemini/antigravity/mcp/vextal/new.json', 'made anew', COMMITTED],
+])('%s is killed %s, and then %s is %s', async (name, _when, way, edit, moment) => {
+  const { prepare, work, settle } = CHANGES[name]();
+  prepare(homedir());
+  await killedBefore(moment, work);
+  EDITS[edit](join(homedir(), way));
+  const left = contentsOf(way);
+  await settle();
+  expect(contentsOf(way)).toEqual(left);
+  expect(leftovers()).toEqual([]);
+});
+
+test.each<[keyof typeof CHANGES, string, string, string, RegExp]>([
+  ["Codex's migration", 'goes through', '.codex/config.toml', 'while Codex is asked for its plugins', ASKING_AGENT],
+  ["Cursor's update", 'goes through', '.cursor/mcp.json', "while Cursor's own command runs", ASKING_AGENT],
+  ["Cursor's update", 'is undone', '.cursor/hooks.json', 'in the very moment of its move', HOOKS],
+  ["Antigravity's migration", 'goes through', '.gemini/config/mcp_config.json', 'while others are moved', HOOKS],
+])('%s %s when %s is edited %s', async (name, outcome, way, _when, moment) => {
+  const { prepare, work, settle } = CHANGES[name]();
+  prepare(homedir());
+  let left: unknown;
+  function edit() {
+    EDITS.edited(join(homedir(), way));
+    left = contentsOf(way);
+  }
+  const attempt = () =>
+    work().then(
+      () => 'goes through',
+      () => 'is undone',
+    );
+  expect(await meddling(moment, edit, attempt)).toBe(outcome);
+  expect(contentsOf(way)).toEqual(left);
+  expect(leftovers()).toEqual([]);
+  await settle();
+});
+
+test.each<[keyof typeof CHANGES, string]>([
+  ["Codex's migration", '.codex/config.toml'],
+  ["Cursor's update", '.cursor/mcp.json'],
+  ["Antigravity's migration", '.gemini/config/mcp_config.json'],
+])(
+  'wherever %s is killed, a new %s is kept, and at most has to go before the old one can return',
+  {
+    timeout: CRASH_TEST_TIMEOUT,
+  },
+  async (name, way) => {
+    const { prepare, work, settle } = CHANGES[name]();
+    const mine = { [way]: '{"mine":true}\n' };
+    await crashAtEveryEffect({
+      prepare,
+      work,
+      async recover(home) {
+        if (contentsOf(way)[0]?.[1] !== mine[way]) writeFiles(home, mine);
+        await settle().catch(({ message }) => expect(message).toContain(join(home, way)));
+        expect(Object.fromEntries(contentsOf(way))).toEqual(mine);
+      },
+      async outcome(home) {
+        if (leftovers().length > 0) {
+          rmSync(join(home, way));
+          await settle();
+        }
+        const others = Object.entries(pictureOfHome(home)).filter(([path]) => path !== way && !/^\.config/.test(path));
+        return Object.fromEntries(others);
+      },
+      samplePairs: true,
+      pairStride: 8,
+    });
+  },
+);

@@ -6,6 +6,7 @@ import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
+  CURSOR_PATHS,
   smallCursorPlugin,
   writeCleanCursor,
   writeInstalledCursorPlugin,
@@ -73,8 +74,16 @@ const CHANGES = {
     settle: () => recoverCodexLegacyMigration(homedir()),
   }),
   "Cursor's update": () => cursorChange('update'),
+  "Cursor's removal": () => cursorChange('uninstall'),
   "Antigravity's migration": () => antigravityChange(true),
+  "Antigravity's update": () => antigravityChange(false),
 };
+
+function laidOut(name: keyof typeof CHANGES): Change {
+  const change = CHANGES[name]();
+  change.prepare(homedir());
+  return change;
+}
 
 const EDITS = {
   edited: (path: string) => appendFileSync(path, '\n'),
@@ -88,6 +97,9 @@ const leftovers = () => Object.keys(pictureOfHome(homedir())).filter((path) => p
 
 const COMMITTED = /^unlink .*tarrowind-hold/;
 const HOOKS = /^rename .*\.hooks\.json\.vextal-tarrowind-hold/;
+const PLUGIN = /^rename .*(native-rollback|native-uninstall-.*plugin$)/;
+const SWAPPED = /^unlink .*swap\.json/;
+const LAUNCHER = /^rename .*launcher\/vextal$/;
 const ASKING_AGENT = /^unlink .*nothing$/;
 
 test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
@@ -101,12 +113,18 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   ["Cursor's update", 'before any move', '.cursor/mcp.json', 'deleted', /^create .*tarrowind-publish/],
   ["Cursor's update", 'after the commit', '.cursor/mcp.json', 'deleted', COMMITTED],
   ["Cursor's update", 'after the commit', '.cursor/rules/vextal.mdc', 'made anew', COMMITTED],
+  ["Cursor's update", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
+  ["Cursor's removal", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
+  ["Cursor's removal", 'before the move', CURSOR_PATHS.plugin, 'deleted', PLUGIN],
+  ["Cursor's removal", 'before the move', CURSOR_PATHS.launcher, 'edited', LAUNCHER],
+  ["Cursor's removal", 'before the move', CURSOR_PATHS.launcher, 'deleted', LAUNCHER],
   ["Antigravity's migration", 'before the move', '.gemini/antigravity/hooks.json', 'deleted', HOOKS],
   ["Antigravity's migration", 'after the commit', '.gemini/config/mcp_config.json', 'deleted', COMMITTED],
   ["Antigravity's migration", 'after the commit', '.gemini/antigravity/mcp/vextal/new.json', 'made anew', COMMITTED],
+  ["Antigravity's migration", 'before the move', '.gemini/config/plugins/vextal/notes', 'made anew', PLUGIN],
+  ["Antigravity's update", 'after the move', '.gemini/config/plugins/vextal/notes', 'made anew', SWAPPED],
 ])('%s is killed %s, and then %s is %s', async (name, _when, way, edit, moment) => {
-  const { prepare, work, settle } = CHANGES[name]();
-  prepare(homedir());
+  const { work, settle } = laidOut(name);
   await killedBefore(moment, work);
   EDITS[edit](join(homedir(), way));
   const left = contentsOf(way);
@@ -121,8 +139,7 @@ test.each<[keyof typeof CHANGES, string, string, string, RegExp]>([
   ["Cursor's update", 'is undone', '.cursor/hooks.json', 'in the very moment of its move', HOOKS],
   ["Antigravity's migration", 'goes through', '.gemini/config/mcp_config.json', 'while others are moved', HOOKS],
 ])('%s %s when %s is edited %s', async (name, outcome, way, _when, moment) => {
-  const { prepare, work, settle } = CHANGES[name]();
-  prepare(homedir());
+  const { work, settle } = laidOut(name);
   let left: unknown;
   function edit() {
     EDITS.edited(join(homedir(), way));

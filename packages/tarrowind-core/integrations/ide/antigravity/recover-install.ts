@@ -1,7 +1,6 @@
 /** Finishes or undoes a swap in the app's own root, going by what is on the disk. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
@@ -42,13 +41,9 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
     unwanted.push(await retireBackup(paths, backup));
   } else if (backup) {
     await restoreBackup(paths, backup);
-  } else if (hasDestination && !stage) {
-    // The stage goes in by one rename: while it is there, the destination is still the previous plugin.
-    await pinTarget(paths.destination, journal, DESTINATION).catch((cause) => {
-      const reason = errorMessage(cause);
-      throw new Error(`Antigravity interrupted install cannot be verified and has no backup: ${reason}`, { cause });
-    });
   }
+  // Without a backup, what stands there is a previous plugin that never moved, or the whole new one: that goes in by
+  // one rename. Either way it is as its owner wants it by now.
   await endSwap(paths, unwanted);
   return paths;
 }

@@ -35,17 +35,14 @@ function isOriginal(path: string, mutation: AntigravityLegacyMutation): Promise<
 
 export async function rollbackNativePlugin(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
   const previous = journal.previousNativeFiles;
-  const destination = await locate(realHome, journal.nativeDestinationRelativeHome);
   const backup = await locate(realHome, journal.nativeBackupRelativeHome);
+  // The previous plugin has not moved yet, or is back already. Either way it is as its owner wants it by now.
+  if (previous && !backup.isTaken) return;
+  const destination = await locate(realHome, journal.nativeDestinationRelativeHome);
   if (!previous) {
     if (backup.isTaken) throw new Error(`Antigravity transaction has an unexpected native backup: ${backup.path}`);
     if (destination.isTaken) await clearDestination(destination.path, journal);
     return;
-  }
-  if (!backup.isTaken) {
-    if (!destination.isTaken)
-      throw new Error('Antigravity previous native plugin and rollback backup are both missing');
-    return assertRecordedTree(destination.path, previous, 'Antigravity previous native plugin');
   }
   const label = 'Antigravity previous native backup';
   const identity = await readDirectoryIdentity(backup.path, label);

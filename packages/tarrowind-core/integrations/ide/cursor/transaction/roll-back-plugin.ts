@@ -21,28 +21,18 @@ export async function rollBackCursorNative(handle: CursorTransactionHandle): Pro
   const previous = record.previousNativeFiles;
   const archive = `${backupFolderOf(record.id)}/archives/native-rejected`;
   const isAside = await exists(realHome, aside);
-  if (!previous && !isAside && (await isMissingOrEmpty(realHome, destination))) return;
+  // The previous plugin has not moved yet, or is back already. Either way it is as its owner wants it by now.
+  if (!isAside && (previous || (await isMissingOrEmpty(realHome, destination)))) return;
 
   const isArchived = await exists(realHome, archive);
   if (isArchived) await verifyRejected(handle, archive);
   if (await exists(realHome, destination)) {
-    if (previous && !isAside && (await isPlugin(realHome, destination, previous))) return;
     if (isArchived) throw new Error('Cursor rejected native archive and active replacement both exist');
-    // With nothing set aside, this may be the previous plugin, changed: once archived, it could never come back.
-    if (previous && !isAside && !(await isPlugin(realHome, destination, record.installedNativeFiles))) {
-      throw new Error(`Cursor previous native plugin tree changed: ${join(realHome, destination)}`);
-    }
     await reject(handle, archive);
   }
-  if (previous && isAside) {
-    await movePlugin(realHome, {
-      from: aside,
-      to: destination,
-      files: previous,
-      label: 'Cursor previous native backup',
-    });
-  } else if (previous) {
-    throw new Error('Cursor previous native plugin and rollback backup are both missing');
+  if (previous) {
+    const label = 'Cursor previous native backup';
+    await movePlugin(realHome, { from: aside, to: destination, files: previous, label });
   } else if (isAside) {
     throw new Error(`Cursor transaction has an unexpected native backup: ${join(realHome, aside)}`);
   }

@@ -231,17 +231,14 @@ describe('a migration that is undone', () => {
     expect(apartFromExtensions(pictureOfHome(home))).toEqual(apartFromExtensions(before));
   });
 
-  it('never archives the previous plugin, which a repair had not yet moved, for a file that was added to it', async () => {
+  it('leaves the previous plugin, which a repair had not yet moved, with a file that was added to it', async () => {
     writeFiles(join(home, CURSOR_PATHS.plugin), RELEASE.files);
     const { begin } = await previewMigration(home, undefined, RELEASE.version);
     const { nativeBackupRelativeHome: aside } = (await begin()).journal.record;
     renameSync(join(home, aside), join(home, CURSOR_PATHS.plugin));
     writeFiles(join(home, CURSOR_PATHS.plugin), { 'notes.txt': 'mine' });
-    await expect(settle(home)).rejects.toThrow(join(home, CURSOR_PATHS.plugin));
-    expect(plugin()).toEqual({ ...RELEASE.files, 'notes.txt': 'mine' });
-
-    rmSync(join(home, CURSOR_PATHS.plugin, 'notes.txt'));
     await settle(home);
+    expect(plugin()).toEqual({ ...RELEASE.files, 'notes.txt': 'mine' });
     expect(await phaseOnDisk()).toBeUndefined();
   });
 

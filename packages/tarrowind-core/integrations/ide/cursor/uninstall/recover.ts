@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { namePath } from '../../name-path.ts';
-import { nameArchive, removeCursorUninstallArchive, verifyWholeArchive } from './archive.ts';
+import { nameArchive, removeCursorUninstallArchive } from './archive.ts';
 import { type CursorUninstallHandle, JOURNAL_LABEL, LAUNCHER_PATH, readCursorUninstallJournal } from './journal.ts';
 import { restoreCursorLauncherFromArchive } from './restore-launcher.ts';
 import { restoreCursorPluginFromArchive, verifyRestoredCursorPlugin } from './restore-plugin.ts';
@@ -18,8 +18,8 @@ export async function recoverCursorUninstallTransaction(home: string): Promise<v
 export async function settleCursorUninstall(removal: CursorUninstallHandle): Promise<void> {
   const { journal } = removal;
   try {
-    if (journal.record.phase === 'committed') await verifyWholeArchive(removal).catch(nameArchive(removal));
-    else await rollBackCursorUninstall(removal);
+    // Once committed, the archive is the user's.
+    if (journal.record.phase !== 'committed') await rollBackCursorUninstall(removal);
     await journal.remove();
   } catch (cause) {
     await journal.restore().catch((second) => {
@@ -33,7 +33,7 @@ async function rollBackCursorUninstall(removal: CursorUninstallHandle): Promise<
   const { launcher, pluginRelativeHome } = removal.journal.record;
   const namePlugin = namePath(join(removal.realHome, pluginRelativeHome));
   const identity = await restoreCursorPluginFromArchive(removal).catch(namePlugin);
-  if (launcher) {
+  if (identity && launcher) {
     await restoreCursorLauncherFromArchive(removal, launcher).catch(namePath(join(removal.realHome, LAUNCHER_PATH)));
     // The archive is the only other copy, so the plugin is proven last thing before it goes.
     await verifyRestoredCursorPlugin(removal, identity).catch(namePlugin);

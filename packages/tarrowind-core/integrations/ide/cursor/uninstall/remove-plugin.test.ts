@@ -20,6 +20,7 @@ import { uninstallCursorLocalPlugin } from './remove-plugin.ts';
 const FILES = smallCursorPlugin('0.9.0');
 const MANIFEST = '.cursor-plugin/plugin.json';
 const LINKING_MANIFEST = /^link .*plugin\.json$/;
+const REMOVING_JOURNAL = /^unlink .*\/\.cursor-tarrowind-uninstall\.json$/;
 
 async function setUp(change?: (home: string) => void) {
   const home = temporaryFolder();
@@ -55,11 +56,19 @@ describe('a removal', () => {
   test('keeps every byte in its archive when it is killed once committed', async () => {
     const { home, archive, remove, recover } = await setUp();
     const launcher = readFiles(home)[CURSOR_PATHS.launcher];
-    await killedBefore(/^unlink .*\/\.cursor-tarrowind-uninstall\.json$/, remove);
+    await killedBefore(REMOVING_JOURNAL, remove);
     await recover();
     expect(readFiles(join(archive, 'plugin'))).toEqual(FILES);
     expect(readFiles(join(archive, 'launcher'))).toEqual({ vextal: launcher });
     expect(readFiles(home, /cursor-native-uninstall-/)).toEqual({});
+  });
+
+  test('leaves its archive to the user as soon as it is committed', async () => {
+    const { home, archive, remove, recover } = await setUp();
+    await killedBefore(REMOVING_JOURNAL, remove);
+    rmSync(join(archive, 'plugin'), { recursive: true });
+    await recover();
+    expect(Object.keys(readFiles(home))).toEqual([relative(home, join(archive, 'launcher/vextal'))]);
   });
 
   test("leaves a launcher that is the user's own", async () => {
@@ -163,13 +172,22 @@ describe('the way back', () => {
     expect(readFiles(home)).toEqual(before);
   });
 
+  test('is at its end once the archive is gone, whatever is added to the plugin after that', async () => {
+    const { home, plugin, before, recover } = await setUpInterrupted();
+    await killedBefore(REMOVING_JOURNAL, recover);
+    writeFiles(plugin, { notes: 'mine' });
+    await recover();
+    expect(readFiles(home)).toEqual({ ...before, [`${CURSOR_PATHS.plugin}/notes`]: 'mine' });
+  });
+
   test.each([
-    ['neither its plugin nor', CURSOR_PATHS.plugin],
-    ['neither its launcher nor', CURSOR_PATHS.launcher],
-  ])('names its journal, the only way out, when it has %s an archive', async (refusal, deleted) => {
-    const { home, remove, recover } = await setUp();
-    await killedBefore(/^rename /, remove);
-    rmSync(join(home, deleted), { recursive: true });
+    ['neither its plugin nor', 'plugin'],
+    ['neither its launcher nor', 'launcher/vextal'],
+  ])('names its journal, the only way out, when it has %s an archive', async (refusal, lost) => {
+    const { home, archive, recover } = await setUpInterrupted();
+    const journal = JSON.parse(readFileSync(join(home, JOURNAL_PATH), 'utf8'));
+    writeFileSync(join(home, JOURNAL_PATH), JSON.stringify({ ...journal, phase: 'launcher-archived' }));
+    rmSync(join(archive, lost), { recursive: true });
     await expect(recover()).rejects.toThrow(new RegExp(`${refusal}.*: ${join(home, JOURNAL_PATH)}$`));
   });
 

@@ -20,8 +20,13 @@ const RESTORED = 'restored Cursor launcher';
 const APPEARED =
   'A Vextal launcher appeared during Cursor uninstall recovery; Tarrowind preserved it and its verified archive';
 
-/** When this returns, the launcher is proven and on the disk. One that was put back by hand counts. */
+/**
+ * When this returns, a launcher that had moved is proven and on the disk; one that was put back by hand counts. One that
+ * had not is as its owner wants it, whatever it holds by now.
+ */
 export async function restoreCursorLauncherFromArchive(removal: CursorUninstallHandle, launcher: ArchivedLauncher) {
+  const isArchived = await resolveCursorLegacyPath(removal.realHome, launcher.archiveRelativeHome);
+  if (!isArchived && removal.journal.record.phase !== 'launcher-archived') return;
   const path = join(removal.realHome, LAUNCHER_PATH);
   const reservation = await reservationOf(removal, launcher);
   const present = await linkStatus(path);
@@ -42,8 +47,7 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
     await releaseReservation(reservation, temporary);
     identity = temporary.identity;
   }
-  // The launcher that never moved has nothing to flush, and may be read-only.
-  if (identity.inode !== launcher.identity.inode) await syncFile(path);
+  await syncFile(path);
   await syncDirectory(dirname(path));
   if (!(await fileMatchesDescriptor(path, launcher.descriptor))) {
     throw new Error('Restored Cursor launcher changed before archive cleanup');

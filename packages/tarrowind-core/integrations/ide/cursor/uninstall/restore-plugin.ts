@@ -37,23 +37,21 @@ const MANIFEST = 'Cursor uninstall restored activation manifest';
 const APPEARED =
   'A Cursor Vextal plugin appeared during uninstall recovery; Tarrowind preserved it and its verified archive';
 
-/** Gives the identity of the plugin's folder, which is proven and on the disk by then. */
-export async function restoreCursorPluginFromArchive(removal: CursorUninstallHandle): Promise<FileIdentity> {
+/**
+ * Gives the identity of the plugin's folder, which is proven and on the disk by then. Null when the plugin has not moved
+ * yet, or is back and its archive gone: then it is as its owner wants it, whatever it holds by now.
+ */
+export async function restoreCursorPluginFromArchive(removal: CursorUninstallHandle): Promise<FileIdentity | null> {
   const { realHome, journal } = removal;
-  const { phase, pluginIdentity, pluginFiles, pluginArchiveRelativeHome, pluginRestore } = journal.record;
+  const { phase, pluginFiles, pluginArchiveRelativeHome, pluginRestore } = journal.record;
+  const archived = await resolveCursorLegacyPath(realHome, pluginArchiveRelativeHome);
+  if (!archived && (pluginRestore ? pluginRestore.manifestIdentity : phase === 'prepared')) return null;
   if (!findManifest(pluginFiles)) throw new Error('Cursor uninstall archive has no activation manifest');
   if (pluginRestore?.publishTemp) {
     await recoverPublishReservation(await publishJournalOf(removal), pluginRestore.publishTemp);
   }
   const present = await resolveCursorLegacyPath(realHome, PLUGIN);
-  const archived = await resolveCursorLegacyPath(realHome, pluginArchiveRelativeHome);
-
-  if (present && !pluginRestore) {
-    if (!present.isDirectory()) throw new Error('Cursor uninstall rollback destination is not a regular directory');
-    if (archived || phase !== 'prepared') throw new Error(APPEARED);
-    await verifyRestoredCursorPlugin(removal, pluginIdentity, 'Cursor uninstall plugin before its archive move');
-    return pluginIdentity;
-  }
+  if (present && !pluginRestore) throw new Error(APPEARED);
   if (pluginRestore?.identity) {
     if (!present) await forgetRejectedReservation(removal, pluginRestore.identity);
     // The archive may be half deleted once the plugin is whole, so it is not looked at first.
@@ -73,15 +71,13 @@ export async function restoreCursorPluginFromArchive(removal: CursorUninstallHan
 export async function verifyRestoredCursorPlugin(
   { realHome, journal: { record } }: CursorUninstallHandle,
   identity: FileIdentity,
-  label = 'restored Cursor uninstall plugin',
 ): Promise<void> {
+  const label = 'restored Cursor uninstall plugin';
   const root = join(realHome, PLUGIN);
   assertSameIdentity(await verifyHomePluginDirectory(realHome, PLUGIN, record.pluginFiles, label), identity, label);
   if ((await readCursorNativeVersion(root, label)) !== record.version) {
     throw new Error('Restored Cursor uninstall plugin has the wrong version');
   }
-  // A plugin that never moved has nothing to flush, and a read-only file in it could not be opened for that.
-  if (identity.inode === record.pluginIdentity.inode) return;
   await sealPublishedTree({ root, identity, files: record.pluginFiles });
 }
 

@@ -1,11 +1,6 @@
 /** A saved local agent, the request that gives it a task, and the draft of that request. */
 
 import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
-import type * as agents from '@tarrowind/shared/agent/views/agents.ts';
-import type * as drafts from '@tarrowind/shared/agent/views/drafts.ts';
-import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
-import { CliProvider, effortHasModel, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { z } from 'zod';
 import {
   CLI_SELECTION,
   CliSelection,
@@ -15,7 +10,12 @@ import {
   SavedModelRef,
   StrictUuid,
   TaskText,
-} from './fields.ts';
+} from '@tarrowind/shared/agent/fields.ts';
+import type * as agents from '@tarrowind/shared/agent/views/agents.ts';
+import type * as drafts from '@tarrowind/shared/agent/views/drafts.ts';
+import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
+import { CliProvider, effortHasModel, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { z } from 'zod';
 
 const CliExecution = closed({ kind: z.literal('cli'), provider: CliProvider, ...CLI_SELECTION }).refine(effortHasModel);
 export type CliExecution = agents.CliExecution;

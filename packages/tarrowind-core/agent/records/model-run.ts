@@ -1,5 +1,6 @@
 /** The records of one model's run. Each refuses a member that it does not name. */
 
+import { optional } from '@tarrowind/shared/agent/fields.ts';
 import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import type * as runStatus from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, SafeCount, text, trimmedText } from '@tarrowind/shared/contracts/fields.ts';
@@ -11,7 +12,6 @@ import {
 } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { z } from 'zod';
-import { optional } from './fields.ts';
 
 const DEFAULT_MAX_TURNS = 8;
 const Dollars = z.number().min(0);

@@ -1,10 +1,10 @@
 /** A saved model with the limits of its tasks. */
 
+import { parseOrRefuse, plainText, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type * as models from '@tarrowind/shared/agent/views/models.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { z } from 'zod';
-import { parseOrRefuse, plainText, StrictUuid } from './fields.ts';
 import { effortAllowedForProtocol, ModelSpec, RunBudget } from './model-run.ts';
 
 const INVALID = 'Invalid model settings';

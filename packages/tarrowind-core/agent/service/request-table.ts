@@ -1,8 +1,8 @@
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import { type ReadingMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
-import { parseOrRefuse, StrictUuid } from '../records/fields.ts';
 import type { Ground } from './access/ground.ts';
 import type { AgentList } from './agents/agent-list.ts';
 import type { Catalogues } from './agents/catalogues.ts';

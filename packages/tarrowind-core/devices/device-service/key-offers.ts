@@ -1,10 +1,10 @@
+import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import { closed, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { endpointFingerprint } from '../../agent/connections/approval.ts';
-import { StrictUuid } from '../../agent/records/fields.ts';
 import { isProviderKey } from '../../agent/service/connections/provider-key.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';

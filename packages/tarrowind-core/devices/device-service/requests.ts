@@ -1,9 +1,9 @@
 import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { plainText, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { closed, int, open, passing, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { plainText, StrictUuid } from '../../agent/records/fields.ts';
 import { recordOf } from '../relay/registry.ts';
 import { pairingFingerprint } from '../sealed/identity.ts';
 import { type DeviceSession, type DeviceSessions, notCompleted } from './device-session.ts';

@@ -1,8 +1,9 @@
 /** The service seals a new device token to this device's key: who can open it has proved to be the device. */
+
+import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import { closed, int, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { z } from 'zod';
-import { StrictUuid } from '../../agent/records/fields.ts';
 import { CLOCK_SKEW_MS } from '../sealed/envelope.ts';
 import { type OwnIdentity, sameDeviceIdentity } from '../sealed/identity.ts';
 import { openJson } from '../sealed/sodium.ts';

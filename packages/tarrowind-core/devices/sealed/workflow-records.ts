@@ -1,10 +1,11 @@
 /** The input and the result of a stage that another device runs: sealed once, and opened once. */
+
+import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import { list, passing, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../agent/records/digests.ts';
-import { StrictUuid } from '../../agent/records/fields.ts';
 import type { DeviceCryptoContext } from './crypto-context.ts';
 import type { DeviceEnvelope } from './envelope.ts';
 import { type DeviceIdentity, publicDeviceIdentity } from './identity.ts';

@@ -1,8 +1,9 @@
 /** The values that cross between the devices panel and the service. */
+
+import { parseOrRefuse, plainText } from '@tarrowind/shared/agent/fields.ts';
 import { int, list, open, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { z } from 'zod';
-import { parseOrRefuse, plainText } from '../../agent/records/fields.ts';
 
 const MAX_LABEL = 80;
 

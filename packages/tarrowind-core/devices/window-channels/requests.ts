@@ -1,3 +1,4 @@
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import { closed, int, list, passing, Sha256Hex, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { RecipientPolicyAction } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
@@ -5,7 +6,6 @@ import { WorkflowChatRequest } from '@tarrowind/shared/contracts/workflows/roles
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { z } from 'zod';
-import { plainText } from '../../agent/records/fields.ts';
 import type { DeviceOperation } from '../device-service/request-names.ts';
 import { ConfirmationCode, checked, Key, Label } from './fields.ts';
 

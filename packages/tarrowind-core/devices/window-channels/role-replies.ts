@@ -1,4 +1,6 @@
 /** The workflow roles as the panel gets them. Stricter than what peers exchange: a word that is not known is refused. */
+
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import { int, list, open, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider, ModelProvider, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { ENDED_PHASES, RUNNING_PHASES } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
@@ -7,7 +9,6 @@ import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contr
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
 import { isBareWebAddress } from '../../agent/providers/base-address.ts';
-import { plainText } from '../../agent/records/fields.ts';
 import { DeviceIdentity, listOf, ShownName, Timestamp } from './fields.ts';
 
 const CheckName = plainText(1000);

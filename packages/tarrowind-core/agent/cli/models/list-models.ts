@@ -1,10 +1,10 @@
 /** Asks a coding CLI for its models, without giving it any work or permission. */
 import { randomUUID } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
+import { isCliOverride } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
-import { isCliOverride } from '../../records/fields.ts';
 import { type CodexThreadReader, withCodexReader } from '../probes/codex-reader.ts';
 import { commandOutput, type ProgramOptions } from '../probes/command-output.ts';
 import { AgentProcess } from '../sessions/agent-process.ts';

@@ -1,4 +1,5 @@
 import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type {
   CliStatus,
   ListedAgent,
@@ -7,7 +8,6 @@ import type {
 } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { parseOrRefuse } from '../../records/fields.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';

@@ -1,11 +1,11 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel, ProjectFeature } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed, list, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { z } from 'zod';
 import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { Folders } from '../access/folders.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 import { FolderRequest } from './agent-list.ts';

@@ -1,8 +1,8 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../records/digests.ts';
-import { parseOrRefuse } from '../../records/fields.ts';
 import { type LocalAgentDefinition, parseLocalAgentDefinition } from '../../records/local-agent.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';

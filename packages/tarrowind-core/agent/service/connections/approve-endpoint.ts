@@ -1,3 +1,4 @@
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
@@ -7,7 +8,6 @@ import { endpointFingerprint } from '../../connections/approval.ts';
 import { normalizeEndpointUrl } from '../../connections/destination.ts';
 import { checkEndpointAuth, endpointKinds } from '../../connections/endpoint.ts';
 import { MAX_ENDPOINTS } from '../../connections/registry.ts';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 import type { Endpoints } from './endpoints.ts';
 

@@ -1,5 +1,6 @@
 /** The one connection that is paid with the workspace's credits: whether it is offered, agreed to and fit for a task. */
 
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { ListedEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
@@ -15,7 +16,6 @@ import {
   samePrice,
 } from '../../credit/catalogue.ts';
 import { creditError } from '../../credit/texts.ts';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { Folders } from '../access/folders.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 

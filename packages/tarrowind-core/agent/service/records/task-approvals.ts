@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
 import { open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
 import { isStopped, type NativeRun } from '../run/run.ts';
 import type { RunRecords } from './run-records.ts';

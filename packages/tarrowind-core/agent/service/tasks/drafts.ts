@@ -1,11 +1,11 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { stableJson } from '../../records/digests.ts';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import { parseSavedView } from '../../records/local-agent.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';

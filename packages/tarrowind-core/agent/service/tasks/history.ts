@@ -1,7 +1,7 @@
+import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { TaskHistoryPage } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { parseOrRefuse, StrictUuid } from '../../records/fields.ts';
 import type { Ground } from '../access/ground.ts';
 import { savedAgent } from '../agents/saved-agents.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';

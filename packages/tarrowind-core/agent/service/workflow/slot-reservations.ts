@@ -1,10 +1,10 @@
+import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { GuardNotice } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct, closed, passing } from '@tarrowind/shared/contracts/fields.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../records/digests.ts';
-import { StrictUuid } from '../../records/fields.ts';
 import { parseLocalAgentDefinition } from '../../records/local-agent.ts';
 import { recordGuardNotice } from '../../records/run-display.ts';
 import type { ModelTool } from '../../run-loop/tool.ts';

@@ -1,11 +1,11 @@
 /** Saved agents, and the coding CLIs that they run on. */
 
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import type { CliRuntime, LocalAgentDefinition, LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';
 import { closed, list, open, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { z } from 'zod';
-import { plainText } from '../../../records/fields.ts';
 import { AgentList, AgentToSave, checked, Folder, FolderRequest, SavedAgent } from './checks.ts';
 import { withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';

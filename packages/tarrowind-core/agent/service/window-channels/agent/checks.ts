@@ -1,9 +1,9 @@
 /** The records that cross between the agent panels and the service. A request refuses a key that a reply drops. */
 import { isAbsolute } from 'node:path';
+import { CLI_SELECTION, CliSelection, parseOrRefuse, plainText } from '@tarrowind/shared/agent/fields.ts';
 import { closed, int, list, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider, effortHasModel, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { z } from 'zod';
-import { CLI_SELECTION, CliSelection, parseOrRefuse, plainText } from '../../../records/fields.ts';
 
 /** The failure names no member and no value: it is written to the log. */
 export function checked<T>(record: z.ZodType<T>, value: unknown): T {

@@ -1,7 +1,8 @@
 /** The folder in which the panels work. */
+
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import { list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { plainText } from '../../../records/fields.ts';
 import { checked, Folder, FolderRequest, Readiness } from './checks.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 

@@ -1,5 +1,6 @@
 /** Model connections, their keys and the models saved on them. The service checks what is passed on unread. */
 
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import type {
   EndpointHealth,
   ListedEndpoint,
@@ -10,7 +11,6 @@ import type {
 import { closed, passing } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import { normalizeEndpointUrl } from '../../../connections/destination.ts';
-import { plainText } from '../../../records/fields.ts';
 import { checked, Folder } from './checks.ts';
 import { filterCreditEndpoints, withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';

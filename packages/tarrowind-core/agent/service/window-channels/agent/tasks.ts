@@ -1,10 +1,10 @@
 /** An agent's tasks: drafts, start, progress, approvals, and the files that they saved. */
 
+import { CliSelection, plainText } from '@tarrowind/shared/agent/fields.ts';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, list, open, Sha256Hex, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import { checkSavedFiles, locateSavedFile } from '../../../project-files/saved-files.ts';
-import { CliSelection, plainText } from '../../../records/fields.ts';
 import { checked, Folder, ModelSelection, SavedFileName, TaskSummary, ViewState, withoutNul } from './checks.ts';
 import { filterCreditUsage, withCreditConsent } from './credit.ts';
 import type { AgentChannelHooks } from './hooks.ts';

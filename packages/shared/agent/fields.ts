@@ -1,11 +1,11 @@
 /** The field types of the records that windows, peers and the control socket hand to the local agent. */
 
-import type * as agents from '@tarrowind/shared/agent/views/agents.ts';
-import type * as models from '@tarrowind/shared/agent/views/models.ts';
-import { closed, text } from '@tarrowind/shared/contracts/fields.ts';
-import { CliEffort, CliModelName, effortHasModel } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
+import { closed, text } from '../contracts/fields.ts';
+import { CliEffort, CliModelName, effortHasModel } from '../contracts/workflows/model-settings.ts';
+import { isUuid } from '../text/is-uuid.ts';
+import type * as agents from './views/agents.ts';
+import type * as models from './views/models.ts';
 
 /** A member that may be missing. One that is undefined passes too: it is gone once the record is stored or sent. */
 export function optional<Schema extends z.ZodType>(schema: Schema): z.ZodExactOptional<Schema> {
@@ -31,10 +31,6 @@ export const TaskText = text(0, 30_000).refine((value) => !CONTROL_BUT_LAYOUT.te
 
 export const SavedModelRef = closed({ endpointId: StrictUuid, model: plainText(300) });
 export type SavedModelRef = models.SavedModelRef;
-
-export function isSavedModelRef(value: unknown): value is SavedModelRef {
-  return SavedModelRef.safeParse(value).success;
-}
 
 export const CLI_SELECTION = { model: optional(CliModelName), effort: optional(CliEffort) };
 export const CliSelection = closed(CLI_SELECTION).refine(effortHasModel);

@@ -32,7 +32,8 @@ const LAYERS: Record<string, { paths: RegExp; on: string[] }> = {
 };
 
 const OUR_FOLDERS = /^(app|packages|platform|scripts|stand-ins|tests|bench)\//;
-const PACKAGES_FOR_NODE = ['@napi-rs/keyring', 'dbus-native', 'selfsigned', 'systray2', 'ws'];
+/** The last one would run, but a page takes only the types of the records that it builds: their checks are heavy. */
+const NOT_FOR_PAGES = ['@napi-rs/keyring', 'dbus-native', 'selfsigned', 'systray2', 'ws', 'zod'];
 
 function layerOf(path: string): string | undefined {
   return Object.keys(LAYERS).find((name) => LAYERS[name]!.paths.test(path));
@@ -67,15 +68,15 @@ function circlesIn(sources: Sources): string[] {
   return circles;
 }
 
-/** Each way by which a page comes to load something that needs Node. */
-function waysFromPagesToNode(sources: Sources): string[] {
+/** Each way by which a page comes to load something that only the main process should. */
+function waysOutOfPages(sources: Sources): string[] {
   const pages = Object.keys(sources).filter((path) => layerOf(path) === 'pages');
   const reached = new Map(pages.map((page) => [page, page]));
   const ways: string[] = [];
   for (const [path, way] of reached) {
     for (const { target, typeOnly } of importsOf(path, sources[path]!)) {
       if (typeOnly || reached.has(target)) continue;
-      if (isBuiltin(target) || PACKAGES_FOR_NODE.includes(target)) ways.push(`${way} → ${target}`);
+      if (isBuiltin(target) || NOT_FOR_PAGES.includes(target)) ways.push(`${way} → ${target}`);
       else if (target in sources) reached.set(target, `${way} → ${target}`);
     }
   }
@@ -103,8 +104,8 @@ test('finds a circle, even one closed by a type, and takes two ways to one file 
   expect(circles).toEqual(['app/b.ts → app/c.ts → app/b.ts']);
 });
 
-test('no page loads what needs Node', () => {
-  expect(waysFromPagesToNode(product)).toEqual([]);
+test('no page loads what needs Node, nor the checks of records', () => {
+  expect(waysOutOfPages(product)).toEqual([]);
 });
 
 test.each([
@@ -124,7 +125,7 @@ test.each([
 });
 
 test('finds Node behind a page through other files, but not behind a type', () => {
-  const ways = waysFromPagesToNode({
+  const ways = waysOutOfPages({
     'app/pages/a.tsx': "import '../windows/b.ts'; import type { C } from '../windows/c.ts'",
     'app/windows/b.ts': "import '../pages/a.tsx'; import { type D } from '@tarrowind/shared/d.ts'",
     'app/windows/c.ts': "import 'node:os'",

@@ -1,4 +1,4 @@
-import { deviceOperations } from '@tarrowind/core/devices/device-service/request-names.ts';
+import { deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { deviceCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';

@@ -1,26 +1,20 @@
 /** The requests of the devices panel. Their checks are loaded at the first one that the service could answer. */
-import { type DeviceOperation, deviceOperations } from '@tarrowind/core/devices/device-service/request-names.ts';
+import { type DeviceOperation, deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
 import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
-import type { Answers } from '../../windows/bridge/define.ts';
 import type { Route } from '../gate/handler.ts';
 import { requireEngine, type Shell } from '../shell.ts';
-
-type Replies = Omit<Answers<typeof devices>, 'available'>;
 
 export function answerDevices(shell: Shell): Route[] {
   const isOn = () => shell.engine?.services.devices.paired !== undefined;
   const call = (key: string, request: unknown) => requireEngine(shell).nativeAgent.nativeDeviceRequest(key, request);
 
-  async function answer<Operation extends DeviceOperation>(
-    operation: Operation,
-    request: unknown,
-  ): Promise<Replies[Operation]> {
+  async function answer(operation: DeviceOperation, request: unknown): Promise<unknown> {
     try {
       if (!isOn()) throw new Error('The agent preview is off.');
-      const { answerDeviceRequest } = await import('@tarrowind/core/devices/window-channels/channels.ts');
+      const { answerDeviceRequest } = await import('@tarrowind/core/devices/requests/channels.ts');
       return await answerDeviceRequest(call, operation, request);
     } catch (failure) {
       // The router logs only the sentence that replaces it.

@@ -9,6 +9,8 @@
  * });
  */
 
+import type { Exchange, Passing, Sent, Told } from '@tarrowind/shared/agent/exchange.ts';
+
 /** Turns what the page passed into the request's arguments. It runs in the shell, before any check: it must not fail. */
 type Shape = (...passed: unknown[]) => unknown[];
 
@@ -98,10 +100,44 @@ export function area<Members extends Record<string, Member>>(name: string, membe
   return Object.fromEntries(named);
 }
 
-/** The shape of a request whose one argument is a record of the passed values under these names. */
-export function asRecord(...fields: string[]): Shape {
-  return (...passed) => [Object.fromEntries(fields.map((field, index) => [field, passed[index]]))];
+/** The shape of a request whose one argument is a record of the passed values. One with a "?" is left out when empty. */
+export function asRecord(...fields: readonly string[]): Shape {
+  return (...passed) => [
+    Object.fromEntries(
+      fields.flatMap((field, index) =>
+        field.endsWith('?') && !passed[index] ? [] : [[field.replace('?', ''), passed[index]]],
+      ),
+    ),
+  ];
 }
+
+/**
+ * The members for the requests of a table, as its names say that the page passes them.
+ *
+ * @example area('devices', asksOf<DeviceTable, typeof deviceRequests>(deviceRequests))
+ */
+export function asksOf<Table extends Record<string, Exchange>, Names extends Record<keyof Table, Passing>>(
+  names: Names,
+): { [Name in keyof Table]: Ask<Passed<Sent<Table[Name]>, Names[Name]>, Told<Table[Name]>> } {
+  const members = Object.entries<Passing>(names).map(([name, { channel = '', values }]): [string, Ask] => [
+    name,
+    { kind: 'call', channel, shape: values?.length ? asRecord(...values) : unchanged },
+  ]);
+  return Object.fromEntries(members) as never;
+}
+
+/** What the page passes for a request. Nothing fits when a member that it must have is not among the values. */
+type Passed<Request, How extends Passing> = How extends { values: infer Fields extends readonly unknown[] }
+  ? Pick<Request, Fields[number] & keyof Request> extends Request
+    ? Values<Request, Fields>
+    : never
+  : [Request];
+
+type Values<Request, Fields> = Fields extends readonly [infer Field, ...infer Rest]
+  ? Field extends `${infer Name extends keyof Request & string}?`
+    ? [value?: Request[Name], ...Values<Request, Rest>]
+    : [value: Request[Field & keyof Request], ...Values<Request, Rest>]
+  : [];
 
 export function isMember(entry: Member | Contract): entry is Member {
   return typeof entry.kind === 'string';

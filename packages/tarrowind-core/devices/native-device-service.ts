@@ -1,10 +1,10 @@
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { NativeAgentService } from '../agent/service/native-agent-service.ts';
 import { DeviceSessions, type SessionSources } from './device-service/device-session.ts';
+import { deviceHandlers } from './device-service/handlers.ts';
 import { KeyOffers } from './device-service/key-offers.ts';
 import { type RelayPauses, RelayTick } from './device-service/relay-tick.ts';
 import type { RememberedRoots } from './device-service/remembered-roots.ts';
-import { deviceRequests } from './device-service/requests.ts';
 import type { MakeWorkflowRoles, WorkflowRoles } from './device-service/workflow-roles.ts';
 import { openWorkflowSession, type WorkflowDeviceSession } from './device-service/workflow-session.ts';
 import { RemoteAgentControl } from './peer-requests/remote-agent-control.ts';
@@ -55,7 +55,7 @@ export class NativeDeviceService {
         pauses: options.relayPauses,
         answer: (session, request) => control.process(session, request),
       });
-    this.handlers = deviceRequests({
+    this.handlers = deviceHandlers({
       sessions,
       roots,
       roles,

@@ -7,9 +7,9 @@ import type { DeviceServices } from '../engine/services/devices.ts';
 import { includedRuntime } from '../engine/start-options.ts';
 import type { RelayPauses } from './device-service/relay-tick.ts';
 import { RememberedRoots } from './device-service/remembered-roots.ts';
-import { deviceOperations } from './device-service/request-names.ts';
 import type { MakeWorkflowRoles } from './device-service/workflow-roles.ts';
 import type { NativeDeviceService } from './native-device-service.ts';
+import { deviceOperations } from './requests/request-names.ts';
 
 export interface PairedDeviceSettings {
   loadRoles?: () => Promise<MakeWorkflowRoles>;

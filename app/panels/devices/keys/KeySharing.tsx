@@ -1,4 +1,4 @@
-import type { IncomingKeyOffer } from '@tarrowind/shared/agent/views/devices.ts';
+import type { IncomingKeyOffer } from '@tarrowind/core/devices/requests/table.ts';
 import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';

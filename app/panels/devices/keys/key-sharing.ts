@@ -1,6 +1,6 @@
 /** Sending and accepting the key of a model connection. The page only ever names a key: it never holds one. */
 import { batch } from '@preact/signals';
-import type { IncomingKeyOffer } from '@tarrowind/shared/agent/views/devices.ts';
+import type { IncomingKeyOffer } from '@tarrowind/core/devices/requests/table.ts';
 import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { act, actIfAgreed, call, note } from '../panel/act.ts';

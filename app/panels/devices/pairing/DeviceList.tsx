@@ -1,4 +1,4 @@
-import type { ListedDevice } from '@tarrowind/shared/agent/views/devices.ts';
+import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
 import { IconTile } from '../../../windows/look/art/IconTile.tsx';
 import type { IconName } from '../../../windows/look/art/icon-paths.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';

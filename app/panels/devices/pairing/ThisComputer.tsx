@@ -1,4 +1,4 @@
-import type { PairingChallenge } from '@tarrowind/shared/agent/views/devices.ts';
+import type { PairingChallenge } from '@tarrowind/core/devices/requests/table.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Field, TextInput } from '../../../windows/look/controls/Field.tsx';
 import { Card } from '../../../windows/look/layout/Card.tsx';

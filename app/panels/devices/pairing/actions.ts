@@ -1,5 +1,5 @@
 import { batch } from '@preact/signals';
-import type { ListedDevice } from '@tarrowind/shared/agent/views/devices.ts';
+import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { hostCode } from '../../../windows/copy/failures/error.ts';
 import { act, actIfAgreed, call, note } from '../panel/act.ts';

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { ListedDevice, PairingChallenge } from '@tarrowind/shared/agent/views/devices.ts';
+import type { ListedDevice, PairingChallenge } from '@tarrowind/core/devices/requests/table.ts';
 import { isMac } from '../../../windows/copy/this-computer.ts';
 import { shownProject } from '../panel/panel-state.ts';
 

@@ -1,6 +1,6 @@
 /** What all parts of the devices panel share. */
 import { computed, signal } from '@preact/signals';
-import type { ListedDevice, OwnDevice } from '@tarrowind/shared/agent/views/devices.ts';
+import type { ListedDevice, OwnDevice } from '@tarrowind/core/devices/requests/table.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { statusPlace } from '../../models/folder/status-lines.ts';

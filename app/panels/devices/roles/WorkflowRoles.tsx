@@ -1,4 +1,4 @@
-import type { RoleReviewView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
 import { useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';

@@ -1,5 +1,5 @@
 import { batch } from '@preact/signals';
-import type { RoleReviewView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { act, call, note } from '../panel/act.ts';
 import { refresh } from '../panel/refresh.ts';

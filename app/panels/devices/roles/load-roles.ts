@@ -1,5 +1,5 @@
 import { batch } from '@preact/signals';
-import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { call } from '../panel/act.ts';
 import { shownProject } from '../panel/panel-state.ts';

@@ -1,5 +1,5 @@
 /** Keeps the roles' state and activity fresh while they are in sight. It never touches what the user is filling in. */
-import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { visit } from '../../../manager/frame/navigation.ts';
 import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';

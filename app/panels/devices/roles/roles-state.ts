@@ -1,6 +1,6 @@
 /** The roles that this computer serves in the shown project. */
 import { batch, computed } from '@preact/signals';
-import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { shownProject } from '../panel/panel-state.ts';
 
 export const workflowStatus = shownProject.state<WorkflowStatusView | null>(() => null);

@@ -1,4 +1,4 @@
-import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { describe, expect, test } from 'vitest';
 import { SHOP, TIDES } from '../../testing/records.ts';
 import { FALLBACK, PAIRED } from '../testing/open-devices.ts';

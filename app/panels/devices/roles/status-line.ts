@@ -1,6 +1,6 @@
 /** How a role stands, in words. */
 
-import type { WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import type { WindowRoles } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { nativeRoleAttention, nativeRoleExpiry } from '../../../windows/copy/roles.ts';
 import type { Status } from '../../models/folder/status-lines.ts';

@@ -1,4 +1,4 @@
-import type { IncomingKeyOffer, ListedDevice } from '@tarrowind/shared/agent/views/devices.ts';
+import type { IncomingKeyOffer, ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
 import { openWindow } from '../../../manager/testing/open-window.ts';
 import type { PageAnswers, PageOptions } from '../../../windows/testing/show-page.ts';
 import { agentHost } from '../../testing/open-panels.ts';

@@ -1,5 +1,5 @@
+import type { ActivityView } from '@tarrowind/core/devices/requests/roles.ts';
 import type { ListedAgent } from '@tarrowind/shared/agent/views/agents.ts';
-import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type { PageOptions } from '../../../windows/testing/show-page.ts';
 import { agentWithKeys, deviceHost, openDevices } from './open-devices.ts';
 import { NOON, type Role, reviewOf, roleNamed, statusOf } from './role-records.ts';
@@ -9,7 +9,7 @@ function agentOf(name: string, availability: ListedAgent['availability'], paused
 }
 
 /** The open panel at noon, its clock stopped. `served` can be changed as the test goes. */
-export async function openRoles(roles: Role[] = [], activity: WorkflowActivity[] = [], options: PageOptions = {}) {
+export async function openRoles(roles: Role[] = [], activity: ActivityView[] = [], options: PageOptions = {}) {
   const served = { roles, activity };
   const status = (_cwd?: string, id?: string) => ({ ...statusOf(served.roles, id), activity: served.activity });
   const host = deviceHost();

@@ -1,5 +1,4 @@
-import type { RoleReviewView, WorkflowStatusView } from '@tarrowind/shared/agent/views/devices.ts';
-import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import type { ActivityView, RoleReviewView, WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import type { WindowRoles } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import type {
   StoredChatMessage,
@@ -39,7 +38,7 @@ export function reviewOf({ id, personaId, personaName, agentName, approvalLifeti
   };
 }
 
-export function entryOf(handoffId: string, facts: Partial<WorkflowActivity> = {}): WorkflowActivity {
+export function entryOf(handoffId: string, facts: Partial<ActivityView> = {}): ActivityView {
   const unknown = { runId: null, guardCheckedAt: null, leaseExpiresAt: null, checks: null };
   return { handoffId, phase: 'executing', updatedAt: inMinutes(0), ...unknown, ...facts };
 }

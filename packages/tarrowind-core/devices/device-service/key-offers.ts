@@ -1,12 +1,13 @@
 import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
-import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import { closed, Sha256Hex } from '@tarrowind/shared/contracts/fields.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { endpointFingerprint } from '../../agent/connections/approval.ts';
 import { isProviderKey } from '../../agent/service/connections/provider-key.ts';
+import type { StoredKeyStatus } from '../../agent/service/connections/provider-keys.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
+import type { IncomingKeyOffer } from '../requests/table.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import type { DeviceIdentity } from '../sealed/identity.ts';
 import { type DeviceSession, notCompleted } from './device-session.ts';
@@ -29,14 +30,7 @@ type Destination = Pick<EndpointKeyOffer, 'endpointId' | 'fingerprint' | 'protoc
 interface CredentialAcceptance extends Destination {
   phase: 'pending' | 'completed';
   sender: DeviceIdentity;
-  result?: ProviderKeyStatus;
-}
-
-/** An offer without its key. */
-export interface ListedOffer extends Destination {
-  offerId: string;
-  sender: DeviceIdentity;
-  expiresAt: string;
+  result?: StoredKeyStatus;
 }
 
 export function parseEndpointKeyOffer({ payload }: RelayMessage): EndpointKeyOffer | undefined {
@@ -64,7 +58,7 @@ export class KeyOffers {
     await session.client.send(await approvedPeer(session, peer.deviceId, peer), requestId, requestId, offer);
   }
 
-  async list(session: DeviceSession): Promise<ListedOffer[]> {
+  async list(session: DeviceSession): Promise<IncomingKeyOffer[]> {
     return (await session.client.poll()).flatMap((message) => {
       const offer = parseEndpointKeyOffer(message);
       const expiresAt = new Date(message.expiresAt).toISOString();
@@ -75,7 +69,7 @@ export class KeyOffers {
   }
 
   /** An offer is taken once. One whose taking was interrupted is not tried again: a newer key may have been set since. */
-  accept(session: DeviceSession, offerId: string, endpointId: string): Promise<ProviderKeyStatus> {
+  accept(session: DeviceSession, offerId: string, endpointId: string): Promise<StoredKeyStatus> {
     const { store, client } = session;
     const recordKey = `credential-accept:${offerId}`;
     return store.exclusive('credential-acceptances', async () => {

@@ -1,6 +1,7 @@
 /** The folders whose agents the user's paired devices may drive. */
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import type { RemoteAccess } from '../requests/table.ts';
 import { type DeviceSession, notCompleted } from './device-session.ts';
 import { withoutGone } from './remembered-roots.ts';
 
@@ -18,11 +19,6 @@ export interface RemoteProject {
   name: string;
   /** The folder's base name. */
   folder: string;
-}
-
-export interface RemoteAccess {
-  enabled: boolean;
-  project: Omit<RemoteProject, 'cwd' | 'loginAccountId'> | null;
 }
 
 export async function readRemoteProjects({ store }: DeviceSession): Promise<RemoteProject[]> {

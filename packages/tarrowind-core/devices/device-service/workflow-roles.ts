@@ -1,5 +1,8 @@
 /** What the devices need of the workflow roles, which stand on them in turn. */
-import type { RecipientPolicyState } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import type {
+  RecipientPolicyAction,
+  RecipientPolicyState,
+} from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import type {
   PersonaChoices,
   RoleApprovalState,
@@ -7,9 +10,13 @@ import type {
   WorkflowSetupAction,
 } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import type { WindowRoles, WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
-import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
+import type {
+  WorkflowChatPage,
+  WorkflowChatRequest,
+} from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
+import type { RoleChoice } from '../requests/table.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import type { DeviceIdentity } from '../sealed/identity.ts';
 import type { WorkflowDeviceSession } from './workflow-session.ts';
@@ -21,17 +28,16 @@ export interface FolderStatus extends WorkflowStatus {
   review: RoleReview | null;
 }
 
-/** Whatever is `unknown` here arrives unchecked, from the control socket too. With a sender, a paired device asks. */
+/** With a sender, a paired device asks. */
 export interface WorkflowRoles {
   choices(cwd: string): Promise<PersonaChoices>;
-  /** Takes `agentId`, `personaId`, `personaRevision`, `peerDeviceId`, `commandFiles`, `sameHostChildren`, `approvalLifetime`. */
-  prepare(cwd: string, choice: unknown): Promise<RoleReview>;
-  approve(cwd: string, id: unknown, actionHash: unknown): Promise<FolderStatus>;
-  recipient(cwd: string, action: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState>;
-  humanChat(cwd: string, request: unknown, sender?: DeviceIdentity): Promise<WorkflowChatPage>;
-  status(cwd: string, approvalId?: unknown): Promise<FolderStatus>;
-  retry(cwd: string, approvalId: unknown): Promise<FolderStatus>;
-  disable(cwd: string, approvalId: unknown): Promise<FolderStatus>;
+  prepare(cwd: string, choice: RoleChoice): Promise<RoleReview>;
+  approve(cwd: string, id: string, actionHash: string): Promise<FolderStatus>;
+  recipient(cwd: string, action: RecipientPolicyAction, sender?: DeviceIdentity): Promise<RecipientPolicyState>;
+  humanChat(cwd: string, request: WorkflowChatRequest, sender?: DeviceIdentity): Promise<WorkflowChatPage>;
+  status(cwd: string, approvalId?: string): Promise<FolderStatus>;
+  retry(cwd: string, approvalId: string | undefined): Promise<FolderStatus>;
+  disable(cwd: string, approvalId: string | undefined): Promise<FolderStatus>;
 
   /** Acts only for the sender that the role takes its input from. */
   control(cwd: string, action: 'disable' | 'retry', approvalId: string, sender: DeviceIdentity): Promise<FolderStatus>;

@@ -1,12 +1,19 @@
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import type { RecipientPolicyState } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import type {
+  RecipientPolicyAction,
+  RecipientPolicyState,
+} from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import type {
   PersonaChoices,
   RoleReview,
   WorkflowSetupAction,
 } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
-import type { WorkflowChatPage } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
+import type {
+  WorkflowChatPage,
+  WorkflowChatRequest,
+} from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import type { FolderStatus, WorkflowRoleOptions, WorkflowRoles } from '../../devices/device-service/workflow-roles.ts';
+import type { RoleChoice } from '../../devices/requests/table.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../devices/sealed/identity.ts';
 import { RecipientPolicyRegistry } from '../children/policies/registry.ts';
@@ -54,11 +61,11 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return personaChoices(await this.#parts.sessions.open(cwd));
   }
 
-  prepare(cwd: string, choice: unknown): Promise<RoleReview> {
+  prepare(cwd: string, choice: RoleChoice): Promise<RoleReview> {
     return withRequestMemo(async () => this.#reviews.prepare(await this.#parts.sessions.open(cwd), choice));
   }
 
-  async approve(cwd: string, id: unknown, actionHash: unknown, controller?: DeviceIdentity): Promise<FolderStatus> {
+  async approve(cwd: string, id: string, actionHash: string, controller?: DeviceIdentity): Promise<FolderStatus> {
     const { approval } = await this.#reviews.approve(cwd, id, actionHash, controller);
     this.#ticks.wake(approval.cwd);
     this.#parts.log.info(`workflows: role ${approval.id.slice(0, 8)} was approved`);
@@ -72,7 +79,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return this.approve(cwd, action.id, action.actionHash, sender);
   }
 
-  async status(cwd: string, approvalId?: unknown): Promise<FolderStatus> {
+  async status(cwd: string, approvalId?: string): Promise<FolderStatus> {
     const status = await withRequestMemo(() => folderStatus(this.#parts, cwd, approvalId));
     // The folder may have been linked back to a project that has roles.
     if (status.review) this.#ticks.wake(status.review.folder);
@@ -83,11 +90,11 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return withRequestMemo(() => pairedStatus(this.#parts, cwd, sender));
   }
 
-  humanChat(cwd: string, request: unknown, sender?: DeviceIdentity): Promise<WorkflowChatPage> {
+  humanChat(cwd: string, request: WorkflowChatRequest, sender?: DeviceIdentity): Promise<WorkflowChatPage> {
     return withRequestMemo(() => humanChat(this.#parts, cwd, request, sender));
   }
 
-  async retry(cwd: string, approvalId: unknown): Promise<FolderStatus> {
+  async retry(cwd: string, approvalId: string | undefined): Promise<FolderStatus> {
     const session = await this.#parts.sessions.open(cwd);
     const grant = await selectGrant(session, approvalId);
     setupRefusal.need(grant);
@@ -96,7 +103,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return this.status(cwd, grant.approval.id);
   }
 
-  async disable(cwd: string, approvalId: unknown): Promise<FolderStatus> {
+  async disable(cwd: string, approvalId: string | undefined): Promise<FolderStatus> {
     const session = await this.#parts.sessions.open(cwd, 'manage');
     const grant = await selectGrant(session, approvalId);
     if (grant) await disableRole(this.#parts, session, grant);
@@ -116,7 +123,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
     return action === 'retry' ? this.retry(cwd, approvalId) : this.disable(cwd, approvalId);
   }
 
-  async recipient(cwd: string, action: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
+  async recipient(cwd: string, action: RecipientPolicyAction, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
     const session = await this.#parts.sessions.open(cwd, 'manage');
     return this.#parts.recipients.handle(recipientPorts(this.#parts, session, 'manage'), action, sender);
   }

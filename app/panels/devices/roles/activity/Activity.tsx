@@ -1,4 +1,4 @@
-import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import type { ActivityView } from '@tarrowind/core/devices/requests/roles.ts';
 import { send } from '../../../../manager/frame/page-events.ts';
 import { IconTile } from '../../../../windows/look/art/IconTile.tsx';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
@@ -25,7 +25,7 @@ export function Activity() {
   );
 }
 
-function ActivityRow({ entry }: { entry: WorkflowActivity }) {
+function ActivityRow({ entry }: { entry: ActivityView }) {
   const { handoffId, conversation, task } = entry;
   const { title, icon, tone } = headlineOf(entry);
   return (

@@ -1,4 +1,4 @@
-import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import type { ActivityView } from '@tarrowind/core/devices/requests/roles.ts';
 import { expect, test } from 'vitest';
 import { localDateTime, localTime } from '../../panel/local-time.ts';
 import { entryOf, inMinutes } from '../../testing/role-records.ts';
@@ -8,7 +8,7 @@ const noon = localDateTime(inMinutes(0));
 const leased = { guardCheckedAt: inMinutes(-1), leaseExpiresAt: inMinutes(9) };
 const checked = `Access checked ${localTime(inMinutes(-1))}`;
 
-test.each<[title: string, Partial<WorkflowActivity>, detail: string]>([
+test.each<[title: string, Partial<ActivityView>, detail: string]>([
   [
     'Result delivery unconfirmed',
     { phase: 'delivery_pending', ...leased, checks: { total: 6, passed: 3, failed: 2, notRun: 1 } },
@@ -29,11 +29,7 @@ test.each<[title: string, Partial<WorkflowActivity>, detail: string]>([
     { phase: 'needs_attention', attentionReason: 'context_changed', stopCause: { reason: 'context_changed' } },
     `The project’s context changed while the task was running, so it stopped before its next step. Review what it finished, then start a new task. Updated ${noon}. Access not yet confirmed`,
   ],
-  [
-    'Previous task stopped — review its outcome',
-    { phase: 'interrupted', ...leased, attentionReason: 'unrecognized' },
-    `Updated ${noon}. ${checked}`,
-  ],
+  ['Previous task stopped — review its outcome', { phase: 'interrupted', ...leased }, `Updated ${noon}. ${checked}`],
 ])('%s', (title, facts, detail) => {
   const entry = entryOf('one', facts);
   expect([headlineOf(entry).title, detailOf(entry)]).toEqual([title, `${detail}. Assignment one`]);

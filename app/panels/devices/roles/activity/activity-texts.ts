@@ -1,5 +1,5 @@
 /** How far an assignment has come, in words. */
-import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import type { ActivityView } from '@tarrowind/core/devices/requests/roles.ts';
 import { nativeGuardNotice, nativeStopCause } from '../../../../windows/copy/tasks.ts';
 import type { IconName } from '../../../../windows/look/art/icon-paths.ts';
 import type { Tone } from '../../../../windows/look/tone.ts';
@@ -15,7 +15,7 @@ const waiting = (title: string): Headline => ({ title, icon: 'clock', tone: 'mut
 const running = (title: string): Headline => ({ title, icon: 'sync', tone: 'accent' });
 const troubled = (title: string): Headline => ({ title, icon: 'warn', tone: 'warn' });
 
-const PHASES: Record<WorkflowActivity['phase'], Headline> = {
+const PHASES: Record<ActivityView['phase'], Headline> = {
   claiming: running('Claiming assignment'),
   waiting_capacity: waiting('Waiting for agent capacity'),
   waiting_permission: waiting('Waiting for automatic handoff setup'),
@@ -29,12 +29,12 @@ const PHASES: Record<WorkflowActivity['phase'], Headline> = {
   interrupted: troubled('Previous task stopped — review its outcome'),
 };
 
-export function headlineOf({ phase, stopCause }: WorkflowActivity): Headline {
+export function headlineOf({ phase, stopCause }: ActivityView): Headline {
   if (stopCause && phase === 'completed') return troubled('Failed result delivered — the task stopped early');
   return PHASES[phase] ?? PHASES.needs_attention;
 }
 
-export function detailOf(entry: WorkflowActivity): string {
+export function detailOf(entry: ActivityView): string {
   const { phase, checks, guardCheckedAt, leaseExpiresAt } = entry;
   const leaseMatters = phase !== 'completed' && phase !== 'interrupted';
   const parts = [
@@ -52,7 +52,7 @@ export function detailOf(entry: WorkflowActivity): string {
   return [...new Set(parts.flatMap((part) => (part ? part.replace(/\.$/, '') : [])))].join('. ');
 }
 
-function attentionText(reason: WorkflowActivity['attentionReason']): string {
+function attentionText(reason: ActivityView['attentionReason']): string {
   switch (reason) {
     case 'permission_wait_expired':
       return 'The time allowed for automatic handoff setup expired. Review this original assignment; checking status does not restart it.';

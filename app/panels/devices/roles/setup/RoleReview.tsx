@@ -1,4 +1,4 @@
-import type { RoleReviewView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
 import { Disclosure } from '../../../../windows/look/layout/Disclosure.tsx';
 import { localTime } from '../../panel/local-time.ts';

@@ -1,5 +1,6 @@
 /** What a role would be allowed, in words. */
-import type { ListedDevice, RoleReviewView } from '@tarrowind/shared/agent/views/devices.ts';
+import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
+import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
 
 type ReviewRow = [name: string, value: string];
 

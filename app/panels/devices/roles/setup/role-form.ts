@@ -1,7 +1,7 @@
 /** The form of a new role, and the review that was made from it. */
 import { batch, computed } from '@preact/signals';
+import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
 import type { ListedAgent } from '@tarrowind/shared/agent/views/agents.ts';
-import type { RoleReviewView } from '@tarrowind/shared/agent/views/devices.ts';
 import type { PersonaChoices } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { bridge } from '../../../../manager/frame/bridge.ts';
 import { act, call } from '../../panel/act.ts';

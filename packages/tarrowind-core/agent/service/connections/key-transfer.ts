@@ -1,11 +1,10 @@
 /** A key goes from one paired device to another only for a destination that both have approved alike. */
 
-import type { ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import type { Endpoints } from './endpoints.ts';
 import { isProviderKey } from './provider-key.ts';
-import type { ProviderKeys } from './provider-keys.ts';
+import type { ProviderKeys, StoredKeyStatus } from './provider-keys.ts';
 
 export interface KeyInTransfer {
   endpointId: string;
@@ -39,7 +38,7 @@ export class KeyTransfer {
     }
   }
 
-  async importApprovedEndpointKey(cwd: string, sent: KeyInTransfer): Promise<ProviderKeyStatus> {
+  async importApprovedEndpointKey(cwd: string, sent: KeyInTransfer): Promise<StoredKeyStatus> {
     try {
       const [folder] = await this.#endpoints.open({ cwd });
       const { endpoint } = await this.#endpoints.endpoint(folder.identity, sent.endpointId);

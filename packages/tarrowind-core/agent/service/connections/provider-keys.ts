@@ -13,6 +13,9 @@ interface KeyStatus {
   updated_at: string;
 }
 
+/** Of a key that has just been stored. */
+export type StoredKeyStatus = ProviderKeyStatus & KeyStatus & { configured: true };
+
 export class ProviderKeys {
   readonly #folders: Folders;
   readonly #endpoints: Endpoints;
@@ -30,7 +33,7 @@ export class ProviderKeys {
   }
 
   /** Checks the destination again first: the key was given for the one that was looked up. */
-  async write(folder: Folder, endpoint: ModelEndpoint, key: unknown): Promise<ProviderKeyStatus> {
+  async write(folder: Folder, endpoint: ModelEndpoint, key: unknown): Promise<StoredKeyStatus> {
     if (endpoint.auth === 'none') throw new Error('This endpoint does not use authentication');
     if (!isProviderKey(key)) throw new Error('Invalid provider credential');
     await this.#endpoints.recheck(folder, endpoint);

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import type {
+  PolicyPublication,
+  RecipientPolicyAction,
+} from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { digest, id, idOf, peer } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
 import type { RoleApproval } from '../../role-approval.ts';
@@ -60,11 +63,11 @@ function startRegistry() {
     publish: async (_, publication) => published.push(publication),
   };
   const registry = new RecipientPolicyRegistry();
-  const ask = (action: object, sender?: typeof phone) => registry.handle(ports, action, sender);
+  const ask = (action: RecipientPolicyAction, sender?: typeof phone) => registry.handle(ports, action, sender);
   const prepare = async (role = model, parent = ON_LAPTOP, sender?: typeof phone) => {
     const limits = { purpose: 'Help', maxTaskBytes: 100, maxResultBytes: 100, minutes: 30 };
     const { review } = await ask({ action: 'prepare', approvalId: role.approval.id, parent, ...limits }, sender);
-    return { action: 'approve', id: review!.id, actionHash: review!.actionHash };
+    return { action: 'approve' as const, id: review!.id, actionHash: review!.actionHash };
   };
   const sync = () => registry.sync(ports, model.approval.id);
   const approve = async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import {
   RecipientPolicy,
-  RecipientPolicyAction,
+  type RecipientPolicyAction,
   type RecipientPolicyReview,
   type RecipientPolicyState,
 } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
@@ -36,9 +36,8 @@ export class RecipientPolicyRegistry {
   readonly #inSync = new Set<string>();
 
   /** `sender` is the paired device that asks; none for this computer's own window. */
-  handle(ports: RecipientPorts, given: unknown, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
+  handle(ports: RecipientPorts, action: RecipientPolicyAction, sender?: DeviceIdentity): Promise<RecipientPolicyState> {
     return withRequestMemo(async () => {
-      const action = RecipientPolicyAction.parse(given);
       await ports.current();
       if (sender) await checkPeer(ports, sender);
       const review = action.action === 'prepare' && (await this.#prepare(ports, action, sender));

@@ -29,7 +29,10 @@ export async function readGrant(session: RoleSession, approvalId: string): Promi
 }
 
 /** The named role; without a name, the folder's only one, if it has any. */
-export async function selectGrant(session: RoleSession, approvalId: unknown): Promise<RoleGrant | undefined> {
+export async function selectGrant(
+  session: RoleSession,
+  approvalId: string | undefined,
+): Promise<RoleGrant | undefined> {
   const grants = await readGrants(session);
   if (approvalId === undefined) {
     if (grants.length > 1) throw new Error('Choose a workflow role before changing its access.');

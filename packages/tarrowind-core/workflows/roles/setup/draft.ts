@@ -1,12 +1,11 @@
 /** From the user's choice to the grant that they are asked to approve. Stores nothing. */
 import { randomUUID } from 'node:crypto';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
-import { int, list, open, text, Uuid } from '@tarrowind/shared/contracts/fields.ts';
-import { ApprovalLifetime, type RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
-import { z } from 'zod';
+import type { ApprovalLifetime, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { parseLocalAgentDefinition } from '../../../agent/records/local-agent.ts';
 import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../../agent/records/workflow-model-route.ts';
 import type { NativeAgentService } from '../../../agent/service/native-agent-service.ts';
+import type { RoleChoice } from '../../../devices/requests/table.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
 import {
@@ -27,28 +26,17 @@ const REVIEW_LIFE_MS = 300_000;
 /** A CLI spends its own subscription, and reports no price. */
 const CLI_BUDGET = { maxTurns: 100, maxTokens: 64_000, maxCostUsd: 0 };
 
-const RoleChoice = open({
-  agentId: Uuid,
-  personaId: z.string(),
-  personaRevision: int(1),
-  peerDeviceId: Uuid,
-  commandFiles: list(open({ check: text(1, 1000), file: text(1, 4096) }), 0, 32).default([]),
-  sameHostChildren: z.boolean().catch(false),
-  approvalLifetime: ApprovalLifetime.optional(),
-});
-
 export interface DraftSources {
   agent: NativeAgentService;
   hashes: FileHashes;
   checkRuntime(): Promise<string>;
 }
 
-export async function draftGrant(sources: DraftSources, session: RoleSession, unchecked: unknown): Promise<RoleGrant> {
+export async function draftGrant(sources: DraftSources, session: RoleSession, choice: RoleChoice): Promise<RoleGrant> {
   const { cwd, identity } = session;
-  const choice = setupRefusal.read(RoleChoice, unchecked);
   await admitRole(session, choice.personaId, choice.agentId);
   const acted = await chosenPersona(session, choice.personaId, choice.personaRevision);
-  const commandChecks = await pinCheckCommands(sources, cwd, acted.persona.checks, choice.commandFiles);
+  const commandChecks = await pinCheckCommands(sources, cwd, acted.persona.checks, choice.commandFiles ?? []);
   const delegates = hasCapability(acted, 'agent_delegation');
   setupRefusal.need(delegates || !choice.sameHostChildren);
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { PersonaChoices, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { WorkflowStatus } from '../../../devices/window-channels/role-replies.ts';
+import { WorkflowStatusView } from '../../../devices/requests/roles.ts';
 import { type RoleOrder, startWorkflows } from '../../testing/start-workflows.ts';
 import type { RoleGrant } from '../grants/grant.ts';
 import { grantKey } from '../grants/grant-store.ts';
@@ -32,13 +32,14 @@ test('a role that could not work as it is shown is not prepared', async () => {
     { persona: { capabilities: ['vextal_write'] } },
     { persona: { skills: ['inline'] } },
     { sameHostChildren: true },
-    { approvalLifetime: 'for_ever' as never },
     { agent: await saveCliAgent('codex', { paused: true }) },
   ];
   for (const order of orders)
     await expect(devices.workflowPrepare(await roleChoice({ agent, ...order })), JSON.stringify(order)).rejects.toThrow(
       REFUSED,
     );
+  const endless = await roleChoice({ agent, approvalLifetime: 'for_ever' as never });
+  await expect(devices.workflowPrepare(endless)).rejects.toThrow('could not be completed');
 
   expect(await devices.workflowPrepare(await roleChoice({ agent, ...checkedBy('a.test.mjs') }))).toMatchObject({
     provider: 'codex',
@@ -102,7 +103,7 @@ test('what a phone prepares only it can approve, and it can find out what became
   expect(await inspect()).toBe('prepared');
   expect(await ask('workflow_setup', { action: 'approve', id, actionHash })).toMatchObject({ state: 'ready' });
   expect(await inspect()).toBe('recorded');
-  expect(WorkflowStatus.parse(await roleStatus()).review).toMatchObject({ id });
+  expect(WorkflowStatusView.parse(await roleStatus()).review).toMatchObject({ id });
   expect(await ask('workflow_disable', { approvalId: id })).toMatchObject({ state: 'disabled' });
   expect(await inspect()).toBe('absent');
 });
@@ -129,7 +130,7 @@ test('roles are stored by their number, disabled one by one, and worthless once 
   const [first, second] = [await approveRole({ agent: 'codex' }), await approveRole()];
   await stopTicking();
   expect(await stored()).toMatchObject({ version: 2, grants: [{ version: 1 }, { version: 1 }] });
-  expect(WorkflowStatus.parse(await roleStatus(second.approvalId)).review).toMatchObject({ provider: 'endpoint' });
+  expect(WorkflowStatusView.parse(await roleStatus(second.approvalId)).review).toMatchObject({ provider: 'endpoint' });
   await expect(devices.workflowDisable({ cwd })).rejects.toThrow('Choose a workflow role before changing its access.');
 
   await devices.workflowDisable({ cwd, approvalId: first.approvalId });

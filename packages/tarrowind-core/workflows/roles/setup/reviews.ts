@@ -2,6 +2,7 @@ import type { RoleApprovalState, RoleReview } from '@tarrowind/shared/contracts/
 import { between } from '@tarrowind/shared/refusal.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { WorkflowRoleOptions } from '../../../devices/device-service/workflow-roles.ts';
+import type { RoleChoice } from '../../../devices/requests/table.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
 import { setupRefusal } from '../../refusals.ts';
@@ -28,8 +29,8 @@ export class RoleReviews {
   readonly #options: Options;
   readonly #sessions: RoleSessions;
   readonly #validity: GrantValidity;
-  readonly #pending = new Map<unknown, PendingReview>();
-  readonly #approving = new Map<unknown, PendingReview>();
+  readonly #pending = new Map<string, PendingReview>();
+  readonly #approving = new Map<string, PendingReview>();
 
   constructor(options: Options, sessions: RoleSessions, validity: GrantValidity) {
     this.#options = options;
@@ -37,7 +38,7 @@ export class RoleReviews {
     this.#validity = validity;
   }
 
-  async prepare(session: RoleSession, choice: unknown, controller?: DeviceIdentity): Promise<RoleReview> {
+  async prepare(session: RoleSession, choice: RoleChoice, controller?: DeviceIdentity): Promise<RoleReview> {
     const grant = await draftGrant({ ...this.#options, hashes: this.#validity.hashes }, session, choice);
     setupRefusal.need(!controller || worksFor(grant, controller));
     const intentId = await between(() => this.#assertRoom())(async () => {
@@ -49,7 +50,7 @@ export class RoleReviews {
   }
 
   /** A review is used up by its reviewer's first attempt, whatever comes of that. Gives the enabled grant. */
-  async approve(cwd: string, id: unknown, actionHash: unknown, controller?: DeviceIdentity): Promise<RoleGrant> {
+  async approve(cwd: string, id: string, actionHash: string, controller?: DeviceIdentity): Promise<RoleGrant> {
     const pending = this.#pending.get(id);
     setupRefusal.need(pending && sameRecord(pending.controller, controller));
     this.#pending.delete(id);

@@ -1,6 +1,6 @@
 /** The person's side of a handoff's conversation: live while its stage runs, and read-only after. */
-import {
-  type WorkflowChatPage,
+import type {
+  WorkflowChatPage,
   WorkflowChatRequest,
 } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
@@ -18,10 +18,9 @@ import { LIVE_PHASES, readActivity } from './activity-log.ts';
 export async function humanChat(
   { sessions, validity, hosts }: RoleParts,
   cwd: string,
-  unchecked: unknown,
+  request: WorkflowChatRequest,
   controller: DeviceIdentity | undefined,
 ): Promise<WorkflowChatPage> {
-  const request = WorkflowChatRequest.parse(unchecked);
   const { approvalId, handoffId } = request;
   const session = await sessions.open(cwd);
   const grant = await readGrant(session, approvalId);

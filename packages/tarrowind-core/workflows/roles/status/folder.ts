@@ -14,7 +14,7 @@ import { observe } from './observation.ts';
 import { type RoleStatus, roleStatus, withStanding } from './role.ts';
 
 /** With an approval's id, the top-level members are that role's; without one, they sum up all. */
-export async function folderStatus(parts: RoleParts, cwd: string, approvalId?: unknown): Promise<FolderStatus> {
+export async function folderStatus(parts: RoleParts, cwd: string, approvalId?: string): Promise<FolderStatus> {
   const session = await parts.sessions.open(cwd, 'manage');
   const { statuses, agents } = await look(parts, session, () => readGrants(session));
   setupRefusal.need(approvalId === undefined || statuses.some(({ grant }) => grant.approval.id === approvalId));
@@ -59,7 +59,7 @@ async function look(
   return { statuses: statuses.map(withStanding), agents };
 }
 
-function assemble(parts: RoleParts, statuses: RoleStatus[], approvalId: unknown): FolderStatus {
+function assemble(parts: RoleParts, statuses: RoleStatus[], approvalId: string | undefined): FolderStatus {
   const all = statuses.map((status) => ({ ...status, ...shown(parts, status) }));
   const meant = all.filter(({ role }) => approvalId === undefined || role.id === approvalId);
   const [selected] = meant;

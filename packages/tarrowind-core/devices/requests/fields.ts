@@ -1,16 +1,14 @@
 /** The values that cross between the devices panel and the service. */
 
-import { parseOrRefuse, plainText } from '@tarrowind/shared/agent/fields.ts';
+import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import { int, list, open, Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { z } from 'zod';
 
 const MAX_LABEL = 80;
 
-/** The failure names no member and no value: it is written to the log. */
-export function checked<Record extends z.ZodType>(record: Record, value: unknown): z.output<Record> {
-  return parseOrRefuse(record, value, 'Invalid device metadata');
-}
+export const Folder = z.string().refine(isAbsolutePath);
 
 export const listOf = <Item extends z.ZodType>(item: Item) => list(item, 0, 1000);
 
@@ -35,4 +33,4 @@ export const Timestamp = z
   .pipe(z.date())
   .transform((time) => time.toISOString());
 
-export const DeviceIdentity = open({ accountId: Uuid, deviceId: Uuid, epoch: int(1), publicKey: Key });
+export const DeviceIdentityView = open({ accountId: Uuid, deviceId: Uuid, epoch: int(1), publicKey: Key });

@@ -1,6 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import {
   digest,
-  id,
   idOf,
   letters,
   peer,
@@ -9,15 +9,14 @@ import {
   utcTime,
 } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
-import type { DeviceOperation } from '../device-service/request-names.ts';
-import { answerDeviceRequest } from './channels.ts';
-import { checkDeviceReply } from './replies.ts';
-import { checkDeviceRequest } from './requests.ts';
+import { answerDeviceRequest, checkDeviceReply, checkDeviceRequest } from './channels.ts';
+import type { DeviceOperation } from './request-names.ts';
 
 type Case = [what: string, operation: DeviceOperation, record: object];
 
 const INVALID = 'Invalid device metadata';
 const cwd = '/work/shop';
+const id = randomUUID();
 const key = letters(43);
 const identity = { accountId: id, deviceId: id, epoch: 1, publicKey: key };
 const own = { enabled: true, paired: true, identity, fingerprint: key };

@@ -9,13 +9,15 @@ import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contr
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
 import { isBareWebAddress } from '../../agent/providers/base-address.ts';
-import { DeviceIdentity, listOf, ShownName, Timestamp } from './fields.ts';
+import { DeviceIdentityView, listOf, ShownName, Timestamp } from './fields.ts';
 
 const CheckName = plainText(1000);
 const Path = plainText(4096);
 const Dollars = z.number().min(0);
+/** The role's records are read as they lie, so they may hold a word of a later version. It is refused here. */
+const known = <const Word extends string>(...words: Word[]) => z.string().pipe(z.enum(words));
 
-export const PersonaChoices = open({
+export const PersonaChoicesView = open({
   personas: listOf(
     open({
       id: Identifier,
@@ -41,7 +43,7 @@ const ModelPolicy = open({
   budget: open({ maxTurns: int(1, 100), maxTokens: int(1), maxCostUsd: Dollars }),
 }).refine(({ maxOutputTokens, contextWindow }) => maxOutputTokens <= contextWindow);
 
-export const RoleReview = open({
+export const RoleReviewView = open({
   id: Uuid,
   actionHash: Sha256Hex,
   expiresAt: Timestamp,
@@ -60,7 +62,7 @@ export const RoleReview = open({
   model: plainText(300).nullable(),
   effort: plainText(30).nullable(),
   memoryWrites: z.boolean(),
-  peer: DeviceIdentity,
+  peer: DeviceIdentityView,
   checks: listOf(CheckName),
   commands: listOf(
     open({ check: CheckName, file: Path, sha256: Sha256Hex, executable: Path, executableSha256: Sha256Hex }),
@@ -68,11 +70,12 @@ export const RoleReview = open({
 }).refine(({ provider, modelPolicy, model, effort }) =>
   CliProvider.safeParse(provider).success ? !modelPolicy : modelPolicy && model !== null && effort === null,
 );
+export type RoleReviewView = z.output<typeof RoleReviewView>;
 
-const Limit = z.enum(['turns', 'tokens', 'cost', 'repeated_steps', 'time', 'context_window', 'output']);
+const Limit = known('turns', 'tokens', 'cost', 'repeated_steps', 'time', 'context_window', 'output');
 
 const StopCause = open({
-  reason: z.enum([
+  reason: known(
     'usage_unconfirmed',
     'context_changed',
     'endpoint_unavailable',
@@ -81,7 +84,7 @@ const StopCause = open({
     'model_reply_unreadable',
     'turn_not_saved',
     'tool_call_invalid',
-  ]),
+  ),
   limit: Limit.optional(),
   detail: z.enum(['signed_out', 'access_revoked', 'project_boundary', 'session_closed']).optional().catch(undefined),
 })
@@ -93,14 +96,7 @@ const StopCause = open({
   }));
 
 const ActivityNotice = open({
-  kind: z.enum([
-    'budget_warning',
-    'limit_reached',
-    'delegation_refused',
-    'repeated_steps',
-    'lease_lost',
-    'capacity_wait',
-  ]),
+  kind: known('budget_warning', 'limit_reached', 'delegation_refused', 'repeated_steps', 'lease_lost', 'capacity_wait'),
   limit: Limit.optional(),
   count: int(0, 1_000_000).optional(),
   percent: int(0, 100).optional(),
@@ -109,23 +105,21 @@ const ActivityNotice = open({
 
 const CheckCount = int(0, 32);
 
-const Activity = open({
+const ActivityView = open({
   handoffId: Uuid,
   runId: Uuid.nullable(),
   task: open({ agentId: Uuid, runId: Uuid }).optional(),
   conversation: open({ approvalId: Uuid, name: plainText(200) }).optional(),
   phase: z.enum([...RUNNING_PHASES, ...ENDED_PHASES]),
-  attentionReason: z
-    .enum([
-      'permission_wait_expired',
-      'lease_lost',
-      'usage_unconfirmed',
-      'context_changed',
-      'endpoint_unavailable',
-      'guard_limit',
-      'stopped',
-    ])
-    .optional(),
+  attentionReason: known(
+    'permission_wait_expired',
+    'lease_lost',
+    'usage_unconfirmed',
+    'context_changed',
+    'endpoint_unavailable',
+    'guard_limit',
+    'stopped',
+  ).optional(),
   stopCause: StopCause.optional(),
   notices: list(ActivityNotice, 0, 8).optional(),
   updatedAt: Timestamp,
@@ -140,14 +134,16 @@ const Activity = open({
       !attentionReason || phase === 'needs_attention' || (phase === 'interrupted' && attentionReason === 'stopped'),
   )
   .refine(({ stopCause, phase }) => !stopCause || ENDED_PHASES.some((ended) => ended === phase));
+export type ActivityView = z.output<typeof ActivityView>;
 
-export const WorkflowStatus = open({
+export const WorkflowStatusView = open({
   configurations: WorkflowRoleConfigurations.optional(),
   roles: WindowRoles.optional(),
   peerChat: z.boolean().optional(),
   enabled: z.boolean(),
   state: z.enum(['disabled', 'ready', 'working', 'needs_attention']),
   credentialExpiresAt: Timestamp.nullable(),
-  review: RoleReview.nullable(),
-  activity: unique(list(Activity, 0, 10), (entry) => entry.handoffId, 'Duplicate workflow activity').optional(),
+  review: RoleReviewView.nullable(),
+  activity: unique(list(ActivityView, 0, 10), (entry) => entry.handoffId, 'Duplicate workflow activity').optional(),
 });
+export type WorkflowStatusView = z.output<typeof WorkflowStatusView>;

@@ -2,7 +2,7 @@
 import { isFilled, isRecord } from '../json.ts';
 import { isAmount, isCount } from './budget-view.ts';
 import type { EndpointModel, ModelEndpoint } from './views/models.ts';
-import type { CreditUsageView } from './views/run-status.ts';
+import type { CreditUsageView, RunStatus } from './views/run-status.ts';
 
 /** Reserved: no connection of a user's own may have it. */
 export const creditEndpointId = '7c2e9a41-0f5b-4d38-b6a2-13e5f0000001';
@@ -75,6 +75,16 @@ export function parseCreditModelOffer(value: unknown): CreditModelOffer | null {
 
 export function parseCreditEndpoint(value: unknown): CreditEndpoint | null {
   return fits(value, ENDPOINT) ? (value as CreditEndpoint) : null;
+}
+
+export function filterCreditEndpoints<Endpoint extends ModelEndpoint>({ endpoints }: { endpoints: Endpoint[] }) {
+  const claimsCredit = (endpoint: Endpoint) => 'funding' in endpoint || 'creditConsent' in endpoint;
+  return { endpoints: endpoints.filter((one) => !claimsCredit(one) || parseCreditEndpoint(one)) };
+}
+
+export function filterCreditUsage(status: RunStatus): RunStatus {
+  const { creditFunding, ...rest } = status;
+  return parseCreditUsageView(creditFunding) ? status : rest;
 }
 
 function fits(value: unknown, checks: Record<string, Check>): boolean {

@@ -1,11 +1,8 @@
 /** The field types of the records that windows, peers and the control socket hand to the local agent. */
 
 import { z } from 'zod';
-import { closed, text } from '../contracts/fields.ts';
-import { CliEffort, CliModelName, effortHasModel } from '../contracts/workflows/model-settings.ts';
+import { text } from '../contracts/fields.ts';
 import { isUuid } from '../text/is-uuid.ts';
-import type * as agents from './views/agents.ts';
-import type * as models from './views/models.ts';
 
 /** A member that may be missing. One that is undefined passes too: it is gone once the record is stored or sent. */
 export function optional<Schema extends z.ZodType>(schema: Schema): z.ZodExactOptional<Schema> {
@@ -28,17 +25,6 @@ export function plainText(maxLength: number): z.ZodString {
 }
 
 export const TaskText = text(0, 30_000).refine((value) => !CONTROL_BUT_LAYOUT.test(value));
-
-export const SavedModelRef = closed({ endpointId: StrictUuid, model: plainText(300) });
-export type SavedModelRef = models.SavedModelRef;
-
-export const CLI_SELECTION = { model: optional(CliModelName), effort: optional(CliEffort) };
-export const CliSelection = closed(CLI_SELECTION).refine(effortHasModel);
-export type CliSelection = agents.CliSelection;
-
-export function isCliOverride(value: unknown): value is CliSelection {
-  return CliSelection.safeParse(value).success;
-}
 
 /** A copy of the record, or the one refusal: which member failed is not told, since the sentence may reach a peer. */
 export function parseOrRefuse<Schema extends z.ZodType>(

@@ -1,15 +1,15 @@
-import type { AgentWorkspace, ReadinessContext, ReadinessState } from '@tarrowind/shared/agent/views/readiness.ts';
+import type { AgentReadiness, AgentWorkspace, ReadinessContext } from '@tarrowind/shared/agent/views/readiness.ts';
 import { workspaceName } from '../../../manager/projects/model/names.ts';
 import type { Entry } from '../../../windows/look/controls/Chooser.tsx';
 
-const LINK_TROUBLES: ReadinessState[] = [
+const LINK_TROUBLES: AgentReadiness['state'][] = [
   'project-required',
   'account-mismatch',
   'project-unavailable',
   'project-conflict',
 ];
 
-export function projectActionFor(state: ReadinessState): 'review-link' | 'sign-in' | null {
+export function projectActionFor(state: AgentReadiness['state']): 'review-link' | 'sign-in' | null {
   if (state === 'sign-in-required') return 'sign-in';
   return LINK_TROUBLES.includes(state) ? 'review-link' : null;
 }

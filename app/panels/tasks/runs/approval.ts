@@ -1,5 +1,5 @@
+import type { ApprovalAnswer } from '@tarrowind/core/agent/service/requests/table.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import type { ApprovalAnswer } from '../../../windows/bridge/areas/agent.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready } from '../../models/folder/folder-state.ts';
 import { readAfresh } from './read.ts';

@@ -1,10 +1,10 @@
+import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { provider, SHOP, TIDES } from '../../testing/records.ts';
 import { openTasks } from '../testing/open-tasks.ts';
 import { builder, idOf, reader } from '../testing/records.ts';
 import { workspaceHost } from '../testing/workspace-host.ts';
-import type { LocalStartRequest } from './task-run.ts';
 
 /** The host admits each start at once, and answers when the test says so. */
 async function withSlowStart() {

@@ -1,5 +1,7 @@
 /** From the composer's text to a task that the host has confirmed. */
+
 import { batch } from '@preact/signals';
+import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import type { ListedAgent } from '@tarrowind/shared/agent/views/agents.ts';
 import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
@@ -23,7 +25,7 @@ import { readAfresh } from './read.ts';
 import { note, whileDoing } from './run-facts.ts';
 import { holdersText, isStartConflict, type StartConflict } from './start-conflict.ts';
 import { stopUnasked } from './stop-and-resume.ts';
-import { addRun, knownRuns, type LocalStartRequest, type TaskOutline, type TaskRunEntry } from './task-run.ts';
+import { addRun, knownRuns, type TaskOutline, type TaskRunEntry } from './task-run.ts';
 
 const UNCONFIRMED = 'Couldn’t confirm the start. Retry checks this same task, without creating a duplicate.';
 

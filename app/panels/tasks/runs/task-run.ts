@@ -1,13 +1,12 @@
 /** The window's record of each task that it shows. */
+
 import { computed, type Signal, signal } from '@preact/signals';
+import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import type { CliExecution, TaskModel } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
-import type { LocalTask } from '../../../windows/bridge/areas/agent.ts';
 import { agentFolder } from '../../models/folder/folder-state.ts';
 import type { TaskState } from '../workspace/run-states.ts';
 import { selectedRunId } from '../workspace/workspace-state.ts';
-
-export type LocalStartRequest = LocalTask & { cwd: string };
 
 export type RunWork = 'start' | 'stop' | 'resume' | 'answer';
 

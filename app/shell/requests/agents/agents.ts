@@ -1,5 +1,7 @@
 /** The requests of the agent panels. While the preview is off they are answered here, and no more is loaded. */
 
+import { agentRequests } from '@tarrowind/core/agent/service/request-names.ts';
+import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -14,17 +16,6 @@ import { agentWorkspaces } from './workspaces.ts';
 
 type Name = keyof typeof agent;
 type Channels = { [N in Name]: (request: unknown) => Promise<Answers<typeof agent>[N]> };
-
-const ARGUMENTS: Partial<Record<Name, number>> = {
-  available: 0,
-  workspaces: 0,
-  selectedWorkspace: 0,
-  projectCatalog: 0,
-  activeTasks: 0,
-  localModels: 2,
-  localRuntimes: 2,
-  status: 2,
-};
 
 export function answerAgents(shell: Shell): Route[] {
   const isOn = () => shell.engine?.services.agent !== undefined;
@@ -43,7 +34,7 @@ export function answerAgents(shell: Shell): Route[] {
     agent[name].channel,
     {
       from: 'manager',
-      takes: ARGUMENTS[name] ?? 1,
+      takes: (agentRequests[name] as Passing).values?.length ?? 1,
       run: ([request]) =>
         answer(name, request).catch((error) => {
           // The router logs only the sentence that replaces it.

@@ -1,7 +1,7 @@
 /** What an agent may not be given without the user's word, asked in a dialog that no page can draw or answer. */
 import { creditFundingTexts } from '@tarrowind/core/agent/credit/texts.ts';
-import type { AgentChannelHooks } from '@tarrowind/core/agent/service/window-channels/agent/hooks.ts';
-import { openCliSignIn } from '@tarrowind/core/agent/service/window-channels/cli-sign-in.ts';
+import { openCliSignIn } from '@tarrowind/core/agent/service/requests/cli-sign-in.ts';
+import type { AgentChannelHooks } from '@tarrowind/core/agent/service/requests/hooks.ts';
 import type { DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
 import { createGates } from '../../gate/window-gate.ts';

@@ -1,6 +1,6 @@
 /** Joins the agent panels' requests to the engine and the desktop. Loaded only while the preview is on. */
-import { createAgentChannels } from '@tarrowind/core/agent/service/window-channels/agent/channels.ts';
-import { promptModelKey } from '@tarrowind/core/agent/service/window-channels/key-prompt.ts';
+import { createAgentChannels } from '@tarrowind/core/agent/service/requests/channels.ts';
+import { promptModelKey } from '@tarrowind/core/agent/service/requests/key-prompt.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 import { approvalDialogs } from './approval-dialogs.ts';
@@ -10,7 +10,8 @@ export function agentChannels(shell: Shell) {
   const agent = () => requireEngine(shell).nativeAgent;
   const { approveCredits, ...dialogs } = approvalDialogs(shell);
   return createAgentChannels({
-    call: (key, request) => agent().nativeAgentRequest(key, request),
+    // The engine carries the service's answers without knowing them.
+    call: (key, request) => agent().nativeAgentRequest(key, request) as never,
     readiness: (cwd) => agent().nativeAgentReadiness(cwd),
     projectCatalog: () => agent().nativeAgentProjectCatalog(),
     captureIntent: (cwd) => agent().captureNativeAgentIntent(cwd),

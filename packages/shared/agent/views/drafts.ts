@@ -1,22 +1,24 @@
 /** What the task composer keeps between two visits, for one agent or for the folder as a whole. */
-import type { CliSelection } from './agents.ts';
-import type { SavedModelRef } from './models.ts';
+import { z } from 'zod';
+import { closed, int, open, Sha256Hex, text, Uuid } from '../../contracts/fields.ts';
+import { optional } from '../fields.ts';
+import { CliSelection } from './agents.ts';
+import { SavedModelRef } from './models.ts';
 
-export interface LocalViewState {
-  selectedAgentId?: string | null;
-  selectedRunId?: string | null;
-  draft: string;
-  draftMode: 'new' | 'continue';
+/** The service checks more before it saves one: only its refusal tells the user that the draft was kept. */
+export const LocalViewState = closed({
+  selectedAgentId: optional(Uuid.nullable()),
+  selectedRunId: optional(Uuid.nullable()),
+  draft: text(0, 30_000).refine((draft) => !draft.includes('\0')),
+  draftMode: z.enum(['new', 'continue']),
   /** Present exactly when the mode is "continue". */
-  continueFromRunId?: string;
-  featureId?: string;
-  cli?: CliSelection;
-  model?: SavedModelRef;
-}
+  continueFromRunId: optional(Uuid),
+  featureId: optional(Uuid),
+  cli: optional(CliSelection),
+  model: optional(SavedModelRef),
+});
+export type LocalViewState = z.output<typeof LocalViewState>;
 
 /** A write has to name the revision and the scope key that were read. */
-export interface SavedView {
-  state: LocalViewState | null;
-  revision: number;
-  scopeKey: string;
-}
+export const SavedView = open({ state: LocalViewState.nullable(), revision: int(0), scopeKey: Sha256Hex });
+export type SavedView = z.output<typeof SavedView>;

@@ -1,5 +1,8 @@
 /** Model connections and the models saved on them, as they are stored and as the windows get them. */
+import type { z } from 'zod';
+import { closed } from '../../contracts/fields.ts';
 import type { ModelProvider, ReasoningEffort, WireProtocol } from '../../contracts/workflows/model-settings.ts';
+import { plainText, StrictUuid } from '../fields.ts';
 
 export type EndpointKind =
   'ollama' | 'vllm' | 'lmstudio' | 'llamacpp' | 'openllm' | 'mlx' | 'exo' | 'openai-compatible' | 'provider';
@@ -88,7 +91,5 @@ export interface ModelPreference {
 }
 
 /** Names one saved model. */
-export interface SavedModelRef {
-  endpointId: string;
-  model: string;
-}
+export const SavedModelRef = closed({ endpointId: StrictUuid, model: plainText(300) });
+export type SavedModelRef = z.output<typeof SavedModelRef>;

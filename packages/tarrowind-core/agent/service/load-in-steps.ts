@@ -22,7 +22,7 @@ const BRANCHES = [
   () => import('../coding/action/approved-changes.ts'),
   () => import('./execution/model/tools.ts'),
   () => import('./execution/model/run-models.ts'),
-  () => import('./request-table.ts'),
+  () => import('./handlers.ts'),
   () => import('./tasks/starting/start-task.ts'),
 ];
 

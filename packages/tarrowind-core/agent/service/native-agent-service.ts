@@ -18,13 +18,13 @@ import { CliRuns } from './execution/cli/run-cli.ts';
 import { Dispatcher } from './execution/dispatch.ts';
 import { ModelRuns } from './execution/model/run-models.ts';
 import { WorkingTreeReservations } from './execution/working-tree-reservations.ts';
+import { agentHandlers } from './handlers.ts';
 import { Lifecycle } from './lifecycle.ts';
 import { RunCredit } from './records/run-credit.ts';
 import { RunRecords } from './records/run-records.ts';
 import { TaskApprovals } from './records/task-approvals.ts';
 import { TaskSummaries } from './records/task-summaries.ts';
 import { UsageReceipts } from './records/usage-receipts.ts';
-import { requestTable } from './request-table.ts';
 import type { NativeRun } from './run/run.ts';
 import { Capacity } from './tasks/capacity.ts';
 import { Drafts } from './tasks/drafts.ts';
@@ -129,7 +129,7 @@ export function createAgentService(options: AgentServiceOptions) {
 
   return {
     directory: options.directory,
-    handlers: requestTable({
+    handlers: agentHandlers({
       ground,
       recent,
       connections,

@@ -4,7 +4,7 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { EngineCore } from '../../engine/modules.ts';
 import type { AgentServices } from '../../engine/services/agent.ts';
 import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
-import { agentRequestNames } from './request-names.ts';
+import { agentMethods } from './request-names.ts';
 import { agentSocket } from './socket.ts';
 
 export interface LocalAgentServices extends AgentServices {
@@ -35,7 +35,7 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
     );
 
   const requests = Object.fromEntries(
-    agentRequestNames.map((name) => [name, async (body: unknown) => (await load()).handlers[name](body)]),
+    agentMethods.map((name) => [name, async (body: unknown) => (await load()).handlers[name](body)]),
   );
   return {
     load,

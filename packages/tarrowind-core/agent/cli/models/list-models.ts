@@ -1,8 +1,8 @@
 /** Asks a coding CLI for its models, without giving it any work or permission. */
 import { randomUUID } from 'node:crypto';
 import { stripVTControlCharacters } from 'node:util';
-import { isCliOverride } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel } from '@tarrowind/shared/agent/views/agents.ts';
+import { isCliOverride } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { type CodexThreadReader, withCodexReader } from '../probes/codex-reader.ts';

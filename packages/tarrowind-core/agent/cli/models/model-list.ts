@@ -1,8 +1,8 @@
 /** What counts as a CLI's list of models, and whether a saved choice is still on it. */
 
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
-import { isCliOverride } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel, CliSelection } from '@tarrowind/shared/agent/views/agents.ts';
+import { isCliOverride } from '@tarrowind/shared/agent/views/agents.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
 const MAX_MODELS = 500;

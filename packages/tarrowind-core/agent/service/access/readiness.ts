@@ -1,6 +1,6 @@
 import { failureFacts, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
-import type { AgentReadiness, ReadinessState } from '@tarrowind/shared/agent/views/readiness.ts';
+import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from './ground.ts';
@@ -38,7 +38,7 @@ function privateMode({ context }: FolderIdentity): AgentReadiness {
   return { state: 'private-mode', message: nativeCodeMessages.NATIVE_PRIVATE_MODE, context };
 }
 
-function stateOf(failure: unknown): ReadinessState {
+function stateOf(failure: unknown): AgentReadiness['state'] {
   const { code, status } = failureFacts(failure);
   if (isKeyOf(PROJECT_STATES, code)) return PROJECT_STATES[code];
   if (status === 404 || code === 'NATIVE_SCHEMA_UNAVAILABLE') return 'server-update-required';

@@ -6,12 +6,11 @@ import type {
   LocalAgentDefinition,
   LocalAgentList,
 } from '@tarrowind/shared/agent/views/agents.ts';
-import { closed } from '@tarrowind/shared/contracts/fields.ts';
-import { z } from 'zod';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 import type { CliStatuses } from './cli-status.ts';
 import { hasCliConsent, localDefinitions } from './saved-agents.ts';
 
@@ -22,7 +21,7 @@ const MODE_MESSAGES = {
   read_only: nativeCodeMessages.NATIVE_CLI_READ_ONLY,
 };
 
-export const FolderRequest = closed({ cwd: z.unknown() });
+const ListRequest = agentTable.localAgents.takes.extend(anyFolder);
 
 type Availability = Pick<ListedAgent, 'availability' | 'readinessMessage'>;
 
@@ -50,7 +49,7 @@ export class AgentList {
 
   async listLocal(request: unknown): Promise<LocalAgentList> {
     const folder = await this.#ground.folders.open(
-      parseOrRefuse(FolderRequest, request, 'Invalid local agent request').cwd,
+      parseOrRefuse(ListRequest, request, 'Invalid local agent request').cwd,
     );
     const found = await Promise.all(
       (await localDefinitions(folder)).map(async (agent) => ({

@@ -1,17 +1,17 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel, ProjectFeature } from '@tarrowind/shared/agent/views/agents.ts';
-import { closed, list, open, text } from '@tarrowind/shared/contracts/fields.ts';
+import { list, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { z } from 'zod';
 import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';
 import type { Folders } from '../access/folders.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
-import { FolderRequest } from './agent-list.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 
 const Features = open({ features: list(open({ id: StrictUuid, title: text(0, 1000) }), 0, 100) });
-const ModelsRequest = closed({ cwd: z.unknown(), provider: CliProvider });
+const FeaturesRequest = agentTable.localFeatures.takes.extend(anyFolder);
+const ModelsRequest = agentTable.localModels.takes.extend(anyFolder);
 
 /** What the forms of agents and tasks offer: the project's features, a CLI's models, and its sign-in. */
 export class Catalogues {
@@ -27,7 +27,7 @@ export class Catalogues {
 
   async features(request: unknown): Promise<{ features: ProjectFeature[] }> {
     const { identity, check } = await this.#folders.open(
-      parseOrRefuse(FolderRequest, request, 'Invalid feature request').cwd,
+      parseOrRefuse(FeaturesRequest, request, 'Invalid feature request').cwd,
     );
     const query = new URLSearchParams({ project_id: identity.projectId, status: 'active,shipped', limit: '100' });
     const reply = parseOrRefuse(

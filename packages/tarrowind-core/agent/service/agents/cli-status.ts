@@ -1,16 +1,17 @@
 /** Whether each coding CLI can take a task now. */
 
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
-import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { isCodingCli } from '../../cli/locator/cli-names.ts';
 import type { AgentCliLocator } from '../../cli/locator/locator.ts';
 import type { Folders } from '../access/folders.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 
 /** The window refuses a whole list for one longer message. */
 const MAX_MESSAGE_LENGTH = 500;
+const RuntimesRequest = agentTable.localRuntimes.takes.extend(anyFolder);
 const LIST_REUSE_MS = 15_000;
 
 export class CliStatuses {
@@ -39,10 +40,7 @@ export class CliStatuses {
   }
 
   async cliRuntimes(request: unknown): Promise<{ runtimes: CliStatus[] }> {
-    const { cwd, recheck, ...others } = fieldsOf(request);
-    if (!isRecord(request) || Object.keys(others).length > 0 || (recheck !== undefined && !isCodingCli(recheck))) {
-      throw new Error('Invalid CLI readiness request');
-    }
+    const { cwd, recheck } = parseOrRefuse(RuntimesRequest, request, 'Invalid CLI readiness request');
     const folder = await this.#folders.open(cwd);
     if (recheck) this.#locator.forgetSignInRefusal(recheck);
     const runtimes = await Promise.all(codingCliIds.map((provider) => this.cliStatus(provider)));

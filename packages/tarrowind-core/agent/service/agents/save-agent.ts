@@ -1,16 +1,17 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
-import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
-import { closed } from '@tarrowind/shared/contracts/fields.ts';
+import { optional, parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../records/digests.ts';
-import { type LocalAgentDefinition, parseLocalAgentDefinition } from '../../records/local-agent.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 import { hasCliConsent, localDefinitions, MAX_AGENTS, writeCliConsent } from './saved-agents.ts';
 
-const SaveRequest = closed({ cwd: z.unknown(), agent: z.unknown(), intentId: z.unknown().optional() });
+/** The intent comes from the shell, never from a page. */
+const SaveRequest = agentTable.saveLocalAgent.takes.extend({ ...anyFolder, intentId: optional(z.string()) });
 
 /** Saves an agent. What gives it more power, writing memory or using a CLI's sign-in, needs the user's word. */
 export class AgentSaver {
@@ -25,8 +26,7 @@ export class AgentSaver {
   }
 
   async saveLocal(request: unknown): Promise<{ saved: true; agent: LocalAgentDefinition }> {
-    const { cwd, intentId, ...given } = parseOrRefuse(SaveRequest, request, 'Invalid local agent definition');
-    const agent = parseLocalAgentDefinition(given.agent);
+    const { cwd, intentId, agent } = parseOrRefuse(SaveRequest, request, 'Invalid local agent definition');
     const folder = await this.#ground.folders.open(cwd);
     return this.#ground.queue.admitted(async () => {
       await folder.check();

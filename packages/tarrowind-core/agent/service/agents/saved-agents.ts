@@ -1,7 +1,9 @@
 /** A folder's saved agents, and the user's consent that binds a CLI agent to the signed-in profile. */
+
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
-import { type LocalAgentDefinition, parseLocalAgentDefinition } from '../../records/local-agent.ts';
+import { parseLocalAgentDefinition } from '../../records/local-agent.ts';
 import type { Folder } from '../access/folders.ts';
 
 export const MAX_AGENTS = 32;

@@ -1,19 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
-import { open, text } from '@tarrowind/shared/contracts/fields.ts';
-import { z } from 'zod';
 import type { LiveAuthority } from '../access/live-authority.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 import { isStopped, type NativeRun } from '../run/run.ts';
 import type { RunRecords } from './run-records.ts';
 
-const Answer = open({
-  cwd: z.string(),
-  runId: StrictUuid,
-  approvalId: StrictUuid,
-  turnId: text(1, 200),
-  decision: z.enum(['allow', 'deny']),
-});
+const Answer = agentTable.answerApproval.takes.extend(anyFolder);
 
 /** The questions that a running task asks its user: a model's coding actions, and a coding CLI's own requests. */
 export class TaskApprovals {

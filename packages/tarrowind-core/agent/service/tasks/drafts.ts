@@ -1,10 +1,9 @@
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
-import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
-import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { z } from 'zod';
+import type { z } from 'zod';
 import { stableJson } from '../../records/digests.ts';
 import { parseSavedView } from '../../records/local-agent.ts';
 import type { Folder } from '../access/folders.ts';
@@ -12,14 +11,11 @@ import type { Ground } from '../access/ground.ts';
 import { localDefinitions } from '../agents/saved-agents.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 import { isSameOwner } from '../run/run.ts';
 
-const ReadRequest = closed({ cwd: z.string(), agentId: StrictUuid.optional() });
-const WriteRequest = ReadRequest.extend({
-  state: z.unknown(),
-  expectedRevision: int(0, Number.MAX_SAFE_INTEGER - 1),
-  expectedScopeKey: z.string(),
-});
+const ReadRequest = agentTable.getLocalView.takes.extend(anyFolder);
+const WriteRequest = agentTable.saveLocalView.takes.extend(anyFolder);
 
 const unavailable = () => codedError('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable in this project and account.');
 

@@ -1,18 +1,13 @@
-import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { TaskHistoryPage } from '@tarrowind/shared/agent/views/agents.ts';
-import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
-import { z } from 'zod';
 import type { Ground } from '../access/ground.ts';
 import { savedAgent } from '../agents/saved-agents.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
+import { agentTable, anyFolder } from '../requests/table.ts';
 
 const UNAVAILABLE = 'Local history unavailable';
-const HistoryRequest = closed({
-  cwd: z.unknown(),
-  agentId: StrictUuid,
-  beforeRunId: StrictUuid.optional(),
-  limit: int(1, 50).default(25),
-});
+const USUAL_PAGE = 25;
+const HistoryRequest = agentTable.localHistory.takes.extend(anyFolder);
 
 /** One page of an agent's tasks, newest first. */
 export async function history(
@@ -20,7 +15,7 @@ export async function history(
   summaries: TaskSummaries,
   request: unknown,
 ): Promise<TaskHistoryPage> {
-  const { cwd, agentId, beforeRunId, limit } = parseOrRefuse(HistoryRequest, request, UNAVAILABLE);
+  const { cwd, agentId, beforeRunId, limit = USUAL_PAGE } = parseOrRefuse(HistoryRequest, request, UNAVAILABLE);
   const folder = await folders.open(cwd);
   policy.assertCapturePolicy(folder.identity);
   if (!(await savedAgent(folder, agentId))) throw new Error('Local agent unavailable');

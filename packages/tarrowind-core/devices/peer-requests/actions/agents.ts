@@ -1,6 +1,7 @@
 /** A project's agents as a peer sees them, and the change of one in two steps: a review, and then its saving. */
 import { randomUUID } from 'node:crypto';
-import { type LocalAgentDefinition, parseLocalAgentDefinition } from '../../../agent/records/local-agent.ts';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import { parseLocalAgentDefinition } from '../../../agent/records/local-agent.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../sealed/identity.ts';
 import { remoteRefusal } from '../remote-refusal.ts';
 import { configurationsOf } from '../workflow-statuses.ts';

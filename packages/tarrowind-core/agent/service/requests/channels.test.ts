@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { expect, test } from 'vitest';
-import { creditEndpoint } from '../../../credit/catalogue.ts';
-import { creditUsageView } from '../../../credit/notices.ts';
+import { creditEndpoint } from '../../credit/catalogue.ts';
+import { creditUsageView } from '../../credit/notices.ts';
 import { createAgentChannels } from './channels.ts';
 import type { AgentChannelHooks } from './hooks.ts';
 

@@ -1,8 +1,6 @@
-import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import { type ReadingMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import { closed } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { z } from 'zod';
 import type { Ground } from './access/ground.ts';
 import type { AgentList } from './agents/agent-list.ts';
 import type { Catalogues } from './agents/catalogues.ts';
@@ -12,6 +10,7 @@ import type { ModelConnections } from './connections/model-connections.ts';
 import type { RunRecords } from './records/run-records.ts';
 import type { TaskApprovals } from './records/task-approvals.ts';
 import type { TaskSummaries } from './records/task-summaries.ts';
+import { agentTable, anyFolder } from './requests/table.ts';
 import { cancel } from './tasks/cancel.ts';
 import type { Drafts } from './tasks/drafts.ts';
 import { history } from './tasks/history.ts';
@@ -20,9 +19,9 @@ import type { RunAdmission } from './tasks/starting/admission.ts';
 import type { TaskStarter } from './tasks/starting/start-task.ts';
 import type { RunStatuses } from './tasks/status.ts';
 
-const ResumeRequest = closed({ cwd: z.string(), agentId: StrictUuid, runId: StrictUuid });
+const ResumeRequest = agentTable.resumeLocalAgent.takes.extend(anyFolder);
 
-export interface RequestParts {
+export interface AgentHandlerParts {
   ground: Ground;
   recent: ReadingMemo;
   connections: ModelConnections;
@@ -41,7 +40,7 @@ export interface RequestParts {
 }
 
 /** Each entry takes a request as it arrived, and refuses by itself what it cannot use. */
-export function requestTable(parts: RequestParts) {
+export function agentHandlers(parts: AgentHandlerParts) {
   const { ground, recent, connections, cliStatuses, catalogues, drafts, records, resumer } = parts;
   type Operation<Reply> = (body: unknown) => Promise<Reply>;
   /** Polled, and only looks: it may rely on what the service and the CLIs said in the last 15 seconds. */

@@ -33,8 +33,8 @@ export function agentHost({ endpoints = [], preferences = [] }: Stored = {}): Ag
     getLocalView: () => ({ state: null, revision: 0, scopeKey: '' }),
     endpoints: () => ({ endpoints: [...connections.values()] }),
     preferences: () => ({ preferences: [...saved.values()] }),
-    approve({ endpoint }) {
-      connections.set(endpoint.id, { localInference: false, ...endpoint, models: [], approved: true });
+    approve({ endpoint: { localInference = false, ...endpoint } }) {
+      connections.set(endpoint.id, { ...endpoint, localInference, models: [], approved: true });
       return { approved: true };
     },
     keyStatus: ({ endpointId }) => keyOf(endpointId),

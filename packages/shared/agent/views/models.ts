@@ -1,13 +1,31 @@
 /** Model connections and the models saved on them, as they are stored and as the windows get them. */
-import type { z } from 'zod';
-import { closed } from '../../contracts/fields.ts';
-import type { ModelProvider, ReasoningEffort, WireProtocol } from '../../contracts/workflows/model-settings.ts';
-import { plainText, StrictUuid } from '../fields.ts';
+import { z } from 'zod';
+import { closed, int, open, text, trimmedText } from '../../contracts/fields.ts';
+import {
+  ModelProvider,
+  ReasoningEffort,
+  reasoningEfforts,
+  WireProtocol,
+} from '../../contracts/workflows/model-settings.ts';
+import { isFilled } from '../../json.ts';
+import { modelProtocols } from '../../model-protocols.ts';
+import { optional, plainText, StrictUuid } from '../fields.ts';
 
-export type EndpointKind =
-  'ollama' | 'vllm' | 'lmstudio' | 'llamacpp' | 'openllm' | 'mlx' | 'exo' | 'openai-compatible' | 'provider';
+export const EndpointKind = z.enum([
+  'ollama',
+  'vllm',
+  'lmstudio',
+  'llamacpp',
+  'openllm',
+  'mlx',
+  'exo',
+  'openai-compatible',
+  'provider',
+]);
+export type EndpointKind = z.output<typeof EndpointKind>;
 
-export type EndpointAuth = 'none' | 'bearer' | 'api_key';
+const EndpointAuth = z.enum(['none', 'bearer', 'api_key']);
+export type EndpointAuth = z.output<typeof EndpointAuth>;
 
 export type ToolSupport = 'supported' | 'unsupported' | 'unknown';
 
@@ -44,11 +62,18 @@ export interface ListedEndpoint extends ModelEndpoint {
   approved: boolean;
 }
 
-/** What a user asks to connect. */
-export interface EndpointDraft
-  extends Pick<ModelEndpoint, 'id' | 'name' | 'baseUrl' | 'protocol' | 'kind' | 'auth' | 'privateNetwork'> {
-  localInference?: boolean;
-}
+/** What a user asks to connect. Other members are dropped: models and funding are not the caller's to claim. */
+export const EndpointDraft = open({
+  id: StrictUuid,
+  name: text(1, 100).refine(isFilled),
+  baseUrl: z.string(),
+  protocol: WireProtocol,
+  kind: EndpointKind,
+  auth: EndpointAuth,
+  privateNetwork: z.boolean(),
+  localInference: z.boolean().default(false),
+});
+export type EndpointDraft = z.input<typeof EndpointDraft>;
 
 export interface EndpointHealth {
   healthy: boolean;
@@ -64,31 +89,40 @@ export interface ProviderKeyStatus {
   updated_at: string | null;
 }
 
-export interface ModelSpec {
-  provider: ModelProvider;
-  protocol: WireProtocol;
-  model: string;
-  endpointId?: string;
-  contextWindow?: number;
-  reasoningEffort?: ReasoningEffort;
-  maxOutputTokens: number;
-  inputUsdPerMillion: number;
-  outputUsdPerMillion: number;
+const Dollars = z.number().min(0);
+
+export const ModelSpec = closed({
+  provider: ModelProvider,
+  protocol: WireProtocol,
+  model: trimmedText(1, 300),
+  endpointId: optional(text(1, 300)),
+  contextWindow: optional(int(1)),
+  reasoningEffort: optional(ReasoningEffort),
+  maxOutputTokens: int(1),
+  inputUsdPerMillion: Dollars,
+  outputUsdPerMillion: Dollars,
+});
+export type ModelSpec = z.output<typeof ModelSpec>;
+
+export function effortAllowedForProtocol({ protocol, reasoningEffort }: ModelSpec): boolean {
+  if (reasoningEffort === undefined) return true;
+  return modelProtocols[protocol].takesEffort && reasoningEfforts.includes(reasoningEffort);
 }
 
-export interface RunBudget {
-  maxTurns: number;
-  maxTokens: number;
-  maxCostUsd: number;
-}
+export const RunBudget = closed({ maxTurns: int(1), maxTokens: int(1), maxCostUsd: Dollars });
+export type RunBudget = z.output<typeof RunBudget>;
 
 /** A saved model with the limits of its tasks. */
-export interface ModelPreference {
-  endpointId: string;
-  model: ModelSpec;
-  budget: RunBudget;
-  localOnly: boolean;
-}
+export const ModelPreference = closed({
+  endpointId: StrictUuid,
+  model: ModelSpec.extend({ model: plainText(300), maxOutputTokens: int(1, 1_000_000) }).refine(
+    effortAllowedForProtocol,
+  ),
+  budget: RunBudget.extend({ maxTurns: int(1, 100) }),
+  /** The model may only run where its inference is local. */
+  localOnly: z.boolean(),
+});
+export type ModelPreference = z.output<typeof ModelPreference>;
 
 /** Names one saved model. */
 export const SavedModelRef = closed({ endpointId: StrictUuid, model: plainText(300) });

@@ -1,14 +1,18 @@
 /** What a run shows of itself: the snapshot that is saved with it, and the status that a poll answers. */
+import { z } from 'zod';
+import { closed, SafeCount } from '../../contracts/fields.ts';
 import type { CliExecution, RunState, TaskModel } from './agents.ts';
 import type { RunBudget } from './models.ts';
 
-export interface ContextProvenance {
-  auditId: string | null;
-  bundleId: string | null;
-  manifestHash: string;
-  generation: number;
-  source: 'hosted' | 'local';
-}
+/** The context that a run used. */
+export const ContextProvenance = closed({
+  auditId: z.string().nullable(),
+  bundleId: z.string().nullable(),
+  manifestHash: z.string().min(1),
+  generation: SafeCount,
+  source: z.enum(['hosted', 'local']),
+});
+export type ContextProvenance = z.output<typeof ContextProvenance>;
 
 /** How one model's run ended. A sum is null when a call did not report its share. */
 export interface RunResult {

@@ -1,21 +1,9 @@
 /** A model connection, and how it proves itself to its destination. */
 
-import type { EndpointAuth, EndpointKind, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import type { EndpointAuth, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { protocols } from '../providers/protocols/all-protocols.ts';
-
-export const endpointKinds: readonly EndpointKind[] = [
-  'ollama',
-  'vllm',
-  'lmstudio',
-  'llamacpp',
-  'openllm',
-  'mlx',
-  'exo',
-  'openai-compatible',
-  'provider',
-];
 
 export const MAX_ENDPOINT_MODELS = 100;
 export const MAX_MODEL_ID_LENGTH = 240;

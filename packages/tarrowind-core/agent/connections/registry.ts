@@ -1,13 +1,13 @@
 /** The connections that this device keeps, and what the account's list at the service may change about them. */
 
 import { isPrivateNetworkHost } from '@tarrowind/shared/agent/private-host.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { EndpointKind, type ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isFilled } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import { type EndpointApproval, endpointFingerprint, requireEndpointApproval } from './approval.ts';
 import { normalizeEndpointUrl } from './destination.ts';
-import { checkEndpointAuth, endpointKinds, MAX_ENDPOINT_MODELS, MAX_MODEL_ID_LENGTH } from './endpoint.ts';
+import { checkEndpointAuth, MAX_ENDPOINT_MODELS, MAX_MODEL_ID_LENGTH } from './endpoint.ts';
 
 export const MAX_ENDPOINTS = 100;
 
@@ -95,7 +95,7 @@ function endpointOf(definition: z.output<typeof Listed>): ModelEndpoint {
     name,
     baseUrl: normalizeEndpointUrl(address, privateNetwork),
     protocol,
-    kind: endpointKinds.find((kind) => kind === definition.server_kind) ?? 'openai-compatible',
+    kind: EndpointKind.options.find((kind) => kind === definition.server_kind) ?? 'openai-compatible',
     auth,
     privateNetwork,
     localInference: false,

@@ -1,4 +1,6 @@
 /** Turns one model call into one streamed request, and its reply into provider events. It knows no approvals or vault. */
+
+import { effortAllowedForProtocol } from '@tarrowind/shared/agent/views/models.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { oneByOne } from '@tarrowind/shared/async/one-by-one.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
@@ -10,7 +12,6 @@ import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { z } from 'zod';
-import { effortAllowedForProtocol } from '../records/model-run.ts';
 import { baseAddress, isBareWebAddress } from './base-address.ts';
 import { CallClock } from './call-clock.ts';
 import {

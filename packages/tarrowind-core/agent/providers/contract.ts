@@ -1,7 +1,9 @@
 /** What goes into one model call and what comes out of it, in the same words for every wire protocol. */
+
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import type { ServiceRequest, ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
-import type { ModelSpec, TokenUsage, ToolCall } from '../records/model-run.ts';
+import type { TokenUsage, ToolCall } from '../records/model-run.ts';
 
 /** No call may ask for more, whatever its model allows. */
 export const MAX_OUTPUT_TOKENS = 65_536;

@@ -1,41 +1,10 @@
 /** The records of one model's run. Each refuses a member that it does not name. */
 
-import { optional } from '@tarrowind/shared/agent/fields.ts';
-import type * as models from '@tarrowind/shared/agent/views/models.ts';
-import type * as runStatus from '@tarrowind/shared/agent/views/run-status.ts';
-import { closed, int, SafeCount, text, trimmedText } from '@tarrowind/shared/contracts/fields.ts';
-import {
-  ModelProvider,
-  ReasoningEffort,
-  reasoningEfforts,
-  WireProtocol,
-} from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
+import { RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import { closed, SafeCount, text } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 
 const DEFAULT_MAX_TURNS = 8;
-const Dollars = z.number().min(0);
-
-export const ModelSpec = closed({
-  provider: ModelProvider,
-  protocol: WireProtocol,
-  model: trimmedText(1, 300),
-  endpointId: optional(text(1, 300)),
-  contextWindow: optional(int(1)),
-  reasoningEffort: optional(ReasoningEffort),
-  maxOutputTokens: int(1),
-  inputUsdPerMillion: Dollars,
-  outputUsdPerMillion: Dollars,
-});
-export type ModelSpec = models.ModelSpec;
-
-export function effortAllowedForProtocol({ protocol, reasoningEffort }: ModelSpec): boolean {
-  if (reasoningEffort === undefined) return true;
-  return modelProtocols[protocol].takesEffort && reasoningEfforts.includes(reasoningEffort);
-}
-
-export const RunBudget = closed({ maxTurns: int(1), maxTokens: int(1), maxCostUsd: Dollars });
-export type RunBudget = models.RunBudget;
 
 /** The budget, checked, with eight turns unless it says otherwise. */
 export function defaultBudget(budget: Omit<RunBudget, 'maxTurns'> & { maxTurns?: number | undefined }): RunBudget {
@@ -60,13 +29,3 @@ export const ToolCall = closed({
   arguments: text(0, 65_536),
 });
 export type ToolCall = z.output<typeof ToolCall>;
-
-/** The context that a run used. */
-export const ContextProvenance = closed({
-  auditId: z.string().nullable(),
-  bundleId: z.string().nullable(),
-  manifestHash: z.string().min(1),
-  generation: SafeCount,
-  source: z.enum(['hosted', 'local']),
-});
-export type ContextProvenance = runStatus.ContextProvenance;

@@ -1,24 +1,10 @@
 /** A saved model with the limits of its tasks. */
 
-import { parseOrRefuse, plainText, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
-import type * as models from '@tarrowind/shared/agent/views/models.ts';
-import { closed, int } from '@tarrowind/shared/contracts/fields.ts';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
+import { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
-import { z } from 'zod';
-import { effortAllowedForProtocol, ModelSpec, RunBudget } from './model-run.ts';
 
 const INVALID = 'Invalid model settings';
-
-const ModelPreference = closed({
-  endpointId: StrictUuid,
-  model: ModelSpec.extend({ model: plainText(300), maxOutputTokens: int(1, 1_000_000) }).refine(
-    effortAllowedForProtocol,
-  ),
-  budget: RunBudget.extend({ maxTurns: int(1, 100) }),
-  /** The model may only run where its inference is local. */
-  localOnly: z.boolean(),
-});
-export type ModelPreference = models.ModelPreference;
 
 export function parseModelSettings(value: unknown): ModelPreference {
   return parseOrRefuse(ModelPreference, value, INVALID);

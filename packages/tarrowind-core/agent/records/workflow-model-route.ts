@@ -1,11 +1,11 @@
 /** The saved model and the limits with which a local agent serves a workflow role. */
 
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
-import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { workflowModelError } from '@tarrowind/shared/contracts/workflows/roles/model-errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { endpointFingerprint } from '../connections/approval.ts';
-import { checkModelSettings, type ModelPreference } from './model-settings.ts';
+import { checkModelSettings } from './model-settings.ts';
 
 export type WorkflowModelRoute = Awaited<ReturnType<typeof resolveWorkflowModelRoute>>;
 

@@ -1,13 +1,9 @@
+import { effortAllowedForProtocol, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
+import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import { int, JsonObject, list, open, text, trimmedText, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
 import type { ProviderAdapter } from '../providers/contract.ts';
-import {
-  type ContextProvenance,
-  effortAllowedForProtocol,
-  ModelSpec,
-  RunBudget,
-  ToolCall,
-} from '../records/model-run.ts';
+import { ToolCall } from '../records/model-run.ts';
 import type { OperationJournal } from '../store/operation-journal.ts';
 import type { RunGuardEvent, TurnReport } from './outcomes.ts';
 import { AgentRunError } from './run-error.ts';

@@ -1,6 +1,8 @@
 /** What the run loop tells its caller: after each turn, and before an ending. */
-import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
-import type { ContextProvenance, ModelSpec, TokenUsage } from '../records/model-run.ts';
+
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
+import type { ContextProvenance, RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { TokenUsage } from '../records/model-run.ts';
 
 export interface TurnReport {
   /** `<run id>:invocation:<sequence>` */

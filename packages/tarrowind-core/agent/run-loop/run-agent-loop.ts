@@ -1,6 +1,5 @@
-import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { ContextProvenance, RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
-import type { ContextProvenance } from '../records/model-run.ts';
 import { ENDINGS, type Ending, RunEnded } from './endings.ts';
 import { type AgentLoopOptions, checkSettings } from './options.ts';
 import { checkCompletion } from './steps/completion-check.ts';

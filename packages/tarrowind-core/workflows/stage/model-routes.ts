@@ -1,10 +1,10 @@
 /** A stage runs on a model only if what its step binds is exactly what the user approved. */
 
 import type { ListedEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { effortAllowedForProtocol } from '@tarrowind/shared/agent/views/models.ts';
 import type { EndpointModelRoute, ProviderModelRoute } from '@tarrowind/shared/contracts/workflows/steps/bindings.ts';
 import type { WorkflowStep } from '@tarrowind/shared/contracts/workflows/steps/steps.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
-import { effortAllowedForProtocol } from '../../agent/records/model-run.ts';
 import type { NativeRunRequest } from '../../agent/service/run/run.ts';
 import { unavailable } from '../refusals.ts';
 import type { ApprovedRoute, RoleApproval } from '../role-approval.ts';

@@ -1,7 +1,9 @@
 /** How a wire protocol is spoken, and what their requests have in common. */
+
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
-import type { ModelSpec, ToolCall } from '../../records/model-run.ts';
+import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, ToolDefinition } from '../contract.ts';
 import { providerFailure } from '../provider-error.ts';
 import type { StreamAccumulator, WireObject } from '../stream-accumulator.ts';

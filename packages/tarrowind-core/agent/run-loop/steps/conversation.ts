@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
+import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ConversationMessage, ToolDefinition } from '../../providers/contract.ts';
 import { operationCanonicalJson } from '../../records/digests.ts';
 import type { InvocationRecord } from '../../records/journal-records.ts';
-import type { ContextProvenance, ModelSpec } from '../../records/model-run.ts';
 
 export interface RequestSize {
   bytes: number;

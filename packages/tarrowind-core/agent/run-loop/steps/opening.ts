@@ -1,11 +1,11 @@
 /** What a run does before its first turn: it gets its context and lays out the first messages. */
 
+import { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { closed, list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import type { ConversationMessage } from '../../providers/contract.ts';
-import { ContextProvenance } from '../../records/model-run.ts';
 import type { AgentLoopOptions } from '../options.ts';
 import { AgentRunError } from '../run-error.ts';
 import { untilCancelled } from './until-cancelled.ts';

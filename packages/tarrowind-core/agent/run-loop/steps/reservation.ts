@@ -1,9 +1,10 @@
 /** The budget of a run: a call starts only if its worst case can be paid. */
 
+import type { ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { MAX_OUTPUT_TOKENS } from '../../providers/contract.ts';
 import { protocols } from '../../providers/protocols/all-protocols.ts';
-import type { ModelSpec, RunBudget, TokenUsage } from '../../records/model-run.ts';
+import type { TokenUsage } from '../../records/model-run.ts';
 import { ENDINGS, type Ending, overran, RunEnded } from '../endings.ts';
 import type { RequestSize } from './conversation.ts';
 

@@ -1,5 +1,5 @@
+import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { InvocationRecord } from '../../records/journal-records.ts';
-import type { ContextProvenance } from '../../records/model-run.ts';
 import type { AgentLoopOptions, RunSettings } from '../options.ts';
 import type { ModelConversation } from './conversation.ts';
 import type { BudgetLedger } from './reservation.ts';

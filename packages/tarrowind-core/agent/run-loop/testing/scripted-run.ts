@@ -1,6 +1,8 @@
 /** A run whose model says what a test wrote down, with a journal that can be looked into and tampered with. */
+
+import type { ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import type { ConversationMessage, ProviderEvent, StreamOptions } from '../../providers/contract.ts';
-import type { ModelSpec, TokenUsage } from '../../records/model-run.ts';
+import type { TokenUsage } from '../../records/model-run.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
 import type { AgentLoopOptions } from '../options.ts';
 import type { RunGuardEvent, TurnReport } from '../outcomes.ts';

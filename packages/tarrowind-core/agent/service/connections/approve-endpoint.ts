@@ -1,29 +1,13 @@
-import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
-import { open, text } from '@tarrowind/shared/contracts/fields.ts';
-import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { isFilled } from '@tarrowind/shared/json.ts';
-import { z } from 'zod';
+import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
+import { EndpointDraft, type ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import { normalizeEndpointUrl } from '../../connections/destination.ts';
-import { checkEndpointAuth, endpointKinds } from '../../connections/endpoint.ts';
+import { checkEndpointAuth } from '../../connections/endpoint.ts';
 import { MAX_ENDPOINTS } from '../../connections/registry.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 import type { Endpoints } from './endpoints.ts';
 
 const INVALID = 'Invalid endpoint';
-
-/** Other members are dropped: models and funding are not the caller's to claim. */
-const EndpointDraft = open({
-  id: StrictUuid,
-  name: text(1, 100).refine(isFilled),
-  baseUrl: z.string(),
-  protocol: WireProtocol,
-  kind: z.enum(endpointKinds),
-  auth: z.enum(['none', 'bearer', 'api_key']),
-  privateNetwork: z.boolean(),
-  localInference: z.boolean().default(false),
-});
 
 /** The only way by which a destination may come to receive tasks: the user agreed to it on this computer. */
 export async function approveEndpoint(

@@ -1,10 +1,15 @@
 /** The checks of a run's request that need nothing but the request and its endpoints. */
 
 import { optional, parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
-import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import {
+  effortAllowedForProtocol,
+  type ModelEndpoint,
+  ModelSpec,
+  type RunBudget,
+} from '@tarrowind/shared/agent/views/models.ts';
 import { int, list, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
-import { defaultBudget, effortAllowedForProtocol, ModelSpec, type RunBudget } from '../../../records/model-run.ts';
+import { defaultBudget } from '../../../records/model-run.ts';
 import type { NativeRunRequest } from '../../run/run.ts';
 
 const INVALID = 'Invalid native agent request';

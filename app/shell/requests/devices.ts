@@ -1,5 +1,6 @@
 /** The requests of the devices panel. Their checks are loaded at the first one that the service could answer. */
-import { type DeviceOperation, deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
+import { deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
+import type { DeviceOperation } from '@tarrowind/core/devices/requests/table.ts';
 import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';

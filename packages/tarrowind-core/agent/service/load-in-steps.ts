@@ -8,7 +8,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 const BRANCHES = [
   () => import('zod/v4/core'),
   () => import('zod'),
-  () => import('@tarrowind/shared/agent/fields.ts'),
+  () => import('@tarrowind/shared/agent/views/agents.ts'),
   () => import('../cli/locator/locator.ts'),
   () => import('./access/live-authority.ts'),
   () => import('../providers/adapter.ts'),

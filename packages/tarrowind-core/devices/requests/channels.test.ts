@@ -10,7 +10,7 @@ import {
 } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
 import { answerDeviceRequest, checkDeviceReply, checkDeviceRequest } from './channels.ts';
-import type { DeviceOperation } from './request-names.ts';
+import type { DeviceOperation } from './table.ts';
 
 type Case = [what: string, operation: DeviceOperation, record: object];
 

@@ -1,6 +1,5 @@
 import { checkPageRequest, checkReply, type Taken, type Told } from '@tarrowind/shared/agent/exchange.ts';
-import type { DeviceOperation } from './request-names.ts';
-import { type DeviceTable, deviceTable } from './table.ts';
+import { type DeviceOperation, type DeviceTable, deviceTable } from './table.ts';
 
 /** It names no member and no value: it is written to the log. */
 const INVALID = 'Invalid device metadata';

@@ -29,7 +29,6 @@ export const deviceRequests = {
   keyAccept: {},
 } as const satisfies Record<string, Passing>;
 
-/** All but `available`, which asks whether the service is there. */
-export type DeviceOperation = Exclude<keyof typeof deviceRequests, 'available'>;
 const { available: _, ...operations } = deviceRequests;
-export const deviceOperations = Object.keys(operations) as DeviceOperation[];
+/** Those that the service answers: all but the question whether it is there. */
+export const deviceOperations = Object.keys(operations) as (keyof typeof operations)[];

@@ -124,6 +124,7 @@ export const deviceTable = {
   },
 } satisfies Record<keyof typeof deviceRequests, Exchange>;
 export type DeviceTable = typeof deviceTable;
+export type DeviceOperation = Exclude<keyof DeviceTable, 'available'>;
 
 export type OwnDevice = Told<DeviceTable['status']>;
 export type PairingChallenge = Told<DeviceTable['pairStart']>;

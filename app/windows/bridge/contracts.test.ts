@@ -1,3 +1,4 @@
+import type { DeviceTable } from '@tarrowind/core/devices/requests/table.ts';
 import { describe, expect, expectTypeOf, test } from 'vitest';
 import type { agentPage } from './areas/agent.ts';
 import {
@@ -8,7 +9,7 @@ import {
   rememberContract,
   setupContract,
 } from './contracts.ts';
-import type { Answers, Contract } from './define.ts';
+import type { Answers, asksOf, Bridge, Contract } from './define.ts';
 import { fakeBridge } from './testing/fake-bridge.ts';
 import { bridgeTree, membersOf, requestReader } from './wiring.ts';
 
@@ -67,6 +68,13 @@ describe('the bridges', () => {
       onFlushLocalView: { accepted: boolean };
     }>();
   });
+});
+
+test('a request cannot be passed as values that lack one of its members', () => {
+  type Table = Pick<DeviceTable, 'remoteSet'>;
+  type Given<Values extends readonly string[]> = ReturnType<typeof asksOf<Table, { remoteSet: { values: Values } }>>;
+  expectTypeOf<Parameters<Bridge<Given<['cwd', 'enabled']>>['remoteSet']>>().toEqualTypeOf<[string, boolean]>();
+  expectTypeOf<Parameters<Bridge<Given<['cwd']>>['remoteSet']>>().toBeNever();
 });
 
 describe('a request', () => {

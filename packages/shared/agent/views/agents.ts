@@ -21,9 +21,7 @@ export function isCliOverride(value: unknown): value is CliSelection {
   return CliSelection.safeParse(value).success;
 }
 
-export const CliExecution = closed({ kind: z.literal('cli'), provider: CliProvider, ...cliSelection }).refine(
-  effortHasModel,
-);
+const CliExecution = closed({ kind: z.literal('cli'), provider: CliProvider, ...cliSelection }).refine(effortHasModel);
 export type CliExecution = z.output<typeof CliExecution>;
 
 const CliStatus = open({
@@ -68,7 +66,7 @@ function runsOneWay(agent: { defaultModel?: object; execution?: object; cliTimeL
 export const LocalAgentDefinition = closed(agentMembers).refine(runsOneWay);
 export type LocalAgentDefinition = z.output<typeof LocalAgentDefinition>;
 
-export const RunState = z.enum(['starting', 'running', 'completed', 'limited', 'aborted', 'needs_attention', 'error']);
+const RunState = z.enum(['starting', 'running', 'completed', 'limited', 'aborted', 'needs_attention', 'error']);
 export type RunState = z.output<typeof RunState>;
 
 const TaskModel = open({
@@ -78,7 +76,7 @@ const TaskModel = open({
 });
 export type TaskModel = z.output<typeof TaskModel>;
 
-export const LocalTaskSummary = open({
+const LocalTaskSummary = open({
   runId: Uuid,
   awaitingApproval: z.boolean().exactOptional(),
   state: RunState,

@@ -10,7 +10,7 @@ import {
 } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
 import { answerDeviceRequest, checkDeviceReply, checkDeviceRequest } from './channels.ts';
-import type { DeviceOperation } from './table.ts';
+import { type DeviceOperation, deviceTable } from './table.ts';
 
 type Case = [what: string, operation: DeviceOperation, record: object];
 
@@ -124,6 +124,11 @@ test.each<[...Case, fault: object]>([
 ])('a request is refused for %s', (_, operation, members, fault) => {
   expect(checkDeviceRequest(operation, { cwd, ...members })).toEqual({ cwd, ...members });
   expect(() => checkDeviceRequest(operation, { cwd, ...members, ...fault })).toThrow(INVALID);
+});
+
+test('the control socket may send more than a request takes, but not to open a project to other devices', () => {
+  expect(deviceTable.list.takes.parse({ cwd, key: 'x' })).toEqual({ cwd });
+  expect(deviceTable.remoteSet.takes.safeParse({ cwd, enabled: true, key: 'x' }).success).toBe(false);
 });
 
 test.each<Case>([

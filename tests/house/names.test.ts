@@ -8,12 +8,7 @@ const MAY_BE_SHARED = {
 };
 
 /** Still to be declared only once, or to get a name of their own. */
-const STILL_SHARED = [
-  ...['AgentList', 'CliExecution', 'CliSelection', 'ContextProvenance', 'DeviceIdentity', 'Folder', 'FolderRequest'],
-  ...['Label', 'ListedDevice', 'LocalAgentDefinition', 'LocalViewState', 'ModelPreference', 'ModelSpec', 'OwnDevice'],
-  ...['PairingChallenge', 'PersonaChoices', 'RoleReview', 'RunBudget', 'SavedAgent', 'SavedModelRef', 'SessionMode'],
-  ...['WorkflowStatus'],
-];
+const STILL_SHARED = ['SessionMode'];
 
 /** A record's type, its schema or its class. What a file keeps to itself may have any name. */
 const RECORD = /^export (?:(?:abstract )?class|const|interface|type) ([A-Z]\w*[a-z]\w*)/gm;

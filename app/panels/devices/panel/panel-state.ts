@@ -1,6 +1,6 @@
 /** What all parts of the devices panel share. */
 import { computed, signal } from '@preact/signals';
-import type { ListedDevice, OwnDevice } from '@tarrowind/core/devices/requests/table.ts';
+import type { ListedDevice, OwnDeviceStatus } from '@tarrowind/core/devices/requests/table.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { statusPlace } from '../../models/folder/status-lines.ts';
@@ -20,7 +20,7 @@ export const canShare = signal(false);
 
 export const panelStatus = statusPlace();
 export const busy = shownProject.state(() => false);
-export const ownDevice = shownProject.state<OwnDevice | null>(() => null);
+export const ownDevice = shownProject.state<OwnDeviceStatus | null>(() => null);
 export const devices = shownProject.state<ListedDevice[]>(() => []);
 /** The other devices that this computer has approved. */
 export const trustedDevices = computed(() =>

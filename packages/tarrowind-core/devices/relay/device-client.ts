@@ -1,3 +1,4 @@
+import type { PairingChallenge } from '../requests/table.ts';
 import {
   type ChildBinding,
   type ChildResultData,
@@ -16,9 +17,9 @@ import {
 import { readWorkflowResult, type StageBinding, sealWorkflowInput } from '../sealed/workflow-records.ts';
 import { readState, withState } from './client-state.ts';
 import { assertStill, type OwnDevice, ownIdentity, refused, savedIdentity } from './own-device.ts';
-import { beginPairing, confirmPairing, type PairingChallenge } from './pairing.ts';
+import { beginPairing, confirmPairing } from './pairing.ts';
 import { poll } from './poll.ts';
-import { type ListedDevice, readRegistry, registryWith } from './registry.ts';
+import { type RegisteredDevice, readRegistry, registryWith } from './registry.ts';
 import { outboxId, send, sendAgain } from './send.ts';
 import { type RenewedToken, refreshToken } from './token-renewal.ts';
 
@@ -66,7 +67,7 @@ export class DeviceClient {
     return token;
   }
 
-  devices(): Promise<ListedDevice[]> {
+  devices(): Promise<RegisteredDevice[]> {
     return readRegistry(this.#device);
   }
 

@@ -1,6 +1,8 @@
 /** Registers this device with the account. Each step is noted before it is taken, so that none is sent twice. */
+
 import { int, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
+import type { PairingChallenge } from '../requests/table.ts';
 import {
   createDeviceIdentity,
   type DeviceIdentity,
@@ -27,14 +29,6 @@ interface PairingRecord {
   expiresAt: string;
   id?: string;
   confirmationCode?: string;
-}
-
-export interface PairingChallenge {
-  challengeId: string;
-  confirmationCode: string;
-  expiresAt: string;
-  device: DeviceIdentity;
-  fingerprint: string;
 }
 
 /** A repeat with the same label gives the pending challenge again. Any other waits until that has expired. */

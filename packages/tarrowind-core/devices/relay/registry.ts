@@ -6,11 +6,11 @@ import { type OwnDevice, refused } from './own-device.ts';
 
 const Listing = open({ devices: list(AnyMap, 0, 1000) });
 
-export interface ListedDevice extends RegistryRecord {
+export interface RegisteredDevice extends RegistryRecord {
   label: unknown;
 }
 
-export async function readRegistry({ request, accountId }: OwnDevice): Promise<ListedDevice[]> {
+export async function readRegistry({ request, accountId }: OwnDevice): Promise<RegisteredDevice[]> {
   const devices = refused.read(Listing, await request('GET', '/devices')).devices.map((entry) => ({
     ...publicDeviceIdentity({
       accountId: entry.accountId ?? entry.account_id,
@@ -32,7 +32,7 @@ export function recordOf(registry: readonly RegistryRecord[], identity: DeviceId
 }
 
 /** Reads the registry, and refuses unless it holds each of them. */
-export async function registryWith(device: OwnDevice, ...identities: DeviceIdentity[]): Promise<ListedDevice[]> {
+export async function registryWith(device: OwnDevice, ...identities: DeviceIdentity[]): Promise<RegisteredDevice[]> {
   const registry = await readRegistry(device);
   refused.need(identities.every((identity) => recordOf(registry, identity)));
   return registry;

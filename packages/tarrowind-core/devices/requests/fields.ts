@@ -8,14 +8,14 @@ import { z } from 'zod';
 
 const MAX_LABEL = 80;
 
-export const Folder = z.string().refine(isAbsolutePath);
+export const FolderPath = z.string().refine(isAbsolutePath);
 
 export const listOf = <Item extends z.ZodType>(item: Item) => list(item, 0, 1000);
 
 /** 32 bytes in base64url: a public key, or a device's fingerprint. */
 export const Key = z.string().regex(/^[\w-]{43}$/);
 export const ConfirmationCode = z.string().regex(/^\d{8}$/);
-export const Label = plainText(MAX_LABEL).trim();
+export const DeviceLabel = plainText(MAX_LABEL).trim();
 
 /**
  * A name that was given elsewhere, under other rules. It is made to fit: refusing it would hide every device, or report
@@ -24,7 +24,7 @@ export const Label = plainText(MAX_LABEL).trim();
 export const ShownName = z
   .string()
   .transform((name) => firstUnits(name.replace(/\p{Cc}/gu, ' ').trim(), MAX_LABEL))
-  .pipe(Label);
+  .pipe(DeviceLabel);
 
 export const Timestamp = z
   .string()

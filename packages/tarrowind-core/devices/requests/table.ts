@@ -14,14 +14,23 @@ import {
 } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
-import { ConfirmationCode, DeviceIdentityView, Folder, Key, Label, listOf, ShownName, Timestamp } from './fields.ts';
+import {
+  ConfirmationCode,
+  DeviceIdentityView,
+  DeviceLabel,
+  FolderPath,
+  Key,
+  listOf,
+  ShownName,
+  Timestamp,
+} from './fields.ts';
 import type { deviceRequests } from './request-names.ts';
 import { PersonaChoicesView, RoleReviewView, WorkflowStatusView } from './roles.ts';
 
 const True = z.literal(true);
 
-const InFolder = open({ cwd: Folder });
-const AboutRole = open({ cwd: Folder, approvalId: StrictUuid.optional() });
+const InFolder = open({ cwd: FolderPath });
+const AboutRole = open({ cwd: FolderPath, approvalId: StrictUuid.optional() });
 
 const RemoteAccess = open({
   enabled: z.boolean(),
@@ -55,12 +64,15 @@ export type IncomingKeyOffer = z.output<typeof IncomingKeyOffer>;
 export const deviceTable = {
   available: { takes: closed({}).optional(), gives: open({ available: z.boolean() }) },
 
-  workflowRecipient: { takes: oneOf('action', recipientPolicyActions, { cwd: Folder }), gives: RecipientPolicyState },
-  workflowChat: { takes: WorkflowChatRequest.extend({ cwd: Folder }), gives: WorkflowChatPage },
+  workflowRecipient: {
+    takes: oneOf('action', recipientPolicyActions, { cwd: FolderPath }),
+    gives: RecipientPolicyState,
+  },
+  workflowChat: { takes: WorkflowChatRequest.extend({ cwd: FolderPath }), gives: WorkflowChatPage },
   workflowChoices: { takes: InFolder, gives: PersonaChoicesView },
   workflowPrepare: {
     takes: open({
-      cwd: Folder,
+      cwd: FolderPath,
       agentId: StrictUuid,
       personaId: Identifier,
       personaRevision: int(1),
@@ -71,13 +83,16 @@ export const deviceTable = {
     }),
     gives: RoleReviewView,
   },
-  workflowApprove: { takes: open({ cwd: Folder, id: StrictUuid, actionHash: Sha256Hex }), gives: WorkflowStatusView },
+  workflowApprove: {
+    takes: open({ cwd: FolderPath, id: StrictUuid, actionHash: Sha256Hex }),
+    gives: WorkflowStatusView,
+  },
   workflowStatus: { takes: AboutRole, gives: WorkflowStatusView },
   workflowDisable: { takes: AboutRole, gives: WorkflowStatusView },
   workflowRetry: { takes: AboutRole, gives: WorkflowStatusView },
 
   remoteStatus: { takes: InFolder, gives: RemoteAccess },
-  remoteSet: { takes: closed({ cwd: Folder, enabled: z.boolean() }), gives: RemoteAccess },
+  remoteSet: { takes: closed({ cwd: FolderPath, enabled: z.boolean() }), gives: RemoteAccess },
 
   status: {
     takes: InFolder,
@@ -93,7 +108,7 @@ export const deviceTable = {
   },
   list: { takes: InFolder, gives: open({ devices: listOf(ListedDevice) }) },
   pairStart: {
-    takes: open({ cwd: Folder, label: Label }),
+    takes: open({ cwd: FolderPath, label: DeviceLabel }),
     gives: open({
       challengeId: Uuid,
       confirmationCode: ConfirmationCode,
@@ -103,29 +118,29 @@ export const deviceTable = {
     }),
   },
   pairConfirm: {
-    takes: open({ cwd: Folder, challengeId: StrictUuid, confirmationCode: ConfirmationCode }),
+    takes: open({ cwd: FolderPath, challengeId: StrictUuid, confirmationCode: ConfirmationCode }),
     gives: open({ paired: True, identity: DeviceIdentityView, fingerprint: Key }),
   },
-  trust: { takes: open({ cwd: Folder, deviceId: StrictUuid, fingerprint: Key }), gives: open({ trusted: True }) },
-  revoke: { takes: open({ cwd: Folder, deviceId: StrictUuid }), gives: open({ revoked: True }) },
+  trust: { takes: open({ cwd: FolderPath, deviceId: StrictUuid, fingerprint: Key }), gives: open({ trusted: True }) },
+  revoke: { takes: open({ cwd: FolderPath, deviceId: StrictUuid }), gives: open({ revoked: True }) },
   renew: {
-    takes: open({ cwd: Folder, requestId: StrictUuid.optional() }),
+    takes: open({ cwd: FolderPath, requestId: StrictUuid.optional() }),
     gives: open({ deviceId: Uuid, epoch: int(1), tokenExpiresAt: Timestamp }),
   },
 
   keyOffer: {
-    takes: open({ cwd: Folder, endpointId: StrictUuid, recipientDeviceId: StrictUuid, requestId: StrictUuid }),
+    takes: open({ cwd: FolderPath, endpointId: StrictUuid, recipientDeviceId: StrictUuid, requestId: StrictUuid }),
     gives: open({ sent: True, requestId: Uuid }),
   },
   keyOffers: { takes: InFolder, gives: open({ offers: listOf(IncomingKeyOffer) }) },
   keyAccept: {
-    takes: open({ cwd: Folder, offerId: Sha256Hex, endpointId: StrictUuid }),
+    takes: open({ cwd: FolderPath, offerId: Sha256Hex, endpointId: StrictUuid }),
     gives: open({ configured: True, provider: WireProtocol, updated_at: Timestamp }),
   },
 } satisfies Record<keyof typeof deviceRequests, Exchange>;
 export type DeviceTable = typeof deviceTable;
 export type DeviceOperation = Exclude<keyof DeviceTable, 'available'>;
 
-export type OwnDevice = Told<DeviceTable['status']>;
+export type OwnDeviceStatus = Told<DeviceTable['status']>;
 export type PairingChallenge = Told<DeviceTable['pairStart']>;
 export type RoleChoice = Omit<Taken<DeviceTable['workflowPrepare']>, 'cwd'>;

@@ -7,9 +7,6 @@ const MAY_BE_SHARED = {
   SourceCurrency: 'What the service says of a document, before and after it is checked.',
 };
 
-/** Still to be declared only once, or to get a name of their own. */
-const STILL_SHARED = ['SessionMode'];
-
 /** A record's type, its schema or its class. What a file keeps to itself may have any name. */
 const RECORD = /^export (?:(?:abstract )?class|const|interface|type) ([A-Z]\w*[a-z]\w*)/gm;
 
@@ -27,7 +24,7 @@ test('a record has a name of its own', () => {
   const ours = Object.entries(readProductSources()).filter(([path]) => !path.startsWith('stand-ins/'));
   const shared = sharedNames(Object.fromEntries(ours));
   expect(Object.keys(shared)).toEqual(expect.arrayContaining(Object.keys(MAY_BE_SHARED)));
-  for (const name of [...Object.keys(MAY_BE_SHARED), ...STILL_SHARED]) delete shared[name];
+  for (const name of Object.keys(MAY_BE_SHARED)) delete shared[name];
   expect(shared).toEqual({});
 });
 

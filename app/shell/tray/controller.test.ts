@@ -142,7 +142,7 @@ test('shows what it is told, the agent’s work and the last memory sync', async
   const activity = { running: 0, waiting: 0 };
   let summary: string | null = null;
   vi.spyOn(engine.nativeAgent, 'nativeAgentActivity').mockImplementation(() => activity);
-  vi.spyOn(engine.memoryTakeover, 'signedInAccountIsFeryl').mockResolvedValue(true);
+  vi.spyOn(engine.nativeMemory, 'signedInAccountIsFeryl').mockResolvedValue(true);
   engine.services.memory.ferylCoordinator!.traySummary = () => summary;
   await controller.start();
   expect(tray.labels()).toContain('Vextal Feryl · not synced yet');
@@ -192,7 +192,7 @@ describe('a slow refresh', () => {
   async function startSlowly() {
     const edition = Promise.withResolvers<boolean>();
     const running = await setUp();
-    const readEdition = vi.spyOn(running.engine.memoryTakeover, 'signedInAccountIsFeryl');
+    const readEdition = vi.spyOn(running.engine.nativeMemory, 'signedInAccountIsFeryl');
     readEdition.mockReturnValue(edition.promise);
     const started = running.controller.start();
     await expect.poll(() => readEdition).toHaveBeenCalled();

@@ -143,7 +143,7 @@ export class TrayController {
     if (!isAccountReady(status)) return { status, privacy: undefined, feryl: false };
     const [privacy, feryl] = await Promise.all([
       this.#engine.privateMode.getPrivateMode().catch(() => this.#lastPrivacyOf(status)),
-      this.#engine.memoryTakeover.signedInAccountIsFeryl().catch(() => false),
+      this.#engine.nativeMemory.signedInAccountIsFeryl().catch(() => false),
     ]);
     return { status, privacy, feryl };
   }

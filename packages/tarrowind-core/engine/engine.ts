@@ -60,7 +60,7 @@ export class Engine {
   readonly account: AccountFacade;
   readonly privateMode: PrivateModeFacade;
   readonly memories: MemoriesFacade;
-  readonly memoryTakeover: MemoryTakeoverFacade;
+  readonly nativeMemory: MemoryTakeoverFacade;
   readonly memorySync: MemorySyncFacade;
   readonly projects: ProjectsFacade;
   readonly localSources: LocalSourcesFacade;
@@ -137,7 +137,7 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
-    this.memoryTakeover = new MemoryTakeoverFacade(log, tokens, this.services.memory);
+    this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);

@@ -7,7 +7,7 @@ const READ = { from: 'manager' } as const;
 const CHANGE = { from: 'manager', changes: true } as const;
 
 export function answerMemoryTakeover(shell: Shell): Route[] {
-  const memory = () => requireEngine(shell).memoryTakeover;
+  const memory = () => requireEngine(shell).nativeMemory;
   return routes(memoryTakeover, {
     getMemoryState: { ...READ, run: () => memory().getNativeMemoryState() },
     getMemoryReport: { ...READ, run: () => memory().getMemoryReport() },

@@ -13,7 +13,7 @@ import { type DeviceSession, type DeviceSessions, notCompleted } from './device-
 import { approvedPeer, approvedPeers } from './peers.ts';
 
 /** Managing a role also works in Read-only and Private mode; executing does not. */
-export type SessionMode = 'execute' | 'manage';
+export type WorkflowAccess = 'execute' | 'manage';
 
 /** What a status may look at. Each answer is checked again when the status is done. */
 export interface StatusObserver {
@@ -30,7 +30,7 @@ export interface WorkflowDeviceSession {
   crypto: Omit<DeviceCryptoContext, 'authorize'>;
   vault: Pick<SecretVault, 'get' | 'set'>;
   /** Asks the service anew, and gives the fresh identity. "execute" unless told otherwise. */
-  authorize(mode?: SessionMode): Promise<FolderIdentity>;
+  authorize(mode?: WorkflowAccess): Promise<FolderIdentity>;
   /** Refuses unless that device is an approved peer. */
   peer(deviceId: string): Promise<DeviceIdentity>;
   sendMessage(peer: DeviceIdentity, runId: string, messageId: string, payload: unknown): Promise<void>;
@@ -59,7 +59,7 @@ export async function openWorkflowSession(
     notCompleted.need(isSameOwner(identity, session.identity) && sameDeviceIdentity(device, host));
     return identity;
   };
-  const authorize = async (mode: SessionMode = 'execute') => {
+  const authorize = async (mode: WorkflowAccess = 'execute') => {
     await session.current();
     const identity = await memoized(`workflow-session:${asked}`, confirm);
     notCompleted.need(mode === 'manage' || identity.captureMode === 'normal');

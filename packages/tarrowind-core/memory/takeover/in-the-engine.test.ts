@@ -21,7 +21,7 @@ async function start({ signedIn = true, feryl = false } = {}) {
   const shown: NativeMemoryState[] = [];
   const onNativeMemoryState = (state: NativeMemoryState) => void shown.push(state);
   const { engine } = await startEngine({ memory: buildMemoryServices }, { onNativeMemoryState });
-  return { standIn, memory: engine.memoryTakeover, shown };
+  return { standIn, memory: engine.nativeMemory, shown };
 }
 
 test('three folders, of which the service refuses the second at first, go over and come back byte for byte', async () => {

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { checkedPath } from '../../agent/service/access/folders.ts';
-import type { SessionMode, WorkflowDeviceSession } from '../../devices/device-service/workflow-session.ts';
+import type { WorkflowAccess, WorkflowDeviceSession } from '../../devices/device-service/workflow-session.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../devices/sealed/identity.ts';
 import { setupRefusal } from '../refusals.ts';
 
@@ -30,11 +30,11 @@ export class RoleSessions {
     this.#stopped = true;
   }
 
-  async open(cwd: string, mode: SessionMode = 'execute'): Promise<RoleSession> {
+  async open(cwd: string, mode: WorkflowAccess = 'execute'): Promise<RoleSession> {
     const isCurrent = this.watch();
     setupRefusal.need(isCurrent());
     const session = await this.#open(await realpath(checkedPath(cwd)));
-    const authorize = async (wanted: SessionMode = 'execute') => {
+    const authorize = async (wanted: WorkflowAccess = 'execute') => {
       setupRefusal.need(isCurrent());
       const identity = await session.authorize('manage');
       setupRefusal.need(isCurrent() && (wanted === 'manage' || identity.captureMode === 'normal'));

@@ -1,6 +1,6 @@
 import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import type { SessionMode } from '../../../devices/device-service/workflow-session.ts';
+import type { WorkflowAccess } from '../../../devices/device-service/workflow-session.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import type { RecipientPorts, RoleEntry } from '../../children/policies/ports.ts';
 import { isOutage } from '../../outages.ts';
@@ -14,7 +14,7 @@ import type { RoleSession } from '../sessions.ts';
 export function recipientPorts(
   { agent, hosts, validity }: RoleParts,
   session: RoleSession,
-  mode: SessionMode = 'execute',
+  mode: WorkflowAccess = 'execute',
 ): RecipientPorts {
   const { cwd, crypto } = session;
   const { accountId, subject, projectId } = session.identity;

@@ -49,7 +49,7 @@ test("the app's start loads nothing that checks for, downloads or installs an up
 });
 
 test("the app's start loads of the local agent only the names of its requests", () => {
-  const agent = /tarrowind-core\/agent\/(?!service\/(services|request-names|socket)\.ts)/;
+  const agent = /tarrowind-core\/agent\/(?!service\/(services|requests\/request-names|socket)\.ts)/;
   const loaded = [...loadedAtStart(readProductSources())];
   expect(loaded.filter(([path]) => agent.test(path)).map(([, way]) => way)).toEqual([]);
 });

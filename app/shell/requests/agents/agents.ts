@@ -1,6 +1,6 @@
 /** The requests of the agent panels. While the preview is off they are answered here, and no more is loaded. */
 
-import { agentRequests } from '@tarrowind/core/agent/service/request-names.ts';
+import { agentRequests } from '@tarrowind/core/agent/service/requests/request-names.ts';
 import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';

@@ -1,4 +1,4 @@
-import { agentRequests } from '@tarrowind/core/agent/service/request-names.ts';
+import { agentRequests } from '@tarrowind/core/agent/service/requests/request-names.ts';
 import type { AgentTable } from '@tarrowind/core/agent/service/requests/table.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { area, ask, asksOf, reply } from '../define.ts';

@@ -4,7 +4,7 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { EngineCore } from '../../engine/modules.ts';
 import type { AgentServices } from '../../engine/services/agent.ts';
 import type { AgentServiceOptions, NativeAgentService } from './native-agent-service.ts';
-import { agentMethods } from './request-names.ts';
+import { agentMethods } from './requests/request-names.ts';
 import { agentSocket } from './socket.ts';
 
 export interface LocalAgentServices extends AgentServices {

@@ -28,7 +28,7 @@ import type { RunStatus, SavedFileCheck } from '@tarrowind/shared/agent/views/ru
 import { closed, int, list, open, passing, Sha256Hex, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { z } from 'zod';
-import type { agentRequests } from '../request-names.ts';
+import type { agentRequests } from './request-names.ts';
 
 /** The refusal of what is not as declared here. It names no member and no value: it is written to the log. */
 export const INVALID = 'Invalid local agent metadata';

@@ -1,4 +1,4 @@
-import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord } from '@tarrowind/core/devices/requests/table.ts';
 import { IconTile } from '../../../windows/look/art/IconTile.tsx';
 import type { IconName } from '../../../windows/look/art/icon-paths.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
@@ -16,7 +16,7 @@ const LOOKS: Record<Standing, { detail: string; icon: IconName; tone: Tone }> = 
   unapproved: { detail: 'Needs fingerprint approval · connection status not reported', icon: 'warn', tone: 'warn' },
 };
 
-function standingOf({ revoked, isSelf, trusted }: ListedDevice): Standing {
+function standingOf({ revoked, isSelf, trusted }: DeviceRecord): Standing {
   if (revoked) return 'revoked';
   if (isSelf) return 'self';
   return trusted ? 'trusted' : 'unapproved';
@@ -36,7 +36,7 @@ export function DeviceList() {
 /** The form that reviews a device hands the focus back to this button. */
 export const reviewButtonId = (deviceId: string) => `review-${deviceId}`;
 
-function DeviceRow({ device }: { device: ListedDevice }) {
+function DeviceRow({ device }: { device: DeviceRecord }) {
   const standing = standingOf(device);
   const { detail, icon, tone } = LOOKS[standing];
   const actions = (

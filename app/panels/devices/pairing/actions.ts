@@ -1,5 +1,5 @@
 import { batch } from '@preact/signals';
-import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord } from '@tarrowind/core/devices/requests/table.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { hostCode } from '../../../windows/copy/failures/error.ts';
 import { act, actIfAgreed, call, note } from '../panel/act.ts';
@@ -35,7 +35,7 @@ export function renewAccess(): Promise<void> {
 }
 
 /** The listed fingerprint is only the service's word, so the form never gets it. */
-export function reviewDevice({ deviceId, label }: ListedDevice): void {
+export function reviewDevice({ deviceId, label }: DeviceRecord): void {
   batch(() => {
     trusting.value = { deviceId, label };
     typedFingerprint.value = '';
@@ -60,7 +60,7 @@ export function approveDevice(deviceId: string): Promise<void> {
   });
 }
 
-export function revokeDevice({ deviceId, label }: ListedDevice): Promise<void> {
+export function revokeDevice({ deviceId, label }: DeviceRecord): Promise<void> {
   const question = {
     title: `Revoke ${label}’s access?`,
     detail:

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { ListedDevice, PairingChallenge } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord, PairingChallenge } from '@tarrowind/core/devices/requests/table.ts';
 import { isMac } from '../../../windows/copy/this-computer.ts';
 import { shownProject } from '../panel/panel-state.ts';
 
@@ -8,5 +8,5 @@ export const challenge = shownProject.state<PairingChallenge | null>(() => null)
 export const typedCode = shownProject.state(() => '');
 
 /** The device whose fingerprint is asked for. */
-export const trusting = shownProject.state<Pick<ListedDevice, 'deviceId' | 'label'> | null>(() => null);
+export const trusting = shownProject.state<Pick<DeviceRecord, 'deviceId' | 'label'> | null>(() => null);
 export const typedFingerprint = shownProject.state(() => '');

@@ -1,6 +1,6 @@
 /** What all parts of the devices panel share. */
 import { computed, signal } from '@preact/signals';
-import type { ListedDevice, OwnDeviceStatus } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord, OwnDeviceStatus } from '@tarrowind/core/devices/requests/table.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { statusPlace } from '../../models/folder/status-lines.ts';
@@ -21,7 +21,7 @@ export const canShare = signal(false);
 export const panelStatus = statusPlace();
 export const busy = shownProject.state(() => false);
 export const ownDevice = shownProject.state<OwnDeviceStatus | null>(() => null);
-export const devices = shownProject.state<ListedDevice[]>(() => []);
+export const devices = shownProject.state<DeviceRecord[]>(() => []);
 /** The other devices that this computer has approved. */
 export const trustedDevices = computed(() =>
   devices.value.filter(({ trusted, revoked, isSelf }) => trusted && !revoked && !isSelf),

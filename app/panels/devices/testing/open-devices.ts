@@ -1,4 +1,4 @@
-import type { IncomingKeyOffer, ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord, IncomingKeyOffer } from '@tarrowind/core/devices/requests/table.ts';
 import { openWindow } from '../../../manager/testing/open-window.ts';
 import type { PageAnswers, PageOptions } from '../../../windows/testing/show-page.ts';
 import { agentHost } from '../../testing/open-panels.ts';
@@ -13,7 +13,7 @@ export const OWN_FINGERPRINT = 'q3Zl-O0I1x_9TbWm7KcRv2HdYs8LpEa4NfUg6JiXo5A';
 export const LISTED_FINGERPRINT = 'Listed'.padEnd(43, 'x');
 const EXPIRY = '2030-01-01T12:10:00.000Z';
 
-export function deviceOf(label: string, facts: Partial<ListedDevice> = {}): ListedDevice {
+export function deviceOf(label: string, facts: Partial<DeviceRecord> = {}): DeviceRecord {
   const identity = { accountId: 'account', deviceId: label.toLowerCase(), epoch: 1, publicKey: 'key' };
   return {
     ...identity,
@@ -26,7 +26,7 @@ export function deviceOf(label: string, facts: Partial<ListedDevice> = {}): List
   };
 }
 
-export function offerOf(endpointId: string, sender: ListedDevice): IncomingKeyOffer {
+export function offerOf(endpointId: string, sender: DeviceRecord): IncomingKeyOffer {
   return {
     offerId: `of ${endpointId}`,
     endpointId,
@@ -47,7 +47,7 @@ export const lost = deviceOf('Lost', { revoked: true });
 export function deviceHost(devices = [desk, laptop, tablet, phone, lost]): DeviceAnswers {
   const remote = new Set<string>();
   const access = (cwd: string) => ({ enabled: remote.has(cwd), project: null });
-  const change = (id: string, facts: Partial<ListedDevice>) => {
+  const change = (id: string, facts: Partial<DeviceRecord>) => {
     devices = devices.map((device) => (device.deviceId === id ? { ...device, ...facts } : device));
   };
   const fingerprint = OWN_FINGERPRINT;

@@ -1,13 +1,13 @@
 /** The account's devices, and which of them the user has approved on this computer. */
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { recordOf } from '../relay/registry.ts';
-import type { ListedDevice } from '../requests/table.ts';
+import type { DeviceRecord } from '../requests/table.ts';
 import { type DeviceIdentity, pairingFingerprint, sameDeviceIdentity } from '../sealed/identity.ts';
 import { type DeviceSession, notCompleted } from './device-session.ts';
 
-export async function listDevices({ client, sodium, deviceId }: DeviceSession): Promise<ListedDevice[]> {
+export async function listDevices({ client, sodium, deviceId }: DeviceSession): Promise<DeviceRecord[]> {
   const [registry, peers] = await Promise.all([client.devices(), client.listTrustedPeers()]);
-  return registry.map(({ label, ...record }): ListedDevice => {
+  return registry.map(({ label, ...record }): DeviceRecord => {
     notCompleted.need(isUuid(record.deviceId) && typeof label === 'string' && label.length <= 100);
     const trusted = !record.revoked && peers.some((peer) => sameDeviceIdentity(peer, record));
     return {

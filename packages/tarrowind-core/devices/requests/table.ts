@@ -38,7 +38,7 @@ const RemoteAccess = open({
 });
 export type RemoteAccess = z.output<typeof RemoteAccess>;
 
-const ListedDevice = DeviceIdentityView.extend({
+const DeviceRecord = DeviceIdentityView.extend({
   label: ShownName,
   revoked: z.boolean(),
   /** This computer has approved that device's present identity. */
@@ -47,7 +47,7 @@ const ListedDevice = DeviceIdentityView.extend({
   /** Made from what the service says. Never show it: approving means reading it off the other device. */
   fingerprint: Key,
 });
-export type ListedDevice = z.output<typeof ListedDevice>;
+export type DeviceRecord = z.output<typeof DeviceRecord>;
 
 const IncomingKeyOffer = open({
   offerId: Sha256Hex,
@@ -106,7 +106,7 @@ export const deviceTable = {
       .refine(({ identity, fingerprint }) => (identity === null) === (fingerprint === null))
       .refine(({ paired, identity }) => !paired || identity !== null),
   },
-  list: { takes: InFolder, gives: open({ devices: listOf(ListedDevice) }) },
+  list: { takes: InFolder, gives: open({ devices: listOf(DeviceRecord) }) },
   pairStart: {
     takes: open({ cwd: FolderPath, label: DeviceLabel }),
     gives: open({

@@ -12,7 +12,7 @@ const ACTIVATE = 'Activate Vextal through the agent plugin manager';
 const UNREGISTER = 'Replace the verified Vextal marketplace registration; preserve the previous release';
 const USER_SCOPE = ['--scope', 'user'];
 
-export const PLUGIN_COMMANDS = {
+export const NATIVE_COMMANDS = {
   'claude-code': {
     unregister: { args: ['plugin', 'marketplace', 'remove', 'vextal-ai', ...USER_SCOPE], description: UNREGISTER },
     install: { args: ['plugin', 'install', 'vextal@vextal-ai', ...USER_SCOPE], description: ACTIVATE },

@@ -21,7 +21,7 @@ import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { type CommandResult, failureResult, succeeded } from '../runtime/command-runner.ts';
 import { captureSettledWiring } from './inspect/codex-state.ts';
 import { refreshNativeMarketplace } from './inspect/marketplace.ts';
-import { commandStep, PLUGIN_COMMANDS } from './plugin-commands.ts';
+import { commandStep, NATIVE_COMMANDS } from './plugin-commands.ts';
 
 /** All that the preview of a removal rested on. */
 interface PreparedNativeUninstall {
@@ -81,7 +81,7 @@ export async function prepareNativeUninstallPlan(
 
 function issueUninstallPlan(session: IntegrationSession, removal: PreparedNativeUninstall): IssuedPlan {
   const { hostId, program, record } = removal;
-  const steps = [commandStep(program, PLUGIN_COMMANDS[hostId].uninstall)];
+  const steps = [commandStep(program, NATIVE_COMMANDS[hostId].uninstall)];
   return issuePlan(
     {
       hostId,

@@ -1,6 +1,6 @@
 /** What a role would be allowed, in words. */
 import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
-import type { ListedDevice } from '@tarrowind/core/devices/requests/table.ts';
+import type { DeviceRecord } from '@tarrowind/core/devices/requests/table.ts';
 
 type ReviewRow = [name: string, value: string];
 
@@ -11,7 +11,7 @@ const SAME_HOST_CHILDREN =
 const AGENT_CHAT =
   'May exchange messages with other active, approved roles in this Flow. Conversations with registered workers use server-readable text; paired-computer conversations remain encrypted. Messages cannot grant permissions or start tasks.';
 
-export function reviewRows(review: RoleReviewView, devices: ListedDevice[]): ReviewRow[] {
+export function reviewRows(review: RoleReviewView, devices: DeviceRecord[]): ReviewRow[] {
   const { deviceId } = review.peer;
   return [
     ['Run with', [review.provider, review.model || 'provider default', review.effort].filter(Boolean).join(' · ')],

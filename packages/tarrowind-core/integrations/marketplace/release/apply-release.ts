@@ -17,7 +17,7 @@ import { applyResultOf, stepResultOf } from '../../plans/run-steps.ts';
 import { stageNativeMarketplace, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
 import { type CommandResult, succeeded, successResult } from '../../runtime/command-runner.ts';
 import { inspectMarketplaceHost } from '../inspect/inspect-host.ts';
-import { commandStep, PLUGIN_COMMANDS } from '../plugin-commands.ts';
+import { commandStep, NATIVE_COMMANDS } from '../plugin-commands.ts';
 import { CacheProtection } from './cache-protection.ts';
 import { confirmNativeRelease } from './confirm-release.ts';
 import { type PreparedNativeMarketplace, pluginFactsOf } from './prepared-release.ts';
@@ -101,6 +101,6 @@ async function perform(
  * broke off there this step always fails; the registration that follows replaces the old one either way.
  */
 function mayFail({ artifact, program }: PreparedNativeMarketplace, step: IntegrationPlanStep): boolean {
-  const { unregister } = PLUGIN_COMMANDS['claude-code'];
+  const { unregister } = NATIVE_COMMANDS['claude-code'];
   return artifact.host === 'claude-code' && sameStepCommand(step, commandStep(program, unregister));
 }

@@ -6,7 +6,7 @@ import { type PluginInventoryState, parsePluginInventoryRecord } from '../../inv
 import { activateNativeRelease, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
 import type { MarketplaceHostId } from '../../releases/release-folders.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
-import { PLUGIN_COMMANDS } from '../plugin-commands.ts';
+import { NATIVE_COMMANDS } from '../plugin-commands.ts';
 import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
 /** Passes only if the agent itself lists exactly this release; only then is the user's `vextal` command led to it. */
@@ -21,7 +21,7 @@ export async function confirmNativeRelease(
     // Claude Code's install reports success for a plugin that it has in another version, and keeps that one.
     const updated = await session.runHostExecutable(
       hostId,
-      PLUGIN_COMMANDS[hostId].update.args,
+      NATIVE_COMMANDS[hostId].update.args,
       session.applyTimeoutMs,
     );
     if (!succeeded(updated)) throw new Error(commandFailureText(updated));

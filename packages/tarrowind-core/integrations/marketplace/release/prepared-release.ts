@@ -4,7 +4,7 @@ import type { CodexLegacyCapture } from '../../codex/legacy/capture.ts';
 import type { AgentProgram } from '../../hosts/integration-session.ts';
 import { type LauncherMigration, launcherMigrationStep } from '../../launcher/legacy-launchers.ts';
 import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts';
-import { commandStep, PLUGIN_COMMANDS, registerCommand } from '../plugin-commands.ts';
+import { commandStep, NATIVE_COMMANDS, registerCommand } from '../plugin-commands.ts';
 
 /** A release, and all that its preview rested on. */
 export interface PreparedNativeMarketplace {
@@ -28,7 +28,7 @@ export function pluginFactsOf(inspection: IntegrationInspection) {
 
 export function releaseSteps(release: PreparedNativeMarketplace): IntegrationPlanStep[] {
   const { artifact, directory, program, previewed, keepsRegistration, legacy, launcher } = release;
-  const commands = PLUGIN_COMMANDS[artifact.host];
+  const commands = NATIVE_COMMANDS[artifact.host];
   const registers = previewed.source !== directory;
   const unregisters = registers && previewed.source !== null && !keepsRegistration;
   // Claude Code's update leaves a disabled plugin disabled; its install enables it.

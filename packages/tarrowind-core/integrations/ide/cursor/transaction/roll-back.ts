@@ -20,7 +20,7 @@ import {
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
 import { namePath } from '../../name-path.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
-import type { DirectoryMutation, FileMutation } from './journal.ts';
+import type { CursorLegacyMutation, DirectoryMutation, FileMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
 import { cursorArchivePath, has, moveLegacyFolder, publishNewFileByLink, verifyHomeTree } from './moves.ts';
 import { rollBackCursorNative } from './roll-back-plugin.ts';
@@ -29,16 +29,14 @@ const RESTORED = 'restored Cursor legacy file';
 
 export async function rollBackCursorOuterJournal(handle: CursorTransactionHandle): Promise<void> {
   const { realHome } = handle;
-  const { id, mutations, nativeDestinationRelativeHome } = handle.journal.record;
+  const { mutations, nativeDestinationRelativeHome } = handle.journal.record;
   const errors: unknown[] = [];
   const attempt = (path: string, work: () => Promise<void>) =>
     work()
       .catch(namePath(join(realHome, path)))
       .catch((error) => errors.push(error));
   for (const mutation of mutations.toReversed()) {
-    await attempt(mutation.sourceRelativeHome, () =>
-      mutation.kind === 'file' ? restoreFile(realHome, mutation) : restoreDirectory(realHome, id, mutation),
-    );
+    await attempt(mutation.sourceRelativeHome, () => rollBackCursorMutation(handle, mutation));
   }
   await attempt(nativeDestinationRelativeHome, () => rollBackCursorNative(handle));
   if (errors.length === 0) return;
@@ -46,6 +44,12 @@ export async function rollBackCursorOuterJournal(handle: CursorTransactionHandle
     errors,
     `Cursor transaction rollback needs attention: ${errors.map(errorMessage).join('; ')}`,
   );
+}
+
+function rollBackCursorMutation({ realHome, journal }: CursorTransactionHandle, mutation: CursorLegacyMutation) {
+  return mutation.kind === 'file'
+    ? restoreFile(realHome, mutation)
+    : restoreDirectory(realHome, journal.record.id, mutation);
 }
 
 async function restoreFile(realHome: string, mutation: FileMutation): Promise<void> {

@@ -1,8 +1,9 @@
 /** Why an agent's task stopped or was held back. The records may come from a newer version of the app. */
+import type { GuardLimit, RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { rowOf } from './row-of.ts';
 
-const stopCauseText = {
+const stopCauseText: Record<Exclude<RunStopCause['reason'], 'access_changed' | 'guard_limit'>, string> = {
   usage_unconfirmed:
     'Usage for this task could not be confirmed with Vextal, so the task stopped. Restore the connection, then review the task before continuing.',
   context_changed:
@@ -19,14 +20,14 @@ const stopCauseText = {
 
 const accessChangeReview = ' Nothing more ran. Review what the task finished before starting again.';
 
-const accessChangeStops = {
+const accessChangeStops: Record<NonNullable<RunStopCause['detail']>, string> = {
   signed_out: `This computer’s Vextal sign-in ended or was no longer accepted while the task was running, so the task stopped.${accessChangeReview} Sign in again first.`,
   access_revoked: `Vextal stopped accepting this task’s access to the account or project, so the task stopped.${accessChangeReview} Check that you still have access.`,
   project_boundary: `The task’s folder is no longer linked to the same Vextal account and project, so the task stopped.${accessChangeReview} Check the folder’s project link.`,
   session_closed: `The task’s session with Vextal was closed, so the task stopped.${accessChangeReview}`,
 };
 
-const guardLimitStops = {
+const guardLimitStops: Record<GuardLimit, string> = {
   turns: 'The task reached its maximum number of model turns and stopped.',
   tokens: 'The task reached its total token limit and stopped.',
   cost: 'The task reached its cost limit and stopped.',
@@ -36,7 +37,7 @@ const guardLimitStops = {
   output: 'The task reached an output limit before it finished.',
 };
 
-const guardLimitNames = {
+const guardLimitNames: Record<GuardLimit, string> = {
   turns: 'model turns',
   tokens: 'total tokens',
   cost: 'cost',

@@ -1,6 +1,7 @@
 /** What a run shows of itself: the snapshot that is saved with it, and the status that a poll answers. */
 import { z } from 'zod';
 import { closed, SafeCount } from '../../contracts/fields.ts';
+import type { ACCESS_CHANGES, GUARD_LIMITS, STOP_REASONS } from '../../contracts/workflows/roles/activity.ts';
 import type { CliExecution, RunState, TaskModel } from './agents.ts';
 import type { RunBudget } from './models.ts';
 
@@ -30,22 +31,14 @@ export interface RunResult {
   toolFailure?: 'invalid_calls';
 }
 
-export type GuardLimit = 'turns' | 'tokens' | 'cost' | 'repeated_steps' | 'time' | 'context_window' | 'output';
+export type GuardLimit = (typeof GUARD_LIMITS)[number];
 
 export interface RunStopCause {
-  reason:
-    | 'usage_unconfirmed'
-    | 'context_changed'
-    | 'endpoint_unavailable'
-    | 'guard_limit'
-    | 'access_changed'
-    | 'model_reply_unreadable'
-    | 'turn_not_saved'
-    | 'tool_call_invalid';
+  reason: (typeof STOP_REASONS)[number];
   /** Only beside "guard_limit". */
   limit?: GuardLimit;
   /** Only beside "access_changed". */
-  detail?: 'signed_out' | 'access_revoked' | 'project_boundary' | 'session_closed';
+  detail?: (typeof ACCESS_CHANGES)[number];
 }
 
 export interface GuardNotice {
@@ -208,9 +201,4 @@ export interface RunStatus extends RunSnapshot {
   localTask?: LocalTaskView;
   recovery?: RecoveryView;
   approval?: WaitingApproval;
-}
-
-export interface CancelAnswer {
-  cancelled: boolean;
-  state?: 'requested' | 'stopped';
 }

@@ -3,7 +3,18 @@
 import { plainText } from '@tarrowind/shared/agent/fields.ts';
 import { int, list, open, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider, ModelProvider, ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
-import { ENDED_PHASES, RUNNING_PHASES } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import {
+  ACCESS_CHANGES,
+  ATTENTION_REASONS,
+  attentionFitsPhase,
+  CheckCounts,
+  ENDED_PHASES,
+  GUARD_LIMITS,
+  NOTICE_KINDS,
+  RUNNING_PHASES,
+  STOP_REASONS,
+  stopFitsPhase,
+} from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import { ApprovalLifetime } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
@@ -15,7 +26,7 @@ const CheckName = plainText(1000);
 const Path = plainText(4096);
 const Dollars = z.number().min(0);
 /** The role's records are read as they lie, so they may hold a word of a later version. It is refused here. */
-const known = <const Word extends string>(...words: Word[]) => z.string().pipe(z.enum(words));
+const known = <const Word extends string>(words: readonly Word[]) => z.string().pipe(z.enum(words));
 
 export const PersonaChoicesView = open({
   personas: listOf(
@@ -72,21 +83,12 @@ export const RoleReviewView = open({
 );
 export type RoleReviewView = z.output<typeof RoleReviewView>;
 
-const Limit = known('turns', 'tokens', 'cost', 'repeated_steps', 'time', 'context_window', 'output');
+const Limit = known(GUARD_LIMITS);
 
 const StopCause = open({
-  reason: known(
-    'usage_unconfirmed',
-    'context_changed',
-    'endpoint_unavailable',
-    'guard_limit',
-    'access_changed',
-    'model_reply_unreadable',
-    'turn_not_saved',
-    'tool_call_invalid',
-  ),
+  reason: known(STOP_REASONS),
   limit: Limit.optional(),
-  detail: z.enum(['signed_out', 'access_revoked', 'project_boundary', 'session_closed']).optional().catch(undefined),
+  detail: z.enum(ACCESS_CHANGES).optional().catch(undefined),
 })
   .refine(({ reason, limit }) => !limit || reason === 'guard_limit')
   .transform(({ reason, limit, detail }) => ({
@@ -96,14 +98,12 @@ const StopCause = open({
   }));
 
 const ActivityNotice = open({
-  kind: known('budget_warning', 'limit_reached', 'delegation_refused', 'repeated_steps', 'lease_lost', 'capacity_wait'),
+  kind: known(NOTICE_KINDS),
   limit: Limit.optional(),
   count: int(0, 1_000_000).optional(),
   percent: int(0, 100).optional(),
   at: Timestamp,
 });
-
-const CheckCount = int(0, 32);
 
 const ActivityView = open({
   handoffId: Uuid,
@@ -111,29 +111,16 @@ const ActivityView = open({
   task: open({ agentId: Uuid, runId: Uuid }).optional(),
   conversation: open({ approvalId: Uuid, name: plainText(200) }).optional(),
   phase: z.enum([...RUNNING_PHASES, ...ENDED_PHASES]),
-  attentionReason: known(
-    'permission_wait_expired',
-    'lease_lost',
-    'usage_unconfirmed',
-    'context_changed',
-    'endpoint_unavailable',
-    'guard_limit',
-    'stopped',
-  ).optional(),
+  attentionReason: known(ATTENTION_REASONS).optional(),
   stopCause: StopCause.optional(),
   notices: list(ActivityNotice, 0, 8).optional(),
   updatedAt: Timestamp,
   guardCheckedAt: Timestamp.nullable(),
   leaseExpiresAt: Timestamp.nullable(),
-  checks: open({ total: CheckCount, passed: CheckCount, failed: CheckCount, notRun: CheckCount })
-    .refine(({ total, passed, failed, notRun }) => passed + failed + notRun <= total)
-    .nullable(),
+  checks: CheckCounts.nullable(),
 })
-  .refine(
-    ({ attentionReason, phase }) =>
-      !attentionReason || phase === 'needs_attention' || (phase === 'interrupted' && attentionReason === 'stopped'),
-  )
-  .refine(({ stopCause, phase }) => !stopCause || ENDED_PHASES.some((ended) => ended === phase));
+  .refine(attentionFitsPhase)
+  .refine(stopFitsPhase);
 export type ActivityView = z.output<typeof ActivityView>;
 
 export const WorkflowStatusView = open({

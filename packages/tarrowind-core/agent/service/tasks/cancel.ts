@@ -1,13 +1,18 @@
-import type { CancelAnswer } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { Told } from '@tarrowind/shared/agent/exchange.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { Ground } from '../access/ground.ts';
 import type { RunRecords } from '../records/run-records.ts';
+import type { AgentTable } from '../requests/table.ts';
 import { isUnderWay, type NativeRun } from '../run/run.ts';
 
 const UNAVAILABLE = 'Run unavailable in this session';
 
 /** The user's Stop. For a run that executes it needs neither the service nor a turn in the queue, so it always works. */
-export async function cancel({ runs, queue }: Ground, records: RunRecords, runId: unknown): Promise<CancelAnswer> {
+export async function cancel(
+  { runs, queue }: Ground,
+  records: RunRecords,
+  runId: unknown,
+): Promise<Told<AgentTable['cancel']>> {
   if (!isUuid(runId)) throw new Error(UNAVAILABLE);
   const live = runs.get(runId);
   const attempt = live?.attempt;

@@ -5,6 +5,7 @@ import { optional, parseOrRefuse, TaskText } from '@tarrowind/shared/agent/field
 import { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import { ReasoningEffort } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { z } from 'zod';
 import { agentTable, anyFolder } from '../service/requests/table.ts';
 
@@ -23,9 +24,11 @@ export function parseRunRequest(value: unknown): RunRequest {
   return parseOrRefuse(RunRequest, value, 'Invalid local agent request');
 }
 
-const SavedDraft = LocalViewState.refine(({ draft }) => TaskText.safeParse(draft).success).refine(
-  ({ draftMode, continueFromRunId }) => (draftMode === 'continue') === (continueFromRunId !== undefined),
-);
+const SavedDraft = LocalViewState.refine(({ draft }) => TaskText.safeParse(draft).success)
+  .refine(({ draftMode, continueFromRunId }) => (draftMode === 'continue') === (continueFromRunId !== undefined))
+  .refine(({ selectedAgentId, selectedRunId, continueFromRunId, featureId }) =>
+    [selectedAgentId, selectedRunId, continueFromRunId, featureId].every((id) => !id || isUuid(id)),
+  );
 
 export function parseSavedView(value: unknown): LocalViewState {
   return parseOrRefuse(SavedDraft, value, viewUnavailable);

@@ -87,6 +87,11 @@ test('a draft names the task that it continues exactly when it continues one', (
   ]);
 });
 
+test('a draft is refused for an id that no record of ours can have', () => {
+  const view = { draft: '', draftMode: 'new', featureId: id.replace('-4', '-0') };
+  expect(passes(() => parseSavedView(view), 'Saved view unavailable')).toBe(false);
+});
+
 test.each([
   [preference({ provider: 'xai' }), true],
   [preference({ provider: 'openai' }), false],

@@ -31,7 +31,7 @@ export function checkPageRequest<E extends Exchange>({ takes }: E, request: unkn
   return parseOrRefuse<E['takes']>(takes instanceof z.ZodObject ? takes.strict() : takes, request, refusal);
 }
 
-/** A copy of the reply, without any member that is not named in the declaration: so no secret can slip into a page. */
+/** The reply without any member that its record does not name: so no secret can slip into a page. */
 export function checkReply<E extends Exchange>({ gives }: E, reply: unknown, refusal: string): Told<E> {
   return parseOrRefuse<E['gives']>(gives, reply, refusal);
 }

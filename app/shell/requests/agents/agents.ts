@@ -1,5 +1,6 @@
 /** The requests of the agent panels. While the preview is off they are answered here, and no more is loaded. */
 
+import type { AgentChannels } from '@tarrowind/core/agent/service/requests/channels.ts';
 import { agentRequests } from '@tarrowind/core/agent/service/requests/request-names.ts';
 import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
@@ -15,12 +16,12 @@ import { isValidProjectFolder } from '../../stores/workspace-preferences.ts';
 import { agentWorkspaces } from './workspaces.ts';
 
 type Name = keyof typeof agent;
-type Channels = { [N in Name]: (request: unknown) => Promise<Answers<typeof agent>[N]> };
+type AnswersWhileOff = { [N in Name]?: (request: unknown) => Promise<Answers<typeof agent>[N]> };
 
 export function answerAgents(shell: Shell): Route[] {
   const isOn = () => shell.engine?.services.agent !== undefined;
   const always = { available: async () => ({ available: isOn() }), workspaces: () => agentWorkspaces(shell) };
-  const whileOff: Partial<Channels> = { ...always, readiness: readinessWhileOff };
+  const whileOff: AnswersWhileOff = { ...always, readiness: readinessWhileOff };
   let whileOn: ReturnType<typeof loadChannels> | undefined;
 
   async function answer(name: Name, request: unknown): Promise<unknown> {
@@ -46,7 +47,7 @@ export function answerAgents(shell: Shell): Route[] {
 }
 
 /** The service's code first: the channels share much of it, and it is loaded with rests. */
-async function loadChannels(shell: Shell): Promise<Omit<Channels, 'available' | 'workspaces'>> {
+async function loadChannels(shell: Shell): Promise<AgentChannels> {
   const { loadServiceCode } = await import('@tarrowind/core/agent/service/load-in-steps.ts');
   await loadServiceCode();
   return (await import('./channels.ts')).agentChannels(shell);

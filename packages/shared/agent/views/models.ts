@@ -83,11 +83,12 @@ export interface EndpointHealth {
   status?: number;
 }
 
-export interface ProviderKeyStatus {
-  configured: boolean;
-  provider: WireProtocol;
-  updated_at: string | null;
-}
+export const ProviderKeyStatus = open({
+  configured: z.boolean(),
+  provider: WireProtocol,
+  updated_at: z.string().nullable(),
+});
+export type ProviderKeyStatus = z.output<typeof ProviderKeyStatus>;
 
 const Dollars = z.number().min(0);
 

@@ -126,9 +126,10 @@ test.each([
   },
 );
 
-test('a key goes from its prompt to the service, for the user who was there before it opened', async () => {
-  const { channels, steps } = channelsOn((_, { key }) => ({ configured: key === 'sk-1' }));
-  expect(await channels.setupKey({ cwd, endpointId: id })).toEqual({ configured: true });
+test('a key goes from its prompt to the service alone, for the user who was there before it opened', async () => {
+  const status = { provider: 'openai-chat', updated_at: null };
+  const { channels, steps } = channelsOn((_, { key }) => ({ ...status, configured: key === 'sk-1', key }));
+  expect(await channels.setupKey({ cwd, endpointId: id })).toEqual({ ...status, configured: true });
   expect(steps).toEqual(['intent', 'prompt', 'agent.key.set with intent']);
 });
 

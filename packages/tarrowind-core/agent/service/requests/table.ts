@@ -20,7 +20,7 @@ import {
   type ListedEndpoint,
   type ModelEndpoint,
   type ModelPreference,
-  type ProviderKeyStatus,
+  ProviderKeyStatus,
   SavedModelRef,
 } from '@tarrowind/shared/agent/views/models.ts';
 import { AgentReadiness, type AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
@@ -49,7 +49,6 @@ const Run = open({ runId: Uuid });
 const AnyInFolder = z.custom<{ cwd: string }>();
 const AnyOfEndpoint = z.custom<{ cwd: string; endpointId: string }>();
 const Endpoints = z.custom<{ endpoints: ListedEndpoint[] }>().transform(filterCreditEndpoints);
-const KeyStatus = z.custom<ProviderKeyStatus>();
 
 /** What the user is asked about. A line break in its name would let it pose as the dialog's own words. */
 const Destination = passing({
@@ -161,9 +160,9 @@ export const agentTable = {
     takes: InFolder.extend({ endpoint: z.custom<EndpointDraft>(fits(Destination)) }),
     gives: open({ approved: z.boolean() }),
   },
-  keyStatus: { takes: AnyOfEndpoint, gives: KeyStatus },
+  keyStatus: { takes: AnyOfEndpoint, gives: ProviderKeyStatus },
   /** Never carries a key: the shell asks for it in a prompt of its own. */
-  setupKey: { takes: InFolder.extend({ endpointId: z.string() }), gives: KeyStatus },
+  setupKey: { takes: InFolder.extend({ endpointId: z.string() }), gives: ProviderKeyStatus },
 } satisfies Record<keyof typeof agentRequests, Exchange>;
 export type AgentTable = typeof agentTable;
 

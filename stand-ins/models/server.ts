@@ -1,5 +1,6 @@
-/** A model server on this computer that speaks all four protocols. A model's name is its play. */
+/** A model server on this computer that speaks every protocol. A model's name is its play. */
 import { createServer } from 'node:http';
+import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { answerWith } from '../service/http/exchange.ts';
 import { LoopbackPort } from '../service/http/loopback-port.ts';
 import { type Call, json, type Reply } from '../service/http/route.ts';
@@ -12,6 +13,7 @@ import { anthropicMessages } from './protocols/anthropic-messages.ts';
 import { googleGemini } from './protocols/google-gemini.ts';
 import { openaiChat } from './protocols/openai-chat.ts';
 import { openaiResponses } from './protocols/openai-responses.ts';
+import type { Protocol } from './protocols/protocol.ts';
 import type { Play } from './reply.ts';
 
 export interface ModelServerOptions {
@@ -42,7 +44,12 @@ export interface ModelServer {
   close(): Promise<void>;
 }
 
-const PROTOCOLS = [anthropicMessages, openaiResponses, openaiChat, googleGemini];
+const PROTOCOLS: Record<WireProtocol, Protocol> = {
+  'anthropic-messages': anthropicMessages,
+  'openai-responses': openaiResponses,
+  'openai-chat': openaiChat,
+  'google-gemini': googleGemini,
+};
 const KEEP_ALIVE_MS = 75_000;
 /** A trial may run for days. */
 const KEPT_REQUESTS = 1000;
@@ -58,7 +65,7 @@ export async function serveModels(options: ModelServerOptions = {}): Promise<Mod
   const answer = async (call: Call): Promise<Reply> => {
     const { method, path, query, headers, body } = call;
     keep(server.requests, { method, path, query, headers, body, text: call.bytes.toString() });
-    const protocol = method === 'POST' ? PROTOCOLS.find((one) => one.path.test(path)) : undefined;
+    const protocol = method === 'POST' ? Object.values(PROTOCOLS).find((one) => one.path.test(path)) : undefined;
     if (key && !keysOf(call).includes(key)) return wrongKey(call);
     if (protocol) return perform(protocol, call, playOf);
     if (method === 'POST' && path.endsWith(':generateContent')) return generateImage(call);

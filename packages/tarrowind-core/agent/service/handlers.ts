@@ -10,6 +10,7 @@ import type { ModelConnections } from './connections/model-connections.ts';
 import type { RunRecords } from './records/run-records.ts';
 import type { TaskApprovals } from './records/task-approvals.ts';
 import type { TaskSummaries } from './records/task-summaries.ts';
+import type { AgentMethod } from './requests/request-names.ts';
 import { agentTable, anyFolder } from './requests/table.ts';
 import { cancel } from './tasks/cancel.ts';
 import type { Drafts } from './tasks/drafts.ts';
@@ -80,7 +81,7 @@ export function agentHandlers(parts: AgentHandlerParts) {
     'agent.status': reading((body) => parts.statuses.status(member(body, 'runId'), member(body, 'cwd'))),
     'agent.resume': acting((body) => resumer.resume(member(body, 'runId'), member(body, 'cwd'))),
     'agent.cancel': acting((body) => cancel(ground, records, member(body, 'runId'))),
-  };
+  } satisfies Record<AgentMethod, Operation<unknown>>;
 }
 
 function member(body: unknown, name: string): unknown {

@@ -1,9 +1,10 @@
 import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
-import type { SocketHandlers } from '../../../engine/control-socket/server.ts';
+import type { SocketHandler } from '../../../engine/control-socket/server.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { discoverLocalModelServers } from '../../connections/discovery.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
+import type { AgentMethod } from '../requests/request-names.ts';
 import { approveEndpoint } from './approve-endpoint.ts';
 import { CreditFunding } from './credit-funding.ts';
 import { listEndpoints, publishEndpoint, syncEndpoints } from './endpoint-lists.ts';
@@ -63,7 +64,7 @@ export class ModelConnections {
       'agent.image.generate': async (request) => (await images.imageOperations()).generate(request),
       'agent.image.status': async (request) => (await images.imageOperations()).status(request),
       'agent.image.save': async (request) => (await images.imageOperations()).save(request),
-    } satisfies SocketHandlers;
+    } satisfies Partial<Record<AgentMethod, SocketHandler>>;
   }
 
   /** Fails unless the endpoint is approved. */

@@ -40,7 +40,10 @@ export const agentRequests = {
   setupKey: { channel: 'key-prompt' },
 } as const satisfies Record<string, Passing>;
 
-/** Every request of the service. They are known before its code is loaded, since the control socket opens first. */
+/**
+ * Every request of the service. They are known before its code is loaded, since the control socket opens first. It offers
+ * them all, so any program of the user can send them.
+ */
 export const agentMethods = [
   'agent.image.prepare',
   'agent.image.generate',
@@ -73,3 +76,4 @@ export const agentMethods = [
   'agent.key.set',
   'agent.key.status',
 ] as const;
+export type AgentMethod = (typeof agentMethods)[number];

@@ -10,7 +10,7 @@ import {
 } from '@tarrowind/shared/contracts/workflows/testing/records.ts';
 import { expect, test, vi } from 'vitest';
 import { answerDeviceRequest, checkDeviceReply, checkDeviceRequest } from './channels.ts';
-import { type DeviceOperation, deviceTable } from './table.ts';
+import { type DeviceOperation, type DeviceRecord, deviceTable } from './table.ts';
 
 type Case = [what: string, operation: DeviceOperation, record: object];
 
@@ -20,9 +20,17 @@ const id = randomUUID();
 const key = letters(43);
 const identity = { accountId: id, deviceId: id, epoch: 1, publicKey: key };
 const own = { enabled: true, paired: true, identity, fingerprint: key };
-const device = { ...identity, label: 'Phone', revoked: false, trusted: false, isSelf: false, fingerprint: key };
+const device: DeviceRecord = {
+  ...identity,
+  label: 'Phone',
+  revoked: false,
+  trusted: false,
+  isSelf: false,
+  fingerprint: key,
+};
 const choice = { agentId: id, personaId: 'builder', personaRevision: 1, peerDeviceId: id };
 const time = '2030-01-01T12:00:00.000Z';
+const renewal = { deviceId: id, epoch: 1, tokenExpiresAt: time };
 
 const cliReview = {
   id,
@@ -142,6 +150,7 @@ test.each<Case>([
   ['the effort that a model is asked for', 'workflowPrepare', withPolicy({ reasoningEffort: 'high' })],
   ['the roles to choose from', 'workflowChoices', { personas: [persona] }],
   ['a page of a conversation', 'workflowChat', chat],
+  ['a renewed token', 'renew', renewal],
   ['the receiving rules', 'workflowRecipient', receivers],
 ])('the page is told of %s', (_, operation, reply) => {
   expect(checkDeviceReply(operation, reply)).toEqual(reply);
@@ -152,8 +161,8 @@ test.each<Case>([
   ['an identity without a fingerprint', 'status', { ...own, paired: false, fingerprint: null }],
   ['not enabled', 'status', { ...own, enabled: false }],
   ['1,001 devices', 'list', { devices: times(1001, device) }],
-  ['a thirteenth month', 'renew', { deviceId: id, epoch: 1, tokenExpiresAt: '2030-13-01T12:00:00Z' }],
-  ['a time without a zone', 'renew', { deviceId: id, epoch: 1, tokenExpiresAt: '2030-01-01T12:00:00' }],
+  ['a thirteenth month', 'renew', { ...renewal, tokenExpiresAt: '2030-13-01T12:00:00Z' }],
+  ['a time without a zone', 'renew', { ...renewal, tokenExpiresAt: '2030-01-01T12:00:00' }],
   ['a model without limits', 'workflowPrepare', { ...modelReview, modelPolicy: undefined }],
   ['a model with an effort', 'workflowPrepare', { ...modelReview, effort: 'high' }],
   ['a coding agent with limits', 'workflowPrepare', { ...cliReview, modelPolicy }],

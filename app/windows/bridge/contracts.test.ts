@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import type { DeviceTable } from '@tarrowind/core/devices/requests/table.ts';
 import { describe, expect, expectTypeOf, test } from 'vitest';
 import type { agentPage } from './areas/agent.ts';
@@ -22,18 +23,20 @@ function channelsOf(contract: Contract): Map<string, string> {
 }
 
 describe('the bridges', () => {
-  test('lose no member to a name that two areas share', () => {
-    const { nativeAgent, nativeDevices, feryl } = managerContract;
-    const contracts = [
-      managerContract,
-      nativeAgent,
-      nativeDevices,
-      feryl,
-      onboardingContract,
-      setupContract,
-      rememberContract,
-    ];
-    expect(contracts.map((contract) => membersOf(contract).size)).toEqual([157, 39, 21, 21, 7, 19, 3]);
+  test('lose no member to a name that two areas share', async () => {
+    const folder = new URL('areas/', import.meta.url);
+    const files = await Promise.all(readdirSync(folder).map((file) => import(new URL(file, folder).href)));
+    const { signIn, capture, ...areas }: Record<string, Contract> = Object.assign({}, ...files);
+    const given = new Set<unknown>(membersOf(managerContract).values());
+    const missing = Object.entries(areas).flatMap(([area, members]) =>
+      Object.keys(members)
+        .filter((name) => !given.has(members[name]))
+        .map((name) => `${area}.${name}`),
+    );
+    // These two are for the setup window alone.
+    expect(missing).toEqual(['setup.reviewAccount', 'setup.finishSetup']);
+    expect(onboardingContract).toMatchObject(signIn!);
+    expect(rememberContract).toBe(capture);
   });
 
   test('give each request of the manager a channel of its own', () => {

@@ -2,12 +2,19 @@
 import { homedir } from 'node:os';
 import { createOpener } from '@tarrowind/platform/desktop/system/opener.ts';
 import { SessionBus } from '@tarrowind/platform/desktop/system/session-bus.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { keyInHome } from '@tarrowind/stand-ins/keyring/key-in-home.ts';
 import { thisInstallation } from '../shell/life/installation.ts';
 import { runApp } from '../shell/life/run.ts';
 import type { Shell } from '../shell/shell.ts';
 
-const { asInstalled, ...facts } = JSON.parse(process.argv[2]!);
+const { asInstalled, diesBefore, ...facts } = JSON.parse(process.argv[2]!);
+if (diesBefore) {
+  const moment = new RegExp(diesBefore);
+  watchEffects(({ kind, path }) => {
+    if (moment.test(`${kind} ${path}`)) process.kill(process.pid, 'SIGKILL');
+  });
+}
 await runApp(
   { ...thisInstallation(), ...facts },
   { storageKey: keyInHome(homedir()), ...(asInstalled && { alterShell: actAsInstalled }) },

@@ -26,7 +26,11 @@ export interface LaunchOptions {
   /** Added to this process's environment, from which the app also has `VEXTAL_STAND_IN`. It has no display. */
   env?: NodeJS.ProcessEnv;
   /** Other pages, another version and the like. Without this it is the built app, as its launcher starts it. */
-  installation?: Partial<Installation> & { asInstalled?: boolean };
+  installation?: Partial<Installation> & {
+    asInstalled?: boolean;
+    /** The app is killed before its first change on the disk that matches this pattern, as "<kind> <path>". */
+    diesBefore?: string;
+  };
   /** The built app as `npm start` runs it, with the key of its protected storage in this home. */
   asTrial?: boolean;
 }

@@ -1,10 +1,14 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { BINDING, type PageRequest } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import {
+  writeCleanAntigravity,
+  writeLegacyAntigravity,
+} from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
 import {
   CURSOR_PATHS,
   OWN_CURSOR_HOOK,
@@ -17,11 +21,13 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { agentRow, press } from '../../app/testing/user-steps.ts';
-import { AT_LOGIN, launchWithRuntime, trayLines } from './testing/journey.ts';
+import { AT_LOGIN, launchUntil, launchWithRuntime, trayLines } from './testing/journey.ts';
 
 /** One step may run an agent's program dozens of times. */
 const STEP = { timeout: 90_000 };
 const PROMPT = 'How do we handle refunds?';
+/** The first of an agent's old files is deleted for good. By then the change is committed. */
+const OLD_WIRING_GOES = /^unlink .*tarrowind-hold/;
 
 test('once switched on, an update comes without a preview; a removal switches that off', async () => {
   const { codex } = standInAgents();
@@ -118,10 +124,38 @@ test("Cursor's old extension gives way to the plugin, which is then removed into
   await card.getByText(`Needs attention: ${join(home, journal)}`).waitFor();
 });
 
-async function openConnections() {
+test.each([
+  ['Cursor', writeCleanCursor, writeLegacyCursor, '.cursor/hooks.json'],
+  ['Antigravity', writeCleanAntigravity, writeLegacyAntigravity, '.gemini/antigravity/hooks.json'],
+])(
+  '%s is ready at the start after a kill, with what its owner has written since',
+  async (agent, clean, legacy, way) => {
+    const hooks = join(homedir(), way);
+    clean(homedir());
+    legacy(homedir());
+    standInAgents();
+    const { app: killed, manager } = await openConnections((...args) => launchUntil(OLD_WIRING_GOES, ...args));
+    await agentRow(manager, agent)
+      .getByRole('button', { name: /^(Install|Update)$/ })
+      .click();
+    await manager.getByRole('button', { name: /^(Install|Update) Vextal$/ }).click();
+    expect(await killed.exited).toBe(null);
+
+    appendFileSync(hooks, '\n');
+    const edited = readFileSync(hooks, 'utf8');
+    const app = await launchWithRuntime(AT_LOGIN);
+    await app.desktop.clickTray(await agentsLine(app, 1));
+    const card = agentRow(await patientPage(app, 'manager.html'), agent);
+    await card.getByText('Vextal 1.0.0').waitFor();
+    await card.getByText('Up to date').waitFor();
+    expect(readFileSync(hooks, 'utf8')).toBe(edited);
+  },
+);
+
+async function openConnections(launch = launchWithRuntime) {
   const standIn = await startStandIn();
   await standIn.signIn();
-  const app = await launchWithRuntime(AT_LOGIN);
+  const app = await launch(AT_LOGIN);
   await app.desktop.clickTray(await agentsLine(app, 0));
   return { app, standIn, manager: await patientPage(app, 'manager.html') };
 }
@@ -134,9 +168,9 @@ async function patientPage({ desktop }: LaunchedApp, file: string): Promise<Page
 
 /** Waits until the tray counts so many agents as ready. */
 async function agentsLine(app: LaunchedApp, ready: number): Promise<string> {
-  const line = () => trayLines(app).find((label) => label.startsWith(`Integrations: ${ready}/`));
-  await expect.poll(line, STEP).toBeDefined();
-  return line()!;
+  const line = () => trayLines(app).find((label) => label.startsWith('Integrations:')) ?? '';
+  await expect.poll(line, STEP).toContain(` ${ready}/`);
+  return line();
 }
 
 /** Collects the ids of the plans that the page gives up. */

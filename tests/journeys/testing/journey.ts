@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';
-import { type LaunchedApp, launchApp } from '../../../app/testing/launch-app.ts';
+import { type LaunchedApp, type LaunchOptions, launchApp } from '../../../app/testing/launch-app.ts';
 import { builtPages } from '../../../app/windows/testing/built-pages.ts';
 import { packRuntime } from '../../../scripts/pack-runtime.ts';
 
@@ -10,17 +10,22 @@ export const AT_LOGIN = '--tarrowind-autostart';
 
 /** Without the included runtime, which spares each home a copy of Node. */
 export function launch(...args: string[]): Promise<LaunchedApp> {
-  return launchWith(temporaryFolder(), args);
+  return launchWith({ runtimeBundle: temporaryFolder() }, args);
 }
 
 /** For plugins, which run on the included runtime. */
 export async function launchWithRuntime(...args: string[]): Promise<LaunchedApp> {
-  return launchWith(await packRuntime(), args);
+  return launchWith({ runtimeBundle: await packRuntime() }, args);
 }
 
-async function launchWith(runtimeBundle: string, args: string[]): Promise<LaunchedApp> {
+/** The same, but killed before its first change on the disk that matches, as "<kind> <path>". */
+export async function launchUntil(moment: RegExp, ...args: string[]): Promise<LaunchedApp> {
+  return launchWith({ runtimeBundle: await packRuntime(), diesBefore: moment.source }, args);
+}
+
+async function launchWith(installation: LaunchOptions['installation'], args: string[]): Promise<LaunchedApp> {
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
-  const app = launchApp({ home: homedir(), args, installation: { pages, runtimeBundle } });
+  const app = launchApp({ home: homedir(), args, installation: { pages, ...installation } });
   onTestFinished(() => app.stop());
   return app;
 }

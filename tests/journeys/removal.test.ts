@@ -30,7 +30,9 @@ test.runIf(process.platform === 'linux')(
     const { app, image, manager, checkout } = await setUpWithBothPlugins();
     const autostart = inHome('.config/autostart/vextal-tarrowind.desktop');
     const usersFiles = () => [
-      readFiles(inHome('.config/vextal'), /^(?!(token|workspaces)\.json$)/),
+      readFileSync(inHome('.config/vextal/token.json'), 'utf8'),
+      // A quarter of a minute after its start, the app looks up each folder's project again.
+      readFileSync(inHome('.config/vextal/workspaces.json'), 'utf8').replace(/"last_resolved_at": .*/g, ''),
       readFiles(join(checkout, '.vextal')),
     ];
     const before = usersFiles();

@@ -75,11 +75,7 @@ export class FileSwap {
    * between a kill and the recovery, Codex or the user may well have written to it.
    */
   async commitCodexMutation(): Promise<void> {
-    const { holdingRelativeHome, holdingIdentity, sourceIdentity, original } = this.#mutation;
-    if (await this.#look(holdingRelativeHome, 'Codex legacy holding is unsafe')) {
-      await this.#verifyPinnedFile(this.#holding, holdingIdentity ?? sourceIdentity, original);
-      await this.#change(() => unlink(this.#holding));
-    }
+    await this.#removeHolding();
     await this.#removeReplacement('Codex legacy replacement is unsafe');
   }
 
@@ -93,14 +89,15 @@ export class FileSwap {
     // A file that we never moved is as its owner wants it, whatever it holds by now.
     if (isHeld || holdingIdentity) {
       await verifyFileDescriptor(backup, original, `Codex legacy backup ${backup}`);
-      if (!(await this.#isOriginalInPlace())) {
-        if (!isHeld) throw new Error(whenMissing);
-        // Had Codex written or replaced its file just as we moved it, what we hold would still have to come back.
-        if (holdingIdentity) {
-          await assertEntryUnchanged(this.#holding, 'file', holdingIdentity, `Codex file ${this.#holding}`);
-        }
-        await this.#change(() => rename(this.#holding, this.#source));
+      const isBack = await this.#isOriginalInPlace();
+      if (!isBack && !isHeld) throw new Error(whenMissing);
+      // Had Codex written or replaced its file just as we moved it, what we hold would still have to come back.
+      if (!isBack && holdingIdentity) {
+        await assertEntryUnchanged(this.#holding, 'file', holdingIdentity, `Codex file ${this.#holding}`);
       }
+      // Noted first: once back it is its owner's again, even while another file keeps this recovery from its end.
+      await this.#record({ phase: 'pending', holdingIdentity: null });
+      await (isBack ? this.#removeHolding() : this.#change(() => rename(this.#holding, this.#source)));
     }
     await this.#removeReplacement('Codex legacy replacement is unsafe during rollback');
   }
@@ -118,6 +115,13 @@ export class FileSwap {
     }
     await this.#verifyPublished();
     return false;
+  }
+
+  async #removeHolding(): Promise<void> {
+    const { holdingRelativeHome, holdingIdentity, sourceIdentity, original } = this.#mutation;
+    if (!(await this.#look(holdingRelativeHome, 'Codex legacy holding is unsafe'))) return;
+    await this.#verifyPinnedFile(this.#holding, holdingIdentity ?? sourceIdentity, original);
+    await this.#change(() => unlink(this.#holding));
   }
 
   async #removeReplacement(whenUnsafe: string): Promise<void> {

@@ -168,7 +168,29 @@ describe('what somebody writes meanwhile is kept', () => {
     // The way out that the failure points to: the user copies the backup over the file.
     writeFileSync(config, codexSettings(home, 'legacy')['.codex/config.toml']!);
     await recoverCodexLegacyMigration(home);
-    expect(existsSync(join(home, JOURNAL))).toBe(false);
+    expect(wiringOf(home)).toBe('legacy');
+  });
+
+  test.each([
+    ['written anew', '{}'],
+    ['deleted', undefined],
+  ])('in a file that is back, and is %s while another keeps the recovery from its end', async (_, text) => {
+    const home = legacyHome();
+    const [config, hooks] = [join(home, '.codex/config.toml'), join(home, '.codex/hooks.json')];
+    await migrate(home, async () => {
+      appendFileSync(config, '# mine\n');
+      throw new Error('not installed');
+    });
+    rmSync(hooks);
+    if (text) writeFileSync(hooks, text);
+    await expect(recoverCodexLegacyMigration(home)).rejects.toThrow(config);
+    rmSync(config);
+    await recoverCodexLegacyMigration(home);
+    const { '.codex/config.toml': old } = codexSettings(home, 'legacy');
+    expect(readFiles(home, /^tools|backups/)).toEqual({
+      '.codex/config.toml': old,
+      ...(text && { '.codex/hooks.json': text }),
+    });
   });
 
   test('in a file that took the place of the old one just as that was moved', async () => {

@@ -100,6 +100,9 @@ const HOOKS = /^rename .*\.hooks\.json\.vextal-tarrowind-hold/;
 const PLUGIN = /^rename .*(native-rollback|native-uninstall-.*plugin$)/;
 const SWAPPED = /^unlink .*swap\.json/;
 const LAUNCHER = /^rename .*launcher\/vextal$/;
+const NEXT_FILE = /^create .*hooks\.json\.vextal-tarrowind-replacement/;
+const RULE_MOVED = /^flush (?!.*backups).*\/rules$/;
+const PUBLISHED = /^unlink .*\.hooks\.json\..*\.publish$/;
 const ASKING_AGENT = /^unlink .*nothing$/;
 
 test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
@@ -133,16 +136,21 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   expect(leftovers()).toEqual([]);
 });
 
-test.each<[keyof typeof CHANGES, string, string, string, RegExp]>([
-  ["Codex's migration", 'goes through', '.codex/config.toml', 'while Codex is asked for its plugins', ASKING_AGENT],
-  ["Cursor's update", 'goes through', '.cursor/mcp.json', "while Cursor's own command runs", ASKING_AGENT],
-  ["Cursor's update", 'is undone', '.cursor/hooks.json', 'in the very moment of its move', HOOKS],
-  ["Antigravity's migration", 'goes through', '.gemini/config/mcp_config.json', 'while others are moved', HOOKS],
-])('%s %s when %s is edited %s', async (name, outcome, way, _when, moment) => {
+test.each<[keyof typeof CHANGES, string, string, 'edited' | 'written back', string, RegExp]>([
+  ["Codex's migration", 'goes through', '.codex/config.toml', 'edited', 'while Codex is asked', ASKING_AGENT],
+  ["Codex's migration", 'is undone', '.codex/config.toml', 'written back', 'while the next is exchanged', NEXT_FILE],
+  ["Cursor's update", 'goes through', '.cursor/mcp.json', 'edited', "while Cursor's own command runs", ASKING_AGENT],
+  ["Cursor's update", 'is undone', '.cursor/hooks.json', 'edited', 'in the very moment of its move', HOOKS],
+  ["Cursor's update", 'is undone', '.cursor/hooks.json', 'written back', 'as soon as it is migrated', PUBLISHED],
+  ["Cursor's update", 'is undone', '.cursor/rules/vextal.mdc', 'written back', 'as soon as it is moved', RULE_MOVED],
+  ["Antigravity's migration", 'goes through', '.gemini/config/mcp_config.json', 'edited', 'while others move', HOOKS],
+  ["Antigravity's migration", 'is undone', '.gemini/config/mcp_config.json', 'written back', 'meanwhile', HOOKS],
+])('%s %s when %s is %s %s', async (name, outcome, way, how, _when, moment) => {
   const { work, settle } = laidOut(name);
+  const old = readFiles(homedir())[way]!;
   let left: unknown;
   function edit() {
-    EDITS.edited(join(homedir(), way));
+    writeFiles(homedir(), { [way]: how === 'written back' ? old : `${readFiles(homedir())[way]}\n` });
     left = contentsOf(way);
   }
   const attempt = () =>

@@ -54,12 +54,12 @@ export class FileSwap {
     await this.#verifyPinnedFile(this.#replacement, replacementIdentity, replacement);
     // Unlike a rename, a link fails if Codex has just written a file of that name.
     await this.#change(() => link(this.#replacement, this.#source));
-    await this.#verifyPublished();
+    await this.verifyPublished();
     await this.#record({ phase: 'published', publishedIdentity: replacementIdentity });
   }
 
   /** Passes only if the file in place is our replacement, unchanged. */
-  async #verifyPublished(): Promise<void> {
+  async verifyPublished(): Promise<void> {
     const { publishedIdentity, replacementIdentity, replacement, sourceRelativeHome } = this.#mutation;
     const status = await this.#look(sourceRelativeHome, `Codex migrated file is unsafe: ${this.#source}`);
     if (!status) throw new Error(`Codex migrated file is missing: ${this.#source}`);
@@ -113,7 +113,7 @@ export class FileSwap {
     if (!(await fileMatchesDescriptor(this.#source, replacement))) {
       throw new Error(`Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`);
     }
-    await this.#verifyPublished();
+    await this.verifyPublished();
     return false;
   }
 

@@ -31,6 +31,7 @@ export async function runCodexLegacyMigration(
 
     for (const { file, mutation } of cleanup.planned)
       await new FileSwap(transaction, mutation).migrateCodexLegacyFile(file);
+    for (const mutation of journal.record.mutations) await new FileSwap(transaction, mutation).verifyPublished();
     // This takes long enough for Codex to write to its files, which is no reason to undo anything.
     await assertOwner();
     await journal.update({ phase: 'committed' });

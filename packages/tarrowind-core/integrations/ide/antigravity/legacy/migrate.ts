@@ -24,6 +24,7 @@ import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
 import { writeAntigravityLegacyBackup } from './backup.ts';
 import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
 import { writeAntigravityJournal } from './journal-file.ts';
+import { isOriginal } from './roll-back.ts';
 
 type LegacyItem = LegacyConfigFile | LegacyDirectory;
 
@@ -56,7 +57,13 @@ export async function applyAntigravityLegacyMigration(
       await moveToHolding(realHome, item, holding);
       if ('original' in item && item.migrated) await writeReplacement(item, item.migrated);
     }
-    for (const { item, holding } of moves) await assertHeld(item, holding);
+    for (const { item, mutation, holding } of moves) {
+      await assertHeld(item, holding);
+      // An edit is its owner's. But where Antigravity has written its old file back, nothing has been migrated.
+      if (await isOriginal(item.absolutePath, mutation)) {
+        throw new Error(`Migrated Antigravity legacy wiring is back: ${item.absolutePath}`);
+      }
+    }
     await record('committed', moves.length);
     return successResult(`Backed up legacy Antigravity integration at ${backup}`);
   } catch (error) {

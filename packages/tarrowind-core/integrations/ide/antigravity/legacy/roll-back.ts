@@ -25,7 +25,7 @@ export async function rollbackLegacyMutation(realHome: string, mutation: Antigra
   await moveToFreeName(holding.path, source.path, 'Antigravity legacy restore destination');
 }
 
-function isOriginal(path: string, mutation: AntigravityLegacyMutation): Promise<boolean> {
+export function isOriginal(path: string, mutation: AntigravityLegacyMutation): Promise<boolean> {
   if (mutation.kind === 'file') return fileMatchesDescriptor(path, mutation.originalFile);
   return assertRecordedTree(path, mutation.originalTree, 'Antigravity legacy directory').then(
     () => true,

@@ -83,7 +83,9 @@ async function migrateLegacyFile(handle: CursorTransactionHandle, file: LegacyFi
   await verifyFileDescriptor(holding, describeBytes(original), 'Cursor legacy holding file');
   await assertEntryUnchanged(holding, 'file', identity, 'Cursor legacy holding file');
   await journal.assertUnchanged();
-  if (migrated) await publishNewFileByLink(source, migrated, mode);
+  if (!migrated) return assertPathAbsent(source, 'Cursor removed legacy file');
+  await publishNewFileByLink(source, migrated, mode);
+  await verifyFileDescriptor(source, describeBytes(migrated), 'Cursor migrated file');
 }
 
 async function quarantineDirectory(handle: CursorTransactionHandle, directory: LegacyDirectoryEntry): Promise<void> {

@@ -143,6 +143,8 @@ test.each<[keyof typeof CHANGES, string, string, 'edited' | 'written back', stri
   ["Cursor's update", 'is undone', '.cursor/hooks.json', 'edited', 'in the very moment of its move', HOOKS],
   ["Cursor's update", 'is undone', '.cursor/hooks.json', 'written back', 'as soon as it is migrated', PUBLISHED],
   ["Cursor's update", 'is undone', '.cursor/rules/vextal.mdc', 'written back', 'as soon as it is moved', RULE_MOVED],
+  ["Cursor's removal", 'is undone', CURSOR_PATHS.launcher, 'edited', 'in the very moment of its move', LAUNCHER],
+  ["Cursor's removal", 'is undone', `${CURSOR_PATHS.plugin}/dist/cli/main.js`, 'edited', 'in that of its move', PLUGIN],
   ["Antigravity's migration", 'goes through', '.gemini/config/mcp_config.json', 'edited', 'while others move', HOOKS],
   ["Antigravity's migration", 'is undone', '.gemini/config/mcp_config.json', 'written back', 'meanwhile', HOOKS],
 ])('%s %s when %s is %s %s', async (name, outcome, way, how, _when, moment) => {

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
+import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
@@ -17,7 +18,7 @@ import { recoverCursorManagedInstall } from '../install/recover-install.ts';
 import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
 import { readCursorNativeVersion } from '../publication/plugin-identity.ts';
 import { movePinnedFolder } from '../publication/set-aside.ts';
-import { verifyWholeArchive } from './archive.ts';
+import { verifyCursorUninstallLauncherArchive, verifyWholeArchive } from './archive.ts';
 import {
   archivePaths,
   type CursorUninstallHandle,
@@ -129,10 +130,11 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
   const archived = join(realHome, paths.plugin);
   const label = 'archived Cursor Vextal plugin';
   await movePinnedFolder({ root: pluginPath, identity: pluginIdentity }, archived, SELECTED_PLUGIN, label);
-  await assertPreviewedPlugin(preview, archived, label);
+  await assertPreviewedPlugin(preview, archived, label).catch(putBack(archived, pluginPath));
   await journal.update({ phase: 'plugin-archived' });
 
-  if (launcher) {
+  const { launcher: recorded } = journal.record;
+  if (launcher && recorded) {
     await assertSoleOwner();
     if (!isDeepStrictEqual(await readOwnedLauncher(realHome), launcher)) {
       throw new Error(
@@ -140,9 +142,13 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
       );
     }
     await journal.assertUnchanged();
-    await rename(launcher.launcherPath, join(realHome, paths.launcher));
+    const archivedLauncher = join(realHome, paths.launcher);
+    await rename(launcher.launcherPath, archivedLauncher);
     await syncDirectory(join(realHome, paths.launcherFolder));
     await syncDirectory(dirname(launcher.launcherPath));
+    await verifyCursorUninstallLauncherArchive(realHome, recorded).catch(
+      putBack(archivedLauncher, launcher.launcherPath),
+    );
     await journal.update({ phase: 'launcher-archived' });
     await assertPathAbsent(launcher.launcherPath, 'uninstalled Vextal CLI launcher');
   }
@@ -150,4 +156,13 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
   await assertPathAbsent(pluginPath, 'uninstalled Cursor Vextal plugin');
   await verifyWholeArchive(removal);
   await assertSoleOwner();
+}
+
+/** For `catch`: what was written to in the very moment of its move is not as recorded, so no recovery would take it. */
+function putBack(from: string, to: string) {
+  return async (cause: unknown): Promise<never> => {
+    await moveUnlessTaken(from, to);
+    await syncDirectory(dirname(to));
+    throw cause;
+  };
 }

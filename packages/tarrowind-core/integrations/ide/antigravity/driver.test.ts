@@ -114,13 +114,17 @@ describe('an inspection', () => {
     expect((await plan('install')).status).toBe('blocked');
   });
 
-  test('keeps both plugins when the new one was edited before its swap could be finished', async () => {
+  test.each([
+    ['missing or unexpected files', { 'notes.md': 'mine' }],
+    ['version changed before', smallAntigravityPlugin('1.0.1')],
+  ])('keeps both plugins, and names the new one, when its swap cannot be finished: %s', async (reason, edit) => {
     const { at, dieBefore, inspect } = antigravityScene({ installed: 'managed-ide' });
     await dieBefore(/^rename .*\.vextal\.stage-/, 'update');
-    writeFiles(at(MANAGED), { 'notes.md': 'mine' });
-    expect((await inspect()).inspectionError).toContain(`missing or unexpected files: ${at(MANAGED)}`);
+    writeFiles(at(MANAGED), edit);
+    expect((await inspect()).inspectionError).toMatch(new RegExp(`${reason}.*: ${at(MANAGED)}$`));
     expect(readFiles(at(ROOT, '.vextal.tarrowind-backup'))).toEqual(OLD);
-    rmSync(at(MANAGED, 'notes.md'));
+    rmSync(at(MANAGED), { recursive: true });
+    writeFiles(at(MANAGED), RELEASE.files);
     expect((await inspect()).vextalVersion).toBe('1.0.0');
     expect(readdirSync(at(ROOT))).toEqual(['vextal']);
   });

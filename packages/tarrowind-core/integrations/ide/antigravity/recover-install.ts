@@ -51,7 +51,7 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
 /** Passes only for the very plugin that the journal is about. */
 async function pinTarget(directory: string, journal: PlainSwapJournal, label: string): Promise<PinnedPlugin> {
   const target = { identity: await readDirectoryIdentity(directory, label), version: journal.targetVersion };
-  await assertOwnedVersion(directory, target, label);
+  await assertOwnedVersion(directory, target, label).catch(namePath(directory));
   await verifyAntigravityTree(directory, journal.files).catch(namePath(directory));
   return target;
 }

@@ -15,6 +15,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import { type CommandRunner, failureResult } from '../../../runtime/command-runner.ts';
 import { pictureOfHome } from '../../../testing/home-picture.ts';
+import { killedBefore } from '../../testing/mishaps.ts';
 import { backupFolderOf } from './journal.ts';
 import { OUTER_JOURNAL, readCursorOuterJournal } from './journal-file.ts';
 import { UNINSTALL_EXTENSION_ARGS } from './remove-extension.ts';
@@ -206,6 +207,15 @@ describe('a migration that is undone', () => {
     rmSync(join(home, '.cursor/mcp.json'));
     await settle(home);
     expect(pictureOfHome(home)).toEqual(before);
+  });
+
+  it('is not blocked by an edit of a file that it had put back when it was killed', async () => {
+    await migrateWiring(home);
+    await killedBefore(/^unlink .*\.mcp\.json\.vextal-tarrowind-hold/, () => settle(home));
+    writeFiles(home, { '.cursor/mcp.json': '{"mine":1}' });
+    await settle(home);
+    expect(pictureOfHome(home)).toEqual({ ...before, '.cursor/mcp.json': expect.any(String) });
+    expect(text('.cursor/mcp.json')).toBe('{"mine":1}');
   });
 
   it('is not blocked by an edit of a file that it had not yet touched', async () => {

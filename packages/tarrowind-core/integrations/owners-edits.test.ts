@@ -116,6 +116,7 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   ["Cursor's update", 'before any move', '.cursor/mcp.json', 'deleted', /^create .*tarrowind-publish/],
   ["Cursor's update", 'after the commit', '.cursor/mcp.json', 'deleted', COMMITTED],
   ["Cursor's update", 'after the commit', '.cursor/rules/vextal.mdc', 'made anew', COMMITTED],
+  ["Cursor's update", 'after the commit', CURSOR_PATHS.plugin, 'deleted', COMMITTED],
   ["Cursor's update", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
   ["Cursor's removal", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
   ["Cursor's removal", 'before the move', CURSOR_PATHS.plugin, 'deleted', PLUGIN],
@@ -124,6 +125,7 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   ["Antigravity's migration", 'before the move', '.gemini/antigravity/hooks.json', 'deleted', HOOKS],
   ["Antigravity's migration", 'after the commit', '.gemini/config/mcp_config.json', 'deleted', COMMITTED],
   ["Antigravity's migration", 'after the commit', '.gemini/antigravity/mcp/vextal/new.json', 'made anew', COMMITTED],
+  ["Antigravity's migration", 'after the commit', '.gemini/config/plugins/vextal', 'deleted', COMMITTED],
   ["Antigravity's migration", 'before the move', '.gemini/config/plugins/vextal/notes', 'made anew', PLUGIN],
   ["Antigravity's update", 'after the move', '.gemini/config/plugins/vextal/notes', 'made anew', SWAPPED],
 ])('%s is killed %s, and then %s is %s', async (name, _when, way, edit, moment) => {

@@ -3,9 +3,10 @@ import { removeVerifiedFile } from '../../../files/file-contents.ts';
 import type { AntigravityLegacyMutation, AntigravityTransactionJournal } from './journal.ts';
 import { assertRecordedTree, locate, removeRecordedTree } from './recorded-items.ts';
 
+/** A plugin that was changed stops the commit. One that was deleted does not: nobody could bring it back. */
 export async function assertTargetInstalled(realHome: string, journal: AntigravityTransactionJournal): Promise<void> {
-  const { path } = await locate(realHome, journal.nativeDestinationRelativeHome);
-  await assertRecordedTree(path, journal.installedNativeFiles, 'Committed Antigravity native plugin');
+  const { path, isTaken } = await locate(realHome, journal.nativeDestinationRelativeHome);
+  if (isTaken) await assertRecordedTree(path, journal.installedNativeFiles, 'Committed Antigravity native plugin');
 }
 
 /** What stands in the item's place is its owner's by now: Antigravity or the user may well have written there since. */

@@ -23,7 +23,9 @@ import { cursorArchivePath, exists, has, isHomeTree, moveLegacyFolder, movePlugi
 export async function commitCursorOuterJournal(handle: CursorTransactionHandle): Promise<void> {
   const { realHome } = handle;
   const { record } = handle.journal;
-  await verifyNewPlugin(handle, 'committed Cursor native plugin');
+  // A new plugin that was changed stops this. One that was deleted does not: nobody could bring it back.
+  const hasPlugin = await exists(realHome, record.nativeDestinationRelativeHome);
+  if (hasPlugin) await verifyNewPlugin(handle, 'committed Cursor native plugin');
   for (const mutation of record.mutations) {
     await verifyLegacyBackupEntry(realHome, mutation);
     await commitCursorMutation(realHome, record.id, mutation).catch(
@@ -31,7 +33,7 @@ export async function commitCursorOuterJournal(handle: CursorTransactionHandle):
     );
   }
   await archivePreviousNative(realHome, record).catch(namePath(join(realHome, record.nativeBackupRelativeHome)));
-  await verifyNewPlugin(handle, 'committed Cursor native plugin after cleanup');
+  if (hasPlugin) await verifyNewPlugin(handle, 'committed Cursor native plugin after cleanup');
 }
 
 function commitCursorMutation(realHome: string, id: string, mutation: CursorLegacyMutation): Promise<void> {

@@ -1,6 +1,6 @@
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { noteRow, PASS_AT, reportOf, suggestionOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { openWindow } from '../testing/open-window.ts';
@@ -95,7 +95,7 @@ test('"Syncing…" ends even when the pass that was under way sends no report', 
 
 test('a note outlasts reports and a refusal, and is sent tidied', async () => {
   const { page, feryl, button, push, alerts, callsOf } = await openScreen(viewOf(), {
-    addNote: () => Promise.reject(new Error(memorySyncRefusals.paused)),
+    addNote: () => Promise.reject(new Error(memoryFailures.paused)),
   });
   const [title, text] = [page.getByLabel('Title'), page.getByRole('textbox', { name: 'Note' })];
   await title.fill('  Deploy   days ');
@@ -108,7 +108,7 @@ test('a note outlasts reports and a refusal, and is sent tidied', async () => {
   await expectFocusOn(text);
 
   await button('Add note').click();
-  await expect.poll(alerts).toEqual([memorySyncRefusals.paused]);
+  await expect.poll(alerts).toEqual([memoryFailures.paused]);
   feryl.addNote = () => ({ document_id: 'd', version: 1, noop: false, path: 'memory/deploy-days.md' });
   await button('Add note').click();
   await page.getByText('Added. Your agents see it after the sync that follows.').waitFor();

@@ -1,4 +1,4 @@
-import { deviceCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { describe, expect, test } from 'vitest';
 import { provider, SHOP, TIDES, workspaces } from '../testing/records.ts';
 import {

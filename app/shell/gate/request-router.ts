@@ -1,4 +1,7 @@
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { WindowRequest } from '../../windows/bridge/wiring.ts';
@@ -29,13 +32,13 @@ export class RequestRouter {
     }
   }
 
-  /** A window shows only a fixed text for a failure, so what really happened is logged here. Handlers just throw. */
+  /** A window gets only the sentence of a failure, so what really happened is logged here. Handlers just throw. */
   async answer(request: IncomingRequest): Promise<unknown> {
     try {
       return await this.#run(request);
     } catch (error) {
       this.#log.warn(`request ${request.channel} failed: ${redactForLog(error)}`);
-      throw error;
+      throw toldToWindows(error);
     }
   }
 
@@ -50,6 +53,15 @@ export class RequestRouter {
   }
 
   #requireNotUninstalling(): void {
-    if (this.#isUninstalling()) throw new Error('Wait for Tarrowind uninstall to finish before changing the app.');
+    if (this.#isUninstalling()) throw new Failure(appFailures.uninstalling);
   }
+}
+
+/** What has no sentence is a refusal of a handler in fixed words, or what a foreign program said: it goes on as it came. */
+function toldToWindows(failure: unknown): unknown {
+  const sentence = sentenceOf(failure);
+  if (sentence) return new Error(sentence);
+  // The system's own message names the path, and a folder may be called "network".
+  const code = errorCode(failure);
+  return failure instanceof Error && 'syscall' in failure && code ? new Error(code) : failure;
 }

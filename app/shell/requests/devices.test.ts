@@ -1,6 +1,6 @@
 import { deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { deviceCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
 import { pretendWindow } from '../testing/pretend-window.ts';

@@ -1,5 +1,5 @@
+import { deviceCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
-import { deviceCodeMessages } from '../text/host-code-messages.ts';
 import { type CodedError, codedError, failureFacts, isStatusBetween } from './errors.ts';
 
 /** Any failure as one of the few that a request about devices may tell. Mapping it again changes nothing. */

@@ -5,9 +5,9 @@ import { agentRequests } from '@tarrowind/core/agent/service/requests/request-na
 import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import { agent } from '../../../windows/bridge/areas/agent.ts';
 import type { Answers } from '../../../windows/bridge/define.ts';
 import type { Route } from '../../gate/handler.ts';

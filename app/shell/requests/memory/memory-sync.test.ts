@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { expect, test, vi } from 'vitest';
 import { ask } from '../../../testing/fixture-pages.ts';
@@ -11,7 +11,7 @@ test('the manager opens only the account’s own page, and imports only an expor
   const { engine, driver, standIn, open } = await startShell();
   const { accountId, projects } = standIn.demo;
   const manager = await open('manager');
-  expect(await ask(manager, 'feryl.openWeb', 'skills')).toEqual({ refused: memorySyncRefusals.notSetUp });
+  expect(await ask(manager, 'feryl.openWeb', 'skills')).toEqual({ refused: memoryFailures.notSetUp });
 
   const root = join(temporaryFolder(), 'shop');
   writeWorkspace(root);
@@ -27,5 +27,5 @@ test('the manager opens only the account’s own page, and imports only an expor
 
   expect(await ask(manager, 'feryl.importCursorExport')).toBeNull();
   driver.queuePick(join(root, '.env'));
-  expect(await ask(manager, 'feryl.importCursorExport')).toEqual({ refused: memorySyncRefusals.notAnExport });
+  expect(await ask(manager, 'feryl.importCursorExport')).toEqual({ refused: memoryFailures.notAnExport });
 });

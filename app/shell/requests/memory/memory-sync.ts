@@ -1,6 +1,6 @@
 import { resolveApiBaseUrl } from '@tarrowind/core/engine/account/account-clients.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { memorySync } from '../../../windows/bridge/areas/memory.ts';
 import { type Check, refuse } from '../../gate/argument-checks.ts';
 import { type Handler, type Route, routes } from '../../gate/handler.ts';
@@ -84,5 +84,5 @@ async function openWebPage(shell: Shell, link: string) {
 
 async function chooseExport({ slots, desktop }: Shell): Promise<string | undefined> {
   const file = await desktop.dialogs.chooseFile(slots.requireMainWindow(), EXPORT_CHOICE);
-  return !file || /\.mdc?$/i.test(file) ? file : refuse(memorySyncRefusals.notAnExport);
+  return !file || /\.mdc?$/i.test(file) ? file : refuse(memoryFailures.notAnExport);
 }

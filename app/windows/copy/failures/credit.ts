@@ -1,4 +1,4 @@
-import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
 
 const creditNotSent = ' The call was not sent and nothing was charged for it.';
 const creditNotSwitched = ' Vextal did not switch this task to another way of paying.';

@@ -1,4 +1,7 @@
-import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { fixedSentences } from '@tarrowind/shared/failures/catalogue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { expect, test } from 'vitest';
 import { error, hostCode, updateError } from './error.ts';
 
@@ -105,4 +108,10 @@ test('a needed repair comes before a guess from the words, and after the app’s
 
 test('only a known code is told', () => {
   expect(['x [NATIVE_AGENT_BUSY]', 'x [NATIVE_LATER]', 'x'].map(hostCode)).toEqual(['NATIVE_AGENT_BUSY', '', '']);
+});
+
+test('each sentence of the catalogue reaches the person, whatever its words', () => {
+  for (const sentence of fixedSentences) expect(error(sentence, { fallback })).toBe(sentence);
+  expect(error(new Failure(appFailures.diskFull, 'network busy'))).toBe(appFailures.diskFull);
+  expect(error(UNEXPLAINED, { fallback })).toBe(fallback);
 });

@@ -1,6 +1,9 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
 import { rowOf } from '../row-of.ts';
 import { isCreditMessage } from './credit.ts';
 import { adviceFor } from './families.ts';
@@ -30,7 +33,7 @@ export function error(detail: unknown, { fallback, hostId, code }: ErrorOptions 
   const known = rowOf(hostCodeMessages, hostCode(detail)) ?? ownSentenceIn(text);
   if (known) return known;
   if (code === 'RUNTIME_REPAIR_REQUIRED') return 'Tarrowind needs a quick repair before you can continue.';
-  return adviceFor(text, hostId) ?? (fallback || 'Tarrowind couldn’t finish this action. Try again.');
+  return adviceFor(text, hostId) ?? (fallback || UNEXPLAINED);
 }
 
 /** The code in square brackets that ends a failure's message; empty unless it is a known one. */
@@ -45,12 +48,14 @@ export function updateError(hostId: string | undefined, detail: unknown): string
 }
 
 function messageOf(detail: unknown): string {
+  if (detail instanceof Failure) return detail.sentence;
   const message = isRecord(detail) ? detail.message : detail;
   return typeof message === 'string' ? message : '';
 }
 
 function ownSentenceIn(text: string): string | undefined {
   const isWhole =
+    isOwnSentence(text) ||
     resolverMessages.includes(text) ||
     nativeMessages.includes(text) ||
     isCreditMessage(text) ||
@@ -62,7 +67,7 @@ function ownSentenceIn(text: string): string | undefined {
   return (
     Object.values(deviceCodeMessages).find(wasThrown) ??
     runtimeMessages.find(wasThrown) ??
-    Object.values(memorySyncRefusals).find(wasThrown) ??
+    Object.values(memoryFailures).find(wasThrown) ??
     localTaskMessages.find((sentence) => text.endsWith(sentence))
   );
 }

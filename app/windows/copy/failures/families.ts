@@ -1,5 +1,5 @@
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
-import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { agentName } from '../agent-name.ts';
 import { rowOf } from '../row-of.ts';
 

@@ -1,7 +1,7 @@
 /** The app's own failure sentences, which a window may show when they arrive without a code. */
 import { cliSignInRefusedMessage } from '@tarrowind/shared/agent/errors.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
-import { hostCodeMessages as codes } from '@tarrowind/shared/text/host-code-messages.ts';
+import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
 
 export const resolverMessages: readonly string[] = [
   'Vextal rejected the context request. Update Tarrowind before trying this task again.',

@@ -1,5 +1,5 @@
 /** The fixed words of credit funding. The windows recognise them letter by letter. */
-import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 
 export { creditEndpointId } from '@tarrowind/shared/agent/credit-views.ts';
 

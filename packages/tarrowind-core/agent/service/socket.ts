@@ -1,7 +1,7 @@
 /** The agent as the control socket offers it, that is, to every program of the user, its own commands included. */
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { agentCodeMessages } from '@tarrowind/shared/text/host-code-messages.ts';
 import type { MethodFamily, SocketHandlers } from '../../engine/control-socket/server.ts';
 
 const ANSWER = 'agent.approval.answer';

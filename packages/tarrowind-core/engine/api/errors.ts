@@ -1,19 +1,29 @@
 /** How a request to the service fails, and what a failure means. */
 import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
 /** A request that the service refused, or that the client refused in its name. */
-export class VextalApiError extends Error {
+export class VextalApiError extends Failure {
   override readonly name = 'VextalApiError';
   readonly status: number;
   readonly code: string | undefined;
 
   constructor(message: string, status: number, code?: string) {
-    super(message);
+    super(sentenceOfStatus(status), message);
     this.status = status;
     this.code = code;
   }
+}
+
+/** The service's own words are never shown. What else a refusal means, only the caller knows. */
+function sentenceOfStatus(status: number): Sentence {
+  if (status === 401) return appFailures.signInEnded;
+  if (status === 403) return appFailures.notPermitted;
+  return status === 408 || status === 429 || status >= 500 ? appFailures.outage : UNEXPLAINED;
 }
 
 /** @example refusedRequest('GET', '/me', 403, 'no entry').message // "GET /me → 403: no entry" */
@@ -42,16 +52,16 @@ export function isFinalRefusal(failure: unknown): failure is VextalApiError {
   return failure instanceof VextalApiError && failure.status < 500 && failure.status !== 408 && failure.status !== 429;
 }
 
-/** The error of a request that got no reply. It is a plain error: the service said nothing. */
-export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Error {
+/** The failure of a request that got no reply. */
+export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Failure {
   const host = URL.parse(url)?.host ?? url;
   const message = wasStopped(cause)
     ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
     : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
-  return new NoReplyError(message, { cause });
+  return new NoReplyError(appFailures.outage, message, { cause });
 }
 
-class NoReplyError extends Error {}
+class NoReplyError extends Failure {}
 
 /** Whether a request of the client failed because the service could not be reached, or did not answer in time. */
 export function isNetworkFailure(failure: unknown): boolean {

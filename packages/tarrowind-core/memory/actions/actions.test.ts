@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { describe, expect, test } from 'vitest';
 import { fact, SyncScene } from '../testing/sync-scene.ts';
@@ -40,7 +40,7 @@ test('a Cursor export stays after its one pass, and an empty one starts none', a
   writeCursorHome({ home: computer.home, root: computer.ferylRoot });
   computer.write('empty.md', '');
   await expect(coordinator.importCursorExport(join(computer.home, 'empty.md'))).rejects.toThrow(
-    memorySyncRefusals.emptyExport,
+    memoryFailures.emptyExport,
   );
   expect(reports).toEqual([]);
   await coordinator.importCursorExport(join(computer.home, 'Downloads', 'cursor-memories.mdc'));
@@ -63,9 +63,9 @@ describe('adding a note', () => {
   test('refuses what the edition would not take', async () => {
     const { scene, api } = await setUp();
     const large = { title: 'Large', body: `${'é '.repeat(5461)}ab` };
-    await expect(addMemoryNote(api, { title: ' ', body: 'x' })).rejects.toThrow(memorySyncRefusals.noTitle);
-    await expect(addMemoryNote(api, { title: 'x', body: ' ' })).rejects.toThrow(memorySyncRefusals.noText);
-    await expect(addMemoryNote(api, large)).rejects.toThrow(memorySyncRefusals.noteTooLarge);
+    await expect(addMemoryNote(api, { title: ' ', body: 'x' })).rejects.toThrow(memoryFailures.noTitle);
+    await expect(addMemoryNote(api, { title: 'x', body: ' ' })).rejects.toThrow(memoryFailures.noText);
+    await expect(addMemoryNote(api, large)).rejects.toThrow(memoryFailures.noteTooLarge);
     await scene.enrol({ active: false });
     expect(await addMemoryNote(api, large)).toMatchObject({ noop: false });
   });

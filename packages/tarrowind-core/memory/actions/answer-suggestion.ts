@@ -1,5 +1,5 @@
 import type { MemorySyncSuggestion, SuggestionAction } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { isEndpointUnsupported } from '../store/service-refusals.ts';
 import { MOST_DISMISSED } from '../store/state.ts';
@@ -33,7 +33,7 @@ export async function resolveMemorySuggestion(
   const lifted = action === 'include_again' ? await liftSuppressions(context.api, suggestion, server) : 0;
   const resumedKey = action === 'resume' ? suggestion.key : undefined;
   if (resumedKey) await storeResume(context, suggestion.kind, resumedKey);
-  else if (action === 'resume' && !server) throw new Error(memorySyncRefusals.nothingToResume);
+  else if (action === 'resume' && !server) throw new Error(memoryFailures.nothingToResume);
 
   await updateMemorySyncState(context, (state) => {
     if (dismissed && !server) {
@@ -64,7 +64,7 @@ async function tellService(api: ApiClient, { id }: MemorySyncSuggestion, dismiss
 /** @param answered the service has lifted what it knows of, so nothing here needs to succeed */
 async function liftSuppressions(api: ApiClient, suggestion: MemorySyncSuggestion, answered: boolean): Promise<number> {
   const ids = await suppressionIds(api, suggestion);
-  if (ids.length === 0 && !answered) throw new Error(memorySyncRefusals.noLongerForgotten);
+  if (ids.length === 0 && !answered) throw new Error(memoryFailures.noLongerForgotten);
   let lifted = 0;
   for (const id of ids) {
     try {

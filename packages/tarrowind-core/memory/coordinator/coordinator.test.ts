@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
@@ -72,7 +72,7 @@ test('the view follows the account, and the first look after the set-up starts a
   account.signedIn = false;
   coordinator.start();
   expect([await coordinator.syncNow(), (await coordinator.getView()).mode]).toEqual([null, 'not_configured']);
-  await expect(coordinator.setKindsEnabled({ plans: false })).rejects.toThrow(memorySyncRefusals.notSetUp);
+  await expect(coordinator.setKindsEnabled({ plans: false })).rejects.toThrow(memoryFailures.notSetUp);
 
   account.signedIn = true;
   expect(await coordinator.getView()).toMatchObject({ mode: 'unknown', running: true });
@@ -92,9 +92,9 @@ test('in private mode a pass only looks, and nothing of the user’s is saved', 
   const report = await coordinator.syncNow();
   expect(report).toMatchObject({ dryRun: true, blocked: 'private_mode', notes: [{}] });
   expect(coordinator.traySummary()).toBe('Vextal Feryl · paused: private or read-only mode');
-  await expect(coordinator.forget({ key: report!.notes[0]!.key })).rejects.toThrow(memorySyncRefusals.paused);
-  await expect(coordinator.addNote({ title: 'A', body: 'B' })).rejects.toThrow(memorySyncRefusals.paused);
-  await expect(coordinator.importCursorExport('/export.md')).rejects.toThrow(memorySyncRefusals.paused);
+  await expect(coordinator.forget({ key: report!.notes[0]!.key })).rejects.toThrow(memoryFailures.paused);
+  await expect(coordinator.addNote({ title: 'A', body: 'B' })).rejects.toThrow(memoryFailures.paused);
+  await expect(coordinator.importCursorExport('/export.md')).rejects.toThrow(memoryFailures.paused);
   expect((await scene.standIn.requests()).filter(({ method }) => method !== 'GET')).toEqual([]);
 });
 

@@ -10,7 +10,7 @@ import type {
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
 import {
   storeAgentsMdConsent,
@@ -195,11 +195,11 @@ export class MemorySyncCoordinator implements MemorySync {
 
   async #requireContext(): Promise<Context> {
     const context = await this.#options.context();
-    if (!context) throw new Error(memorySyncRefusals.notSetUp);
+    if (!context) throw new Error(memoryFailures.notSetUp);
     return { ...context, home: this.#options.home };
   }
 }
 
 async function refuseWhilePaused(context: FerylContext): Promise<void> {
-  if (await context.isPaused()) throw new Error(memorySyncRefusals.paused);
+  if (await context.isPaused()) throw new Error(memoryFailures.paused);
 }

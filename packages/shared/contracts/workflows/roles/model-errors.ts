@@ -1,5 +1,5 @@
 /** Why a saved agent's model cannot take a workflow role. */
-import { workflowModelErrorTexts } from '../../../text/host-code-messages.ts';
+import { workflowModelErrorTexts } from '../../../failures/host-code-messages.ts';
 
 export type WorkflowModelErrorCode = keyof typeof workflowModelErrorTexts;
 

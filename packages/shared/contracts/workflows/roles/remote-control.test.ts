@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { deviceCodeMessages } from '../../../text/host-code-messages.ts';
+import { deviceCodeMessages } from '../../../failures/host-code-messages.ts';
 import { deeplyNested, describeRecord } from '../../testing/cases.ts';
 import { issuesOf } from '../../testing/issues.ts';
 import { digest, id, letters, offsetTime, times, utcTime } from '../testing/records.ts';

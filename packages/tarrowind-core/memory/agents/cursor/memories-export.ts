@@ -1,7 +1,7 @@
 /** Cursor keeps its memories to itself; the user can export them into a file and pick that. */
 import { basename, resolve } from 'node:path';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { memorySyncRefusals } from '@tarrowind/shared/text/memory-sync-refusals.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { cutFrontMatter } from '../../host-files/front-matter.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
@@ -26,7 +26,7 @@ export async function readCursorExport(path: string, home: string, workspaceRoot
   }
   if (/[\\/]\.cursor[\\/]rules[\\/]/.test(abs)) {
     reader.skip(abs, 'excluded', 'Cursor rules are instructions, not memories');
-    reader.notes.push(memorySyncRefusals.rulesAreNoExport);
+    reader.notes.push(memoryFailures.rulesAreNoExport);
     return reader.result('needs_attention');
   }
 

@@ -1,10 +1,12 @@
+import { sentences } from './sentence.ts';
+
 /** The fixed sentence of each failure code. The main process words its failures with them, and the windows show them. */
 
 const savedDataUnreadable =
   'Tarrowind can’t open saved agents, tasks or pairings: this computer’s key store was replaced or reset, or their files are damaged. Nothing was deleted. Restore the earlier key store, then restart Tarrowind.';
 
 /** Why a saved agent's model cannot take a workflow role. */
-export const workflowModelErrorTexts = Object.freeze({
+export const workflowModelErrorTexts = sentences({
   NATIVE_WORKFLOW_MODEL_REQUIRED: 'Choose a saved model for this agent before reviewing its Workflow role.',
   NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED:
     'Open this agent’s Models settings, review its saved model connection, then try the Workflow review again.',
@@ -17,7 +19,7 @@ export const workflowModelErrorTexts = Object.freeze({
 });
 
 /** The only failures of a request about paired devices or workflow roles. */
-export const deviceCodeMessages = Object.freeze({
+export const deviceCodeMessages = sentences({
   NATIVE_DEVICE_SERVICE_NOT_ENABLED:
     'Remote connections are not enabled on the Vextal service. Service setup must be completed before pairing.',
   NATIVE_DEVICE_SIGN_IN_REQUIRED: 'Sign in to Vextal in Tarrowind, then try this device connection again.',
@@ -45,7 +47,7 @@ export const deviceCodeMessages = Object.freeze({
 });
 
 /** The failures of an agent request that the user can act on. */
-export const agentCodeMessages = Object.freeze({
+export const agentCodeMessages = sentences({
   TARROWIND_PROTECTED_STORAGE_UNAVAILABLE:
     'This computer’s protected storage is unavailable. Restart Tarrowind and allow access to the operating system key store if prompted.',
   TARROWIND_PROTECTED_STORAGE_UNREADABLE: savedDataUnreadable,
@@ -103,4 +105,4 @@ export const agentCodeMessages = Object.freeze({
     'Vextal credits need a live connection to Vextal for this task, and one could not be opened. Nothing was sent. Check the connection, then start a new task.',
 });
 
-export const hostCodeMessages = Object.freeze({ ...deviceCodeMessages, ...agentCodeMessages });
+export const hostCodeMessages = sentences({ ...deviceCodeMessages, ...agentCodeMessages });

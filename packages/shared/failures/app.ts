@@ -1,0 +1,14 @@
+import { sentences } from './sentence.ts';
+
+/** What can go wrong in any part of the app. */
+export const appFailures = sentences({
+  outage: 'Check your internet connection, then try again.',
+  signInEnded: 'Your sign-in needs attention. Open Account and sign in again, then retry.',
+  notPermitted:
+    'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',
+  diskFull: 'There isn’t enough free space. Free up some space on this computer, then retry.',
+  uninstalling: 'Wait for Tarrowind uninstall to finish before changing the app.',
+});
+
+/** Says nothing of the cause. A window puts its own sentence in its place, which tells at least what was not done. */
+export const { UNEXPLAINED } = sentences({ UNEXPLAINED: 'Tarrowind couldn’t finish this action. Try again.' });

@@ -1,4 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import { catalogOf, folder } from '../testing/records.ts';
 import { dashboardTiles, type HomeFacts, projectList, recommendations } from './home-texts.ts';
@@ -33,7 +34,7 @@ test('only folders that are on the disk and in use count, a worktree with its ow
   expect(dashboardTiles(facts({ summary }))[0]?.value).toBe('3 folders');
 });
 
-test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, catalogError: 'HTTP 503' }])(
+test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, catalogError: appFailures.outage }])(
   'a catalog that cannot be relied on confirms nothing (%#)',
   (catalog) => {
     const summary = dashboardProjectSummary(catalog);

@@ -1,4 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import { EVERY_VIEW, openWindow } from '../testing/open-window.ts';
 import { catalogOf, folder, normalMode } from '../testing/records.ts';
@@ -21,7 +22,7 @@ test('a load under way is no failure, and "Refresh" recovers from one that is', 
 
 test("an outage's errors go by themselves once the service is back, and then the asking ends", async () => {
   const { page, answers, alerts, callsOf } = await openWindow(
-    { getProjectCatalog: () => ({ ...catalogOf(), catalogError: 'fetch failed' }), setPrivateMode: offline },
+    { getProjectCatalog: () => ({ ...catalogOf(), catalogError: appFailures.outage }), setPrivateMode: offline },
     { clock: new Date(0) },
   );
   await page.getByText('Not confirmed').waitFor();

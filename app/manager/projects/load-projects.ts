@@ -1,6 +1,8 @@
 import { batch, computed, signal } from '@preact/signals';
 import type { LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import type { RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { Scope } from '../../windows/kit/scope.ts';
@@ -42,7 +44,7 @@ async function read(scan = false): Promise<void> {
     ]);
     if (!isCurrent()) return;
     if (!Array.isArray(catalog?.accounts) || !Array.isArray(catalog.workspaces)) {
-      throw new Error('Tarrowind returned an invalid project catalog.');
+      throw new Failure(UNEXPLAINED);
     }
     batch(() => {
       projectCatalog.value = catalog;

@@ -1,4 +1,5 @@
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { catalogOf, folder } from '../testing/records.ts';
@@ -31,7 +32,7 @@ test('a search opens the groups that match and closes them again, but for what t
 });
 
 test('in an outage the folders stay under the reason; a failed load leaves only its sentence', async () => {
-  const outage = { defaultAccountId: null, accounts: [], workspaces: [shopFolder()], catalogError: 'fetch failed' };
+  const outage = { defaultAccountId: null, accounts: [], workspaces: [shopFolder()], catalogError: appFailures.outage };
   const { page, button, alerts, cards } = await openProjects(outage, { scanProjects: () => ({}) as never });
   expect([await alerts(), await cards()]).toEqual([
     [`${OFFLINE_TEXT} Your local folders are still shown below.`],

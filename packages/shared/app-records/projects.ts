@@ -1,3 +1,4 @@
+import type { Sentence } from '../failures/sentence.ts';
 import type { LocalSource } from './local-sources.ts';
 import type { WorkspaceRow } from './workspaces.ts';
 
@@ -48,7 +49,7 @@ export interface AccountProjectCatalog {
 export interface ProjectCatalog extends AccountProjectCatalog {
   workspaces: WorkspaceRow[];
   /** Why the service could not be read. There are no accounts then, but still the folders. */
-  catalogError?: string;
+  catalogError?: Sentence;
 }
 
 export interface ProjectLinkTarget extends CatalogProject {

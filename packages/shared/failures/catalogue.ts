@@ -2,13 +2,14 @@
 import { appFailures } from './app.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { memoryFailures } from './memory.ts';
+import { documentsToReview, projectFailures } from './projects.ts';
 import type { Sentence, Template } from './sentence.ts';
 
 export const fixedSentences: ReadonlySet<string> = new Set(
-  [appFailures, hostCodeMessages, memoryFailures].flatMap((table): string[] => Object.values(table)),
+  [appFailures, hostCodeMessages, memoryFailures, projectFailures].flatMap((table): string[] => Object.values(table)),
 );
 
-const templates: Template<never>[] = [];
+const templates: Template<never>[] = [documentsToReview];
 const varied = new RegExp(`^(?:${templates.map(({ source }) => source).join('|')})$`);
 
 /** Whether the text is, whole, one of the app's sentences about a failure. `UNEXPLAINED` is none: it tells nothing. */

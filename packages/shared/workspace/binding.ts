@@ -1,8 +1,11 @@
 /** The file `.vextal/config.json` that binds a folder, and all below it, to an account and a project. */
 import { randomUUID } from 'node:crypto';
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { UNEXPLAINED } from '../failures/app.ts';
+import { Failure } from '../failures/failure.ts';
+import { projectFailures } from '../failures/projects.ts';
 import { ensureFolder } from '../files/ensure-folder.ts';
 import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
@@ -12,6 +15,7 @@ import { removeFile } from '../files/removing/remove-file.ts';
 import { replaceFile } from '../files/writing/replace-file.ts';
 import { isRecord } from '../json.ts';
 import { clearAllAuthRefusals } from './auth-refusals.ts';
+import { realFolder } from './chosen-folder.ts';
 import { foldersUpward } from './folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from './git-identity.ts';
 
@@ -66,10 +70,11 @@ export async function writeWorkspaceBinding(
   binding: { account_id: string; project_id?: string | null | undefined; account_name?: string | undefined },
 ): Promise<string> {
   const { account_id, project_id = null, account_name } = binding;
-  if (!isAccountId(account_id)) throw new Error('Workspace binding account_id is required.');
-  const realRoot = await realWorkspaceRoot(root);
+  if (!isAccountId(account_id)) throw new Failure(UNEXPLAINED, 'Workspace binding account_id is required.');
+  const realRoot = await realFolder(root);
   if (await isTooBroadForWorkspaceBinding(realRoot)) {
-    throw new Error(
+    throw new Failure(
+      projectFailures.folderTooBroad,
       `Refusing to link ${realRoot}: it is your home folder or above it, so the link would cover every project inside it. Run this from inside the project folder instead.`,
     );
   }
@@ -78,21 +83,22 @@ export async function writeWorkspaceBinding(
   await ensureFolder(folder);
   await refuseUnsafeFolder(folder);
   const path = workspaceBindingPath(realRoot);
-  if (await isUnsafeFile(path)) throw new Error(`Refusing to replace an unsafe workspace binding at ${path}`);
+  await refuseUnsafeFile(path, 'replace');
 
   const text = `${JSON.stringify({ account_id, project_id, account_name }, null, 2)}\n`;
   await replaceFile(path, text, { flush: true, temporary: join(folder, `.config.${randomUUID()}.tmp`) });
-  if (!(await linkStatus(path))?.isFile()) throw new Error(`Workspace binding verification failed at ${path}`);
+  if (!(await linkStatus(path))?.isFile())
+    throw new Failure(UNEXPLAINED, `Workspace binding verification failed at ${path}`);
   await clearAllAuthRefusals();
   return path;
 }
 
 /** Removes the binding stored directly in a folder, never an inherited one, and tells whether there was one. */
 export async function clearWorkspaceBinding(root: string): Promise<boolean> {
-  const realRoot = await realWorkspaceRoot(root);
+  const realRoot = await realFolder(root);
   await refuseUnsafeFolder(join(realRoot, WORKSPACE_DIR_NAME));
   const path = workspaceBindingPath(realRoot);
-  if (await isUnsafeFile(path)) throw new Error(`Refusing to remove an unsafe workspace binding at ${path}`);
+  await refuseUnsafeFile(path, 'remove');
   if (!(await removeFile(path))) return false;
   await clearAllAuthRefusals();
   return true;
@@ -132,18 +138,14 @@ function isHomeOrAbove(folder: string, homes: string[]): boolean {
   return homes.some((home) => isSameOrInside(home, folder));
 }
 
-async function realWorkspaceRoot(root: string): Promise<string> {
-  const real = await realpath(root);
-  if (!(await stat(real)).isDirectory()) throw new Error('Workspace root must be a directory.');
-  return real;
-}
-
 async function refuseUnsafeFolder(folder: string): Promise<void> {
   const status = await linkStatus(folder);
-  if (status && !status.isDirectory()) throw new Error(`Refusing an unsafe Vextal workspace directory at ${folder}`);
+  if (!status || status.isDirectory()) return;
+  throw new Failure(projectFailures.linkFileBlocked, `Refusing an unsafe Vextal workspace directory at ${folder}`);
 }
 
-async function isUnsafeFile(path: string): Promise<boolean> {
+async function refuseUnsafeFile(path: string, action: 'replace' | 'remove'): Promise<void> {
   const status = await linkStatus(path);
-  return status !== undefined && !status.isFile();
+  if (!status || status.isFile()) return;
+  throw new Failure(projectFailures.linkFileBlocked, `Refusing to ${action} an unsafe workspace binding at ${path}`);
 }

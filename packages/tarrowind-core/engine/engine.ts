@@ -139,7 +139,7 @@ export class Engine {
     this.memories = new MemoriesFacade(log, this.privateMode);
     this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
-    this.projects = new ProjectsFacade(this.services);
+    this.projects = new ProjectsFacade(log, this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
     this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects);

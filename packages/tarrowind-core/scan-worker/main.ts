@@ -1,6 +1,8 @@
 /** The scan worker: `node main.ts <job file>` analyses one folder, writes the two files that the job names, and ends. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { offeredDocuments } from './documents/offered-documents.ts';
 import { FolderTree } from './folders/folder-tree.ts';
 import type { ScanJob, ScanProgress } from './records.ts';
@@ -11,6 +13,7 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   process.env.VEXTAL_WASM_DIR ||= join(import.meta.dirname, 'wasm');
   if (!jobFile) throw new Error('missing scan job file');
   const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
+  await realFolder(job.root);
 
   await emitScanProgress('discovering', 'Discovering components and documentation');
   const start = performance.now();
@@ -36,6 +39,9 @@ try {
   await runScanWorker(process.argv[2]);
 } catch (error) {
   console.error(error instanceof Error ? (error.stack ?? error.message) : String(error));
+  // The app shows it in place of its own words for a scan that failed.
+  const message = sentenceOf(error);
+  if (message) process.stdout.write(`${JSON.stringify({ message } satisfies Partial<ScanProgress>)}\n`);
   // Not `process.exit`, which may cut off what is still on its way out.
   process.exitCode = 1;
 }

@@ -3,6 +3,9 @@ import { readFile } from 'node:fs/promises';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
@@ -75,7 +78,7 @@ export class SourceStore {
 
   requireSource(sourceId: string): LocalSource {
     const source = this.find(sourceId);
-    if (!source) throw new Error('This local source is not connected on this device.');
+    if (!source) throw new Failure(projectFailures.sourceNotHere);
     return source;
   }
 
@@ -127,6 +130,6 @@ function stateOf(stored: unknown): LocalSourceState {
       ({ root, documents, consent }) => typeof root === 'string' && Array.isArray(documents) && isRecord(consent),
     ) &&
     [queue, pendingJobs].every((table) => holds(table, ({ payloadFile }) => typeof payloadFile === 'string'));
-  if (!isWhole) throw new Error('the file is damaged, or of another version');
+  if (!isWhole) throw new Failure(UNEXPLAINED, 'the file is damaged, or of another version');
   return { version, installationId, sources, queue, pendingJobs } as LocalSourceState;
 }

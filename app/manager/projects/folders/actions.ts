@@ -1,4 +1,5 @@
 /** What a folder's buttons do. Each reloads the screen afterwards, and tells of a failure in its error panel. */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { askToConfirm, type Question } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import { bridge } from '../../frame/bridge.ts';
@@ -34,7 +35,7 @@ async function setPhoneAccess(root: string, on: boolean): Promise<void> {
   await bridge.setRemoteControlWorkspace(root, on).then(
     () => loadProjects(),
     // These refusals are written for the user.
-    ({ message }: Error) => projectErrors.say(message || 'Could not change phone access.'),
+    (refusal) => projectErrors.say(errorMessage(refusal) || 'Could not change phone access.'),
   );
 }
 

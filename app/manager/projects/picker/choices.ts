@@ -1,5 +1,7 @@
 /** The picker's rules: what it offers, in which order, and in which words. */
 import type { ProjectCatalog, ProjectLinkTarget } from '@tarrowind/shared/app-records/projects.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { formatCount } from '../../../windows/copy/format-count.ts';
 import { projectSourceSummary } from '../model/names.ts';
 
@@ -70,7 +72,7 @@ export function firstChoices(
   const accountId = [selected?.accountId, preferred?.accountId, defaultAccountId, ...allowed].find(
     (id) => id && allowed.includes(id),
   );
-  if (!accountId) throw new Error('Sign in to your current Vextal account again before linking a project.');
+  if (!accountId) throw new Failure(UNEXPLAINED);
   const blank = { search: '', limit: PAGE_SIZE, creating: false, newName: '' };
   return { owner: targets.root, accounts, projects, accountId, currentLink, selected, leading: selected, ...blank };
 }

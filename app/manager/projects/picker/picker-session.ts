@@ -1,5 +1,8 @@
 import { signal } from '@preact/signals';
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { send } from '../../frame/page-events.ts';
@@ -41,8 +44,7 @@ export class PickerSession {
   load(): Promise<void> {
     return this.#work(async () => {
       const targets = await this.#whileOpen(bridge.getProjectTargets(this.request.root));
-      if (!Array.isArray(targets.projects)) throw new Error('Tarrowind returned invalid project choices.');
-      if (!targets.root) throw new Error('Tarrowind returned an invalid owner workspace.');
+      if (!Array.isArray(targets.projects) || !targets.root) throw new Failure(UNEXPLAINED);
       const catalog = await this.#whileOpen(bridge.getProjectCatalog());
       this.choices.value = firstChoices(targets, catalog, await this.#memberships(catalog), this.request.preferred);
     });
@@ -70,7 +72,7 @@ export class PickerSession {
   /** The new project is chosen at once, so that a retry after a later failure links it and creates no second one. */
   async #create({ accountId, accounts, projects, newName }: Choices): Promise<ProjectEntry> {
     const wanted = newName.trim();
-    if (wanted.length < 2 || wanted.length > 64) throw new Error('Enter a project name of 2–64 characters.');
+    if (wanted.length < 2 || wanted.length > 64) throw new Failure(projectFailures.nameLength);
     const { id, name } = await this.#whileOpen(bridge.createSetupProject(accountId, wanted));
     const accountName = accounts.find((account) => account.id === accountId)?.name ?? '';
     const project = { id, name, accountId, accountName };
@@ -86,7 +88,7 @@ export class PickerSession {
 
   async #checkAccount(accountId: string): Promise<void> {
     if ((await this.#memberships()).accounts.some(({ id }) => id === accountId)) return;
-    throw new Error('Your access to this Vextal account changed. Cancel and review the project link again.');
+    throw new Failure(projectFailures.accountChanged);
   }
 
   async #checkLink(owner: string, project: ProjectEntry): Promise<void> {
@@ -95,14 +97,14 @@ export class PickerSession {
     );
     if (targets.root === owner && isSameProject(projectPickerCurrentLink(catalog, owner, targets.projects), project))
       return;
-    throw new Error('This folder’s project link changed. Cancel and choose the project again.');
+    throw new Failure(UNEXPLAINED);
   }
 
   async #memberships(known?: ProjectCatalog): Promise<Memberships> {
     if (this.request.nativeContext) return this.#whileOpen(bridge.nativeAgent.projectCatalog());
     const catalog = known ?? (await this.#whileOpen(bridge.getProjectCatalog()));
     // An outage leaves no accounts either, and must not read as lost access.
-    if (catalog.catalogError) throw new Error(catalog.catalogError);
+    if (catalog.catalogError) throw new Failure(catalog.catalogError);
     return catalog;
   }
 

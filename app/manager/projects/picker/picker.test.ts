@@ -1,4 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
 import type { PageAnswers } from '../../../windows/testing/show-page.ts';
@@ -69,7 +70,7 @@ test('a project that was created before the link failed is linked by the retry, 
 test.each<[string, Partial<ProjectCatalog>, RegExp]>([
   ['the link has changed', { workspaces: [shopFolder({ project_id: 'P10' })] }, /couldn’t link this folder/],
   ['the account is gone', { accounts: [] }, /Your account changed/],
-  ['the service is out of reach', { accounts: [], catalogError: 'fetch failed' }, /internet connection/],
+  ['the service is out of reach', { accounts: [], catalogError: appFailures.outage }, /internet connection/],
 ])('keeping fails when %s', async (_when, changes, sentence) => {
   const catalog = manyProjects();
   const { answers, button, alerts } = await openPicker(catalog);

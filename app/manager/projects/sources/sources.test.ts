@@ -1,4 +1,5 @@
 import type { LocalDocumentCandidate } from '@tarrowind/shared/app-records/local-sources.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { OFFLINE_TEXT, offline } from '../../testing/usual-answers.ts';
 import { openProjects } from '../testing/open-projects.ts';
@@ -39,7 +40,7 @@ test('the first scan asks, can be cancelled, and is followed no longer than it r
 test.each([
   ['completed', 'Local scan completed', 'Scan complete.'],
   ['completed', 'Local scan completed; 1 selected knowledge file need review', undefined],
-  ['failed', 'Vextal rejected the safe scan (413): too large', undefined],
+  ['failed', projectFailures.scanTooLarge, undefined],
   ['failed', 'Local analysis failed', 'The folder scan didn’t finish. Try Scan now again.'],
 ] as const)('a scan that the app began by itself is followed to "%s: %s"', async (phase, message, line) => {
   const { page, answers, unfold } = await openProjects(catalogWithSource(SCANNED), {
@@ -77,11 +78,11 @@ test('what a sync did stays in sight after the reload; a refused switch goes bac
 test('a cancel that came too late does not hide how the scan ended', async () => {
   const { page, answers, button, unfold } = await openProjects(catalogWithSource(SCANNED), {
     getLocalSourceStatus: () => [scanStatus('uploading')],
-    cancelLocalSourceScan: () => Promise.reject(new Error('This local source is not currently scanning.')),
+    cancelLocalSourceScan: () => Promise.reject(new Error(projectFailures.notScanning)),
   });
   await unfold('Harbor');
   await button('Cancel').click();
-  await page.getByText('Tarrowind couldn’t update this folder. Try again.').waitFor();
+  await page.getByText(projectFailures.notScanning).waitFor();
   answers.getLocalSourceStatus = () => [scanStatus('completed')];
   await page.getByText('Scan complete.').waitFor();
 });

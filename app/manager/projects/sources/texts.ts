@@ -1,13 +1,12 @@
 import type { DocumentSelectionResult, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import type { CatalogSource } from '@tarrowind/shared/app-records/projects.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import type { Question } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import type { Tone } from '../../../windows/look/tone.ts';
 
 const ACTIVE_PHASES = ['discovering', 'analyzing', 'preparing', 'uploading', 'indexing'];
 const NOT_HERE = 'Not connected on this computer';
-/** The app's own sentences that say more than their phase, and that the person must act on. */
-const TELLING = /^(Local scan completed; |Vextal rejected the safe scan )/;
 
 export const FIRST_SCAN: Question = {
   title: 'Run the first local scan now?',
@@ -45,7 +44,8 @@ export function localSourceStatusLabel({ local }: CatalogSource, status: Status)
 
 export function statusLine({ latestScan, local }: CatalogSource, status: Status): string {
   if (!status || !local) return latestScan ? 'Previous scan available' : '';
-  return TELLING.test(status.message) ? status.message : TarrowindCopy.scanStatus(status);
+  // It says more than the phase, and the person must act on it.
+  return isOwnSentence(status.message) ? status.message : TarrowindCopy.scanStatus(status);
 }
 
 export function syncLine({ synced, unchanged, missing, failed }: DocumentSelectionResult): string {

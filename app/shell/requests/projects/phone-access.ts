@@ -1,3 +1,5 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { phoneAccess } from '../../../windows/bridge/areas/projects.ts';
 import { requireOnOff, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
@@ -14,7 +16,12 @@ export function answerPhoneAccess(shell: Shell): Route[] {
       run([root, enabled]) {
         const on = requireOnOff(enabled, 'Invalid phone-access setting.');
         const folder = requireWorkspaceRoot(root);
-        return remoteControl().setRemoteControlWorkspace(folder, on);
+        // The page shows what this throws as it comes, so it has to be a sentence.
+        return remoteControl()
+          .setRemoteControlWorkspace(folder, on)
+          .catch((cause) => {
+            throw new Failure(UNEXPLAINED, 'phone access not changed', { cause });
+          });
       },
     },
   });

@@ -1,7 +1,11 @@
-import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
-import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { projects } from '../../../windows/bridge/areas/projects.ts';
-import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
+import {
+  refuse,
+  requireAccountId,
+  requireMemory,
+  requireProjectId,
+  requireWorkspaceRoot,
+} from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 import { thenRefreshTray } from './then-refresh-tray.ts';
@@ -11,12 +15,12 @@ const FOLDER_CHOICE = { title: 'Choose a project workspace', buttonLabel: 'Choos
 export function answerProjects(shell: Shell): Route[] {
   const engine = () => requireEngine(shell);
   return routes(projects, {
-    getProjectCatalog: { from: 'setupOrManager', run: () => projectCatalog(shell) },
+    getProjectCatalog: { from: 'setupOrManager', run: () => engine().projects.listProjectCatalog() },
     scanProjects: {
       from: 'manager',
       async run() {
         await thenRefreshTray(shell, engine().status.scanWorkspaces());
-        return projectCatalog(shell);
+        return engine().projects.listProjectCatalog();
       },
     },
     rememberMemory: {
@@ -37,7 +41,7 @@ export function answerProjects(shell: Shell): Route[] {
       takes: 2,
       run([accountId, name]) {
         if (typeof accountId !== 'string' || typeof name !== 'string') {
-          throw new Error('Choose an account and project name.');
+          refuse('Choose an account and project name.');
         }
         return engine().projects.createSetupProject(accountId, name);
       },
@@ -67,11 +71,4 @@ export function answerProjects(shell: Shell): Route[] {
       run: ([root]) => thenRefreshTray(shell, engine().links.forgetMissingWorkspace(requireWorkspaceRoot(root))),
     },
   });
-}
-
-/** A catalog carries its failure inside the answer, where the router does not see it. */
-async function projectCatalog(shell: Shell): Promise<ProjectCatalog> {
-  const catalog = await requireEngine(shell).projects.listProjectCatalog();
-  if (catalog.catalogError) shell.log.warn(`projects not listed: ${redactForLog(catalog.catalogError)}`);
-  return catalog;
 }

@@ -1,5 +1,6 @@
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { agentName } from '../agent-name.ts';
 import { rowOf } from '../row-of.ts';
 
@@ -42,19 +43,19 @@ const families: Family[] = [
   },
   {
     signs: ['preview … expired', 'plan … expired', 'plan … consumed', 'plan … not found'],
-    advice: 'This preview has expired. Try again to prepare a fresh preview.',
+    advice: projectFailures.sourcePreviewExpired,
   },
   {
     signs: ['account changed'],
-    advice: 'Your account changed during setup. Sign in again to continue.',
+    advice: projectFailures.accountChanged,
   },
   {
     signs: ['project name', 'name … 2 … characters', 'name … 64 … characters'],
-    advice: 'Enter a project name between 2 and 64 characters, then try again.',
+    advice: projectFailures.nameLength,
   },
   {
     signs: ['no account is available'],
-    advice: 'No account is available. Go back to sign in, or set up a project later.',
+    advice: projectFailures.noAccount,
   },
   {
     signs: [

@@ -1,5 +1,7 @@
 import { signal } from '@preact/signals';
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
 import type { SavedProgress } from './saved-progress.ts';
 
@@ -112,9 +114,7 @@ export class ProjectLink {
 }
 
 function accountsOf({ accounts, catalogError }: ProjectCatalog): AccountChoice[] {
-  if (catalogError) throw new Error(catalogError);
-  if (accounts.length === 0) {
-    throw new Error('No account is available. Go back to Account to check your sign-in, or set up a project later.');
-  }
+  if (catalogError) throw new Failure(catalogError);
+  if (accounts.length === 0) throw new Failure(projectFailures.noAccount);
   return accounts;
 }

@@ -1,3 +1,4 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../testing/open-page.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
@@ -104,7 +105,7 @@ test('a project chosen in one mode is not carried into the other', async () => {
 
 const NO_ACCOUNTS = { defaultAccountId: null, accounts: [], workspaces: [] };
 test.each([
-  [() => ({ ...NO_ACCOUNTS, catalogError: 'HTTP 503' }), 'Check your internet connection, then try again.'],
+  [() => ({ ...NO_ACCOUNTS, catalogError: appFailures.outage }), 'Check your internet connection, then try again.'],
   [() => NO_ACCOUNTS, 'No account is available. Go back to sign in, or set up a project later.'],
   [failing('down'), 'Setup couldn’t finish this step. Try again.'],
 ])('without a usable catalog the user can retry or go on (%#)', async (getProjectCatalog, sentence) => {

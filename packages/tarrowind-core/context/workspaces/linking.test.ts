@@ -217,7 +217,7 @@ describe('the catalog', () => {
       catalogError: expect.stringContaining(text),
     });
     await standIn.fault({ method: 'GET', path: '/projects', status: 400 });
-    expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('400'));
+    expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('couldn’t finish'));
     await engine.account.signOut();
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('Sign in to Vextal'));
   });

@@ -1,6 +1,8 @@
 import { resolve } from 'node:path';
 import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
@@ -95,7 +97,7 @@ export class WorkspaceRegistry implements Registry {
       return { ...cached.resolution, cached: true };
     }
     const lookup = await lookUpWorkspace(root);
-    if (!lookup) throw new Error('not signed in');
+    if (!lookup) throw new Failure(appFailures.signInEnded, 'not signed in');
     const { resolution, bindingTime } = lookup;
     if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
     if (!this.#notedAsUnchanged(lookup)) await this.#recordResolution(lookup);

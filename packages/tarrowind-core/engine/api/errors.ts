@@ -3,6 +3,7 @@ import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts'
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
@@ -23,6 +24,7 @@ export class VextalApiError extends Failure {
 function sentenceOfStatus(status: number): Sentence {
   if (status === 401) return appFailures.signInEnded;
   if (status === 403) return appFailures.notPermitted;
+  if (status === 423) return memoryFailures.paused;
   return status === 408 || status === 429 || status >= 500 ? appFailures.outage : UNEXPLAINED;
 }
 

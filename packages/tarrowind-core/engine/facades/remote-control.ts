@@ -1,11 +1,11 @@
-import { realpath } from 'node:fs/promises';
 import type { RemoteControlEligibility, RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { EngineServices } from '../modules.ts';
-
-const UNAVAILABLE = 'Remote control is unavailable in this Tarrowind build.';
 
 /** Switches phone access on and off, folder by folder. */
 export class RemoteControlFacade {
@@ -36,7 +36,7 @@ export class RemoteControlFacade {
   setRemoteControlWorkspace(folder: string, enabled: boolean): Promise<RemoteControlStatus> {
     return this.#changes.run(async () => {
       const { devices } = this.#services;
-      if (enabled && !devices.remoteControl) throw new Error(UNAVAILABLE);
+      if (enabled && !devices.remoteControl) throw new Failure(projectFailures.phoneUnavailable);
       const { workspace_roots: stored } = await devices.remoteControlSettings.read();
       const roots = enabled ? [...stored, await this.#eligibleRoot(folder)] : stored.filter((root) => root !== folder);
       await devices.remoteControlSettings.write({ enabled: roots.length > 0, workspace_roots: roots });
@@ -48,16 +48,14 @@ export class RemoteControlFacade {
 
   async #eligibleRoot(folder: string): Promise<string> {
     const { accountId } = await this.#tokens.accountStatus();
-    if (!accountId) throw new Error('Sign in to Vextal before enabling phone access.');
-    const root = await realpath(folder);
+    if (!accountId) throw new Failure(projectFailures.phoneSignedOut);
+    const root = await realFolder(folder);
     const record = this.#records().find((candidate) => candidate.root === root);
     if (record?.account_id && record.account_id !== accountId) {
-      throw new Error(
-        'Phone access is not yet supported for a project owned by another account. Your local project link can stay unchanged.',
-      );
+      throw new Failure(projectFailures.phoneOtherAccount);
     }
     if (!record || remoteControlEligibility(true, accountId, record) !== 'ready') {
-      throw new Error('Link this exact folder to a project in your signed-in Vextal workspace first.');
+      throw new Failure(projectFailures.phoneNeedsLink);
     }
     return root;
   }

@@ -1,5 +1,6 @@
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
@@ -45,6 +46,15 @@ test('two requests at once write a document once, and a path that was not offere
   expect([(await atService()).length, coordinator.list()[0]?.consent['a.md']?.selected]).toEqual([1, true]);
   expect(await select()).toEqual(NOTHING);
   expect(coordinator.list()[0]?.documents.filter(({ selected }) => selected)).toEqual([]);
+});
+
+test('private and read-only mode refuse the sync as a whole: no file needs review for that', async () => {
+  const { standIn, atService, select } = await scannedSource();
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: 'read_only' });
+  for (const _toldOrKnown of [1, 2])
+    await expect(select('a.md')).rejects.toHaveProperty('sentence', memoryFailures.paused);
+  await standIn.update('accounts', standIn.demo.accountId, { private_until: null });
+  expect(await atService()).toEqual([]);
 });
 
 test('a synced document that is gone stays listed; one never synced does not', async () => {

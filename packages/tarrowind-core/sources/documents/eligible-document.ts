@@ -1,5 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 
@@ -13,20 +15,21 @@ export function isWorkspaceContract(path: string): boolean {
 /** The text of a document that may leave this computer. A missing file fails with the system's "ENOENT". */
 export async function readEligibleDocument(root: string, path: string): Promise<string> {
   if (!path || isAbsolute(path) || path.split(/[\\/]/).includes('..') || isWorkspaceContract(path)) {
-    throw new Error('Document path is not eligible for local-source sync.');
+    throw new Failure(UNEXPLAINED, 'Document path is not eligible for local-source sync.');
   }
   const realRoot = await realpath(root);
   const file = join(realRoot, path);
   const status = await lstat(file);
   if (!status.isFile() || status.size > MAX_LOCAL_DOCUMENT_BYTES) {
-    throw new Error('Document must be a regular, non-symlink file within the size limit.');
+    throw new Failure(UNEXPLAINED, 'Document must be a regular, non-symlink file within the size limit.');
   }
-  if (!isSameOrInside(await realpath(file), realRoot)) throw new Error('Document resolves outside the local source.');
+  if (!isSameOrInside(await realpath(file), realRoot))
+    throw new Failure(UNEXPLAINED, 'Document resolves outside the local source.');
 
   await using handle = await openNoFollow(file);
   const bytes = await handle.readFile();
   if (bytes.length > MAX_LOCAL_DOCUMENT_BYTES || bytes.includes(0)) {
-    throw new Error('Document is not a supported UTF-8 text file.');
+    throw new Failure(UNEXPLAINED, 'Document is not a supported UTF-8 text file.');
   }
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
 }

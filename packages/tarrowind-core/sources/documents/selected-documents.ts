@@ -1,10 +1,14 @@
 import type { DocumentSelectionResult, LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
+import { apiErrorStatus } from '../../engine/api/errors.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { SourceStore } from '../source-store.ts';
 import { readEligibleDocument } from './eligible-document.ts';
@@ -39,14 +43,19 @@ export class SelectedDocuments {
   async #select(sourceId: string, paths: ReadonlySet<string>): Promise<DocumentSelectionResult> {
     const { root, documents, consent } = this.#store.requireSource(sourceId);
     const unknown = paths.values().find((path) => !documents.some((document) => document.path === path));
-    if (unknown !== undefined) throw new Error(`Document is not in the latest local preview: ${unknown}`);
+    if (unknown !== undefined) {
+      const message = `Document is not in the latest local preview: ${unknown}`;
+      throw new Failure(projectFailures.documentNotOffered, message);
+    }
     for (const [path, given] of Object.entries(consent)) given.selected = paths.has(path);
     const context = await openApiContext({ cwd: root });
-    if (!context) throw new Error('Sign in to Vextal before syncing selected knowledge.');
+    if (!context) throw new Failure(projectFailures.documentsSignedOut);
 
     const result: DocumentSelectionResult = { synced: [], unchanged: [], missing: [], failed: [] };
     for (const path of paths) {
       const outcome = await this.#sync(context.api, this.#store.requireSource(sourceId), path).catch((error) => {
+        // Private and read-only mode hold for all of them, and no file needs review for that.
+        if (apiErrorStatus(error) === 423) throw error;
         this.#log.debug(`local knowledge sync failed: ${scrubLocalPathError(error, root)}`);
         return 'failed' as const;
       });
@@ -71,7 +80,7 @@ export class SelectedDocuments {
     if (consent) {
       const remote = await api.getDocument(consent.document_id, account);
       if (remote.version_number !== consent.version_number || sha256Hex(remote.content) !== consent.content_hash) {
-        throw new Error('Remote document changed since the last local sync; review both versions.');
+        throw new Failure(UNEXPLAINED, 'Remote document changed since the last local sync; review both versions.');
       }
       if (content_hash === consent.content_hash) return 'unchanged';
     }
@@ -80,7 +89,7 @@ export class SelectedDocuments {
     this.#store.requireSource(source.sourceId);
     const written = serviceDocument(source, path, document?.title ?? path, content);
     const { document_id, version_number } = await api.writeDocument(written, account);
-    if (!document_id || !version_number) throw new Error('Vextal did not confirm the document.');
+    if (!document_id || !version_number) throw new Failure(UNEXPLAINED, 'Vextal did not confirm the document.');
     const selected_at = consent?.selected_at ?? new Date().toISOString();
     source.consent[path] = { document_id, version_number, content_hash, selected_at, selected: true, missing: false };
     // At once: after a kill, our own write would look like somebody else's change.

@@ -1,22 +1,23 @@
 /** From the folder that the person chose to the sources that linking it would make. */
 import { randomUUID } from 'node:crypto';
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { LocalSourceCandidate } from '@tarrowind/shared/app-records/local-sources.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
+import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { hasGitMetadata, readGitMetadata } from './git-metadata.ts';
 import { normalizeGitRemote } from './git-remote.ts';
 
 const DISCOVERY_ENTRY_LIMIT = 500;
 
 export async function resolveLocalSourceRoot(chosen: string): Promise<string> {
-  if (!isAbsolutePath(chosen)) throw new Error('Local source must be an absolute directory path.');
-  const root = await realpath(chosen);
-  if (!(await stat(root)).isDirectory()) throw new Error('Local source must be a directory.');
-  return root;
+  if (!isAbsolutePath(chosen)) throw new Failure(UNEXPLAINED, 'Local source must be an absolute directory path.');
+  return realFolder(chosen, 'Local source');
 }
 
 /** The checkouts directly inside a folder that is none itself; else the folder. `root` is a real path. */

@@ -6,9 +6,14 @@ import type {
   LocalSourceLinkResult,
   LocalSourcePlan,
 } from '@tarrowind/shared/app-records/local-sources.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { isTooBroadForWorkspaceBinding, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
+import { apiErrorStatus } from '../../engine/api/errors.ts';
 import type { LinkedSources } from '../../engine/api/operations/account.ts';
 import { discoverLocalSourceCandidates, resolveLocalSourceRoot } from '../identity/candidates.ts';
 import type { SourceStore } from '../source-store.ts';
@@ -47,7 +52,10 @@ export class SourceLinker {
     const { planId, accountId } = request;
     this.#prunePlans();
     const candidates = this.#plans.get(planId)?.candidates;
-    if (!candidates) throw new Error('Local source preview is missing or expired. Choose the folder again.');
+    if (!candidates) {
+      const message = 'Local source preview is missing or expired. Choose the folder again.';
+      throw new Failure(projectFailures.sourcePreviewExpired, message);
+    }
     const { project_id: projectId, sources: registered } = await register(request, candidates);
 
     // By id: the service may take two clones of one remote for one source, and then the later one is it.
@@ -55,7 +63,7 @@ export class SourceLinker {
     try {
       for (const candidate of candidates) {
         const entry = registered.find(({ client_key }) => client_key === candidate.clientKey);
-        if (!isUuid(entry?.id)) throw new Error(`Vextal did not register ${candidate.displayName}.`);
+        if (!isUuid(entry?.id)) throw new Failure(UNEXPLAINED, `Vextal did not register ${candidate.displayName}.`);
         await writeWorkspaceBinding(candidate.root, { account_id: accountId, project_id: projectId });
         const names = { sourceId: entry.id, accountId, projectId, displayName: entry.display_name };
         linked.set(entry.id, this.#record(names, candidate));
@@ -103,15 +111,16 @@ async function register(
   { accountId, projectId = null, projectName }: LocalSourceLinkRequest,
   candidates: readonly LocalSourceCandidate[],
 ): Promise<LinkedSources> {
-  if (!isUuid(accountId)) throw new Error('Invalid Vextal account identifier.');
-  if (projectId !== null && !isUuid(projectId)) throw new Error('Invalid Vextal project identifier.');
+  if (!isUuid(accountId)) throw new Failure(UNEXPLAINED, 'Invalid Vextal account identifier.');
+  if (projectId !== null && !isUuid(projectId)) throw new Failure(UNEXPLAINED, 'Invalid Vextal project identifier.');
   for (const { root, displayName } of candidates) {
     if (await isTooBroadForWorkspaceBinding(root)) {
-      throw new Error(`${displayName} is your home folder or above it. Choose a project folder inside it instead.`);
+      const message = `${displayName} is your home folder or above it. Choose a project folder inside it instead.`;
+      throw new Failure(projectFailures.folderTooBroad, message);
     }
   }
   const context = await openApiContext();
-  if (!context) throw new Error('Sign in to Vextal before linking a local source.');
+  if (!context) throw new Failure(projectFailures.sourcesSignedOut);
 
   const sources = candidates.map((candidate) => ({
     client_key: candidate.clientKey,
@@ -122,5 +131,8 @@ async function register(
     fingerprint: candidate.fingerprint,
   }));
   const name = projectId === null && projectName ? { project_name: projectName.trim() } : {};
-  return context.api.linkLocalSources({ project_id: projectId, ...name, sources }, { accountId });
+  return context.api.linkLocalSources({ project_id: projectId, ...name, sources }, { accountId }).catch((cause) => {
+    const isGone = apiErrorStatus(cause) === 404;
+    throw isGone ? new Failure(projectFailures.projectNotYours, errorMessage(cause), { cause }) : cause;
+  });
 }

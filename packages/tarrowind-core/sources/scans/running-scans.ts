@@ -1,6 +1,10 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { appVersion } from '@tarrowind/shared/build-settings.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
@@ -46,7 +50,7 @@ export class RunningScans {
   async scan(sourceId: string, trigger: ScanTrigger): Promise<LocalSourceScanStatus> {
     const { store, statuses, workerPath } = this.#around;
     const source = store.requireSource(sourceId);
-    if (!workerPath) throw new Error('Local scanning is not available in this build.');
+    if (!workerPath) throw new Failure(projectFailures.scanUnavailable);
     const scan = this.#takeSlot(source);
     const { job, status } = scan;
     try {
@@ -75,7 +79,7 @@ export class RunningScans {
 
   async cancel(sourceId: string): Promise<LocalSourceScanStatus> {
     const scan = this.#running.get(sourceId);
-    if (!scan) throw new Error('This local source is not currently scanning.');
+    if (!scan) throw new Failure(projectFailures.notScanning);
     scan.worker?.stop();
     await this.#end(scan, { phase: 'cancelled', message: 'Scan cancelled' });
     return { ...scan.status };
@@ -102,14 +106,15 @@ export class RunningScans {
 
   /** Without any wait, so that requests that arrive together cannot both pass. */
   #takeSlot({ sourceId, root }: LocalSource): RunningScan {
-    if (this.isScanning(sourceId)) throw new Error('This local source is already being scanned.');
+    if (this.isScanning(sourceId)) throw new Failure(projectFailures.scanRunning);
     if (Object.values(this.#around.store.state.queue).some((entry) => entry.sourceId === sourceId)) {
-      throw new Error(
+      throw new Failure(
+        UNEXPLAINED,
         'A safe scan payload is already queued for this source and will upload when Tarrowind is online.',
       );
     }
     if (this.#running.size >= MAX_CONCURRENT_SCANS) {
-      throw new Error('Two local scans are already running on this device. Try again shortly.');
+      throw new Failure(projectFailures.scansBusy);
     }
     const job = newJob(sourceId);
     const scan: RunningScan = {
@@ -128,13 +133,14 @@ export class RunningScans {
   }
 
   async #finishWorker(scan: RunningScan, workerFailure: string | undefined): Promise<void> {
+    const lastWords = scan.status.message;
     const outcome =
       workerFailure === undefined
         ? await readScanResult(scan.job.resultFile).catch((error) => ({
             message: 'Local analysis could not be finalized',
             error,
           }))
-        : { message: 'Local analysis failed', error: workerFailure };
+        : { message: isOwnSentence(lastWords) ? lastWords : 'Local analysis failed', error: workerFailure };
     // A worker that was told to stop may have been writing just then.
     if (!this.#isCurrent(scan)) return removeJobFiles(scan.job);
     if ('documents' in outcome) return this.#queue(scan, outcome);

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import type { LocalDocumentCandidate, LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ScanDocument, ScanResult } from '../../scan-worker/records.ts';
 import { isWorkspaceContract } from '../documents/eligible-document.ts';
@@ -11,7 +13,7 @@ export async function readScanResult(file: string): Promise<ScanResult> {
   const isList =
     Array.isArray(documents) && documents.every((entry) => isRecord(entry) && typeof entry.path === 'string');
   if (!Number.isFinite(components) || !Number.isFinite(functions) || !isList) {
-    throw new Error('local scanner returned an invalid result');
+    throw new Failure(UNEXPLAINED, 'local scanner returned an invalid result');
   }
   return result as ScanResult;
 }

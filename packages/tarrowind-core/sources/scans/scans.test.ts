@@ -2,6 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
@@ -18,6 +19,7 @@ import {
 } from '../testing/linked-source.ts';
 
 const HELD = { hold: '' };
+const WAITS = 'Safe scan is queued and will retry when Vextal is reachable';
 
 function workerThat(script: string): string {
   const folder = temporaryFolder();
@@ -92,6 +94,13 @@ test.each([
   await expect.poll(queueFiles).toEqual([]);
 });
 
+test('a scan whose folder is gone says so', async () => {
+  const { coordinator, sourceId, root } = await linkedSource();
+  rmSync(root, { recursive: true });
+  const { message } = await scanToRest(coordinator, sourceId);
+  expect(message).toBe(projectFailures.folderGone);
+});
+
 test.each(['cancelled', 'failed'])('a busy compiler ends with the worker of a %s scan', async (phase) => {
   // Like the real one, it shares the worker's standard error and does not heed SIGTERM while it works.
   const compiler = "process.on('SIGTERM', () => {}); console.log(process.pid); setTimeout(() => {}, 60_000)";
@@ -156,14 +165,16 @@ test('in private mode a payload stays on this computer, and leaves after it', as
 });
 
 test.each([
-  [413, { error: 'too large' }, 'failed', 'too large', 0],
-  [423, { error: 'private mode is on' }, 'queued', 'private mode is on', 1],
-  [502, `<html>${'x'.repeat(300)}`, 'queued', `<html>${'x'.repeat(194)}`, 1],
-])('a refusal with %i', async (status, body, phase, detail, payloads) => {
+  [413, { error: 'too large' }, 'failed', projectFailures.scanTooLarge, 'too large', 0],
+  [422, { error: 'network' }, 'failed', projectFailures.scanRefused, 'network', 0],
+  [423, { error: 'private mode is on' }, 'queued', WAITS, 'private mode is on', 1],
+  [502, `<html>${'x'.repeat(300)}`, 'queued', WAITS, `<html>${'x'.repeat(194)}`, 1],
+])('a refusal with %i', async (status, body, phase, message, detail, payloads) => {
   const { standIn, coordinator, sourceId } = await linkedSource();
   await standIn.fault({ path: SCANNER, status, body });
   expect(await scanToRest(coordinator, sourceId)).toMatchObject({
     phase,
+    message,
     error: `Vextal rejected the safe scan (${status}): ${detail}`,
   });
   expect(queueFiles()).toHaveLength(payloads);

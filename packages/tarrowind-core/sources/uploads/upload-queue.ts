@@ -1,4 +1,5 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import { documentsToReview, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { removeQuietly } from '../scans/queue-folder.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
@@ -81,7 +82,8 @@ export class UploadQueue {
       log[failure instanceof HeldBack ? 'debug' : 'warn'](`local scan not uploaded: ${error}`);
       if (failure instanceof HopelessUpload) {
         await this.#drop(entry);
-        Object.assign(status, { phase: 'failed', message: error, error, finishedAt: new Date().toISOString() });
+        const ending = { phase: 'failed', message: failure.sentence, error, finishedAt: new Date().toISOString() };
+        Object.assign(status, ending);
       } else {
         const message = 'Safe scan is queued and will retry when Vextal is reachable';
         Object.assign(status, { phase: 'queued', message, error });
@@ -111,7 +113,7 @@ export class UploadQueue {
     return this.#around.onUploaded(source).then(completed, (failure): Ending => {
       const error = scrubLocalPathError(failure, source.root);
       this.#around.log.debug(`local knowledge refresh needs review: ${error}`);
-      return { phase: 'completed', message: 'Local scan completed; selected knowledge refresh needs review', error };
+      return { phase: 'completed', message: projectFailures.scannedWithoutDocuments, error };
     });
   }
 
@@ -128,6 +130,6 @@ function retryStatus({ sourceId, createdAt }: ScanQueueEntry): LocalSourceScanSt
 }
 
 function completed(toReview: number): Ending {
-  const review = `; ${toReview} selected knowledge ${toReview === 1 ? 'file' : 'files'} need review`;
-  return { phase: 'completed', message: `Local scan completed${toReview > 0 ? review : ''}` };
+  const review = { count: toReview, files: toReview === 1 ? 'file' : 'files' };
+  return { phase: 'completed', message: toReview > 0 ? documentsToReview.of(review) : 'Local scan completed' };
 }

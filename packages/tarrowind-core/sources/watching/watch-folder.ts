@@ -47,7 +47,7 @@ interface Seen {
 }
 
 /** Throws for a folder that is not there. Answers the function that ends the watch. */
-export function watchFolder(root: string, onChange: () => void, onFailure: (error: Error) => void): () => void {
+export function watchFolder(root: string, onChange: () => void, onFailure: (error: unknown) => void): () => void {
   const waiting = new Map<string, Seen>();
   let timer: NodeJS.Timeout | undefined;
 

@@ -9,7 +9,10 @@ import type {
   ProjectLinkTargets,
 } from '@tarrowind/shared/app-records/projects.ts';
 import type { WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { createAccountApiClient } from '../../account/account-clients.ts';
 import { openApiContext } from '../../account/api-context.ts';
@@ -24,9 +27,11 @@ const ROWS_AT_ONCE = 8;
 
 /** The user's accounts and projects beside the folders of this computer. Nothing is cached. */
 export class ProjectsFacade {
+  readonly #log: Logger;
   readonly #services: EngineServices;
 
-  constructor(services: EngineServices) {
+  constructor(log: Logger, services: EngineServices) {
+    this.#log = log;
     this.#services = services;
   }
 
@@ -37,7 +42,7 @@ export class ProjectsFacade {
       this.listAccountProjectCatalog().catch((error) => ({
         defaultAccountId: null,
         accounts: [],
-        catalogError: errorMessage(error),
+        catalogError: told(this.#log, 'projects not listed', error),
       })),
     ]);
     return { ...catalog, workspaces };
@@ -45,7 +50,7 @@ export class ProjectsFacade {
 
   async listAccountProjectCatalog(): Promise<AccountProjectCatalog> {
     const context = await openApiContext();
-    if (!context) throw new Error('Sign in to Vextal to load your Personal and Organization projects.');
+    if (!context) throw new Failure(projectFailures.signedOut);
     const me = await context.api.me();
     const localSources = this.#services.sources.coordinator.list();
     const accounts = await Promise.all(me.accounts.map((account) => readAccount(context.api, account, localSources)));
@@ -75,9 +80,11 @@ export class ProjectsFacade {
 
   async createSetupProject(accountId: string, projectName: string): Promise<CreatedProject> {
     const { accounts } = await this.listAccountProjectCatalog();
-    if (!accounts.some(({ id }) => id === accountId)) throw new Error('Choose an account you belong to.');
+    if (!accounts.some(({ id }) => id === accountId)) throw new Failure(projectFailures.accountNotYours);
     const name = projectName.trim();
-    if (name.length < 2 || name.length > 64) throw new Error('Project name must be 2–64 characters.');
+    if (name.length < 2 || name.length > 64) {
+      throw new Failure(projectFailures.nameLength, 'Project name must be 2–64 characters.');
+    }
     const api = await createAccountApiClient(accountId);
     return api.createProject({
       name,

@@ -1,15 +1,16 @@
 /** The checks on a folder that the user chose, made before anything is written. */
-import { realpath, stat } from 'node:fs/promises';
 import type { WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
+import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import type { Topology } from '../../services/workspaces.ts';
 
 /** The real path of a folder. A missing one fails with the file system's error. */
 export async function resolveWorkspaceDirectory(path: string): Promise<string> {
-  if (!isAbsolutePath(path)) throw new Error('Workspace root must be an absolute directory path.');
-  const folder = await realpath(path);
-  if (!(await stat(folder)).isDirectory()) throw new Error('Workspace root must be a directory.');
-  return folder;
+  if (!isAbsolutePath(path)) throw new Failure(UNEXPLAINED, 'Workspace root must be an absolute directory path.');
+  return realFolder(path);
 }
 
 /** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. */
@@ -27,7 +28,8 @@ export async function verifiedTopology(
 ): Promise<WorkspaceTopology> {
   const found = await topology.workspaceTopologyOf({ root: folder, project_id: null });
   if (found.git_topology !== 'unknown') return found;
-  throw new Error(
+  throw new Failure(
+    projectFailures.gitUnreadable,
     `Cannot safely ${action} ${folder}: its Git metadata is unreadable or malformed. Repair the .git metadata and try again.`,
   );
 }

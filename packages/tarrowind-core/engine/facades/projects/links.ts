@@ -1,6 +1,9 @@
 import { resolve } from 'node:path';
 import type { WorkspaceRecord, WorkspaceTopology } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
@@ -31,7 +34,7 @@ export class LinksFacade {
     const { registry, topology } = this.#workspaces;
     const { root, projects } = await this.#projects.listWorkspaceLinkTargets(folder);
     const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
-    if (!project) throw new Error('The selected project is not available to this Vextal account.');
+    if (!project) throw new Failure(projectFailures.projectNotYours);
     const family = await this.#workspaceRootsSharingOwner(await verifiedTopology(topology, root, 'link'));
 
     await writeWorkspaceBinding(root, {
@@ -49,7 +52,7 @@ export class LinksFacade {
     const place = await verifiedTopology(this.#workspaces.topology, root, 'unlink');
     const found = await findWorkspaceBinding(root);
     const bindingRoot = found && (await realpathOrResolved(found.workspaceRoot));
-    if (!bindingRoot || !samePath(bindingRoot, root)) throw new Error(whyNothingToUnlink(place, bindingRoot));
+    if (!bindingRoot || !samePath(bindingRoot, root)) throw nothingToUnlink(place, bindingRoot);
     const family = await this.#workspaceRootsSharingOwner(place);
 
     await clearWorkspaceBinding(root);
@@ -58,12 +61,8 @@ export class LinksFacade {
 
   async forgetMissingWorkspace(folder: string): Promise<void> {
     const root = resolve(folder);
-    if (!(await isMissing(root))) {
-      throw new Error('This workspace still exists. Tarrowind only forgets missing folders; no files were changed.');
-    }
-    if (!(await this.#workspaces.registry.forget(root))) {
-      throw new Error('This missing workspace is no longer in Tarrowind. Refresh Projects.');
-    }
+    if (!(await isMissing(root))) throw new Failure(projectFailures.folderStillThere);
+    if (!(await this.#workspaces.registry.forget(root))) throw new Failure(projectFailures.alreadyForgotten);
   }
 
   /** To be asked before the binding changes, since the binding decides who the owner is. */
@@ -81,17 +80,22 @@ export class LinksFacade {
       .resolveWorkspace(root)
       .catch((error) => this.#log.debug(`${change} ${root}; online resolve will retry later: ${errorMessage(error)}`));
     const record = registry.list().find((candidate) => samePath(candidate.root, root));
-    if (!record) throw new Error(`The workspace was ${change} but did not enter the registry.`);
+    if (!record) throw new Failure(UNEXPLAINED, `The workspace was ${change} but did not enter the registry.`);
     return record;
   }
 }
 
-function whyNothingToUnlink(place: WorkspaceTopology, bindingRoot: string | undefined): string {
+function nothingToUnlink(place: WorkspaceTopology, bindingRoot: string | undefined): Failure {
+  const { linkInherited, noLinkOfItsOwn } = projectFailures;
   if (place.is_git_worktree) {
-    return `This Git worktree inherits its Vextal project from ${place.owner_root}. Only a binding stored directly in this worktree can be removed here.`;
+    return new Failure(
+      linkInherited,
+      `This Git worktree inherits its Vextal project from ${place.owner_root}. Only a binding stored directly in this worktree can be removed here.`,
+    );
   }
-  if (bindingRoot) {
-    return `This workspace inherits its Vextal binding from ${bindingRoot}. Unlink that owner workspace instead.`;
-  }
-  return 'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.';
+  if (!bindingRoot) return new Failure(noLinkOfItsOwn);
+  return new Failure(
+    linkInherited,
+    `This workspace inherits its Vextal binding from ${bindingRoot}. Unlink that owner workspace instead.`,
+  );
 }

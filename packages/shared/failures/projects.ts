@@ -1,0 +1,48 @@
+import { sentences, template } from './sentence.ts';
+
+/** Why a folder cannot be linked, scanned or opened to the phone as the person asked. */
+export const projectFailures = sentences({
+  signedOut: 'Sign in to Vextal to load your Personal and Organization projects.',
+  noAccount: 'No account is available. Go back to sign in, or set up a project later.',
+  accountChanged: 'Your account changed during setup. Sign in again to continue.',
+  accountNotYours: 'Choose an account you belong to.',
+  nameLength: 'Enter a project name between 2 and 64 characters, then try again.',
+  projectNotYours: 'The selected project is not available to this Vextal account.',
+
+  folderGone: 'This folder is no longer there. Choose another one.',
+  folderTooBroad: 'This is your home folder or a folder above it. Choose a project folder inside it instead.',
+  gitUnreadable: 'This folder’s Git data can’t be read. Repair its .git folder, then try again.',
+  linkFileBlocked:
+    'Tarrowind keeps this folder’s project link in .vextal/config.json, but something else is in its place, such as a link. Move that away, then try again.',
+  linkInherited: 'This folder has its project from another folder. Unlink that one instead.',
+  noLinkOfItsOwn:
+    'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.',
+  folderStillThere: 'This workspace still exists. Tarrowind only forgets missing folders; no files were changed.',
+  alreadyForgotten: 'This missing workspace is no longer in Tarrowind. Refresh Projects.',
+
+  phoneUnavailable: 'Remote control is unavailable in this Tarrowind build.',
+  phoneSignedOut: 'Sign in to Vextal before enabling phone access.',
+  phoneOtherAccount:
+    'Phone access is not yet supported for a project owned by another account. Your local project link can stay unchanged.',
+  phoneNeedsLink: 'Link this exact folder to a project in your signed-in Vextal workspace first.',
+
+  sourcePreviewExpired: 'This preview has expired. Try again to prepare a fresh preview.',
+  sourcesSignedOut: 'Sign in to Vextal before linking a local source.',
+  sourceNotHere: 'This local source is not connected on this device.',
+  documentsSignedOut: 'Sign in to Vextal before syncing selected knowledge.',
+  documentNotOffered: 'One of these files is not in the latest scan. Scan the folder again, then choose your files.',
+
+  scanUnavailable: 'Local scanning is not available in this build.',
+  scanRunning: 'This local source is already being scanned.',
+  scansBusy: 'Two local scans are already running on this device. Try again shortly.',
+  notScanning: 'This local source is not currently scanning.',
+  scanLost: 'The prepared scan is gone. Scan again.',
+  scanTooLarge: 'This folder’s scan is too large for Vextal. Add a smaller folder inside it instead.',
+  scanRefused: 'Vextal didn’t accept this folder’s scan. Update Tarrowind if an update is available, then scan again.',
+  scannedWithoutDocuments: 'Local scan completed; selected knowledge refresh needs review',
+});
+
+export const documentsToReview = template('Local scan completed; {count} selected knowledge {files} need review', {
+  count: '\\d+',
+  files: 'files?',
+});

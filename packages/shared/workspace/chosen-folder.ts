@@ -1,0 +1,20 @@
+import { realpath, stat } from 'node:fs/promises';
+import { errorCode, errorMessage } from '../errors.ts';
+import { Failure } from '../failures/failure.ts';
+import { projectFailures } from '../failures/projects.ts';
+
+/**
+ * The real path of a folder that the person chose. A missing one fails with the file system's message.
+ *
+ * @param what it is chosen for, as the failure's message names it
+ */
+export async function realFolder(path: string, what = 'Workspace root'): Promise<string> {
+  const folder = await realpath(path).catch((cause) => {
+    const isGone = errorCode(cause) === 'ENOENT' || errorCode(cause) === 'ENOTDIR';
+    throw isGone ? new Failure(projectFailures.folderGone, errorMessage(cause), { cause }) : cause;
+  });
+  if (!(await stat(folder)).isDirectory()) {
+    throw new Failure(projectFailures.folderGone, `${what} must be a directory.`);
+  }
+  return folder;
+}

@@ -13,7 +13,7 @@ export const projectFailures = sentences({
   folderTooBroad: 'This is your home folder or a folder above it. Choose a project folder inside it instead.',
   gitUnreadable: 'This folder’s Git data can’t be read. Repair its .git folder, then try again.',
   linkFileBlocked:
-    'Tarrowind keeps this folder’s project link in .vextal/config.json, but something else is in its place, such as a link. Move that away, then try again.',
+    'Tarrowind keeps this folder’s project link in .vextal/config.json, but something else is in its place. Move .vextal away, then try again.',
   linkInherited: 'This folder has its project from another folder. Unlink that one instead.',
   noLinkOfItsOwn:
     'This workspace has no direct local Vextal binding to remove. Automatic project resolution is not changed by unlink.',

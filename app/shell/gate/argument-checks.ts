@@ -2,6 +2,7 @@
 
 import type { RememberRequest } from '@tarrowind/shared/app-records/remember.ts';
 import { codingAgentIds, codingCliIds } from '@tarrowind/shared/coding-agents.ts';
+import { copyFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -49,8 +50,8 @@ export function requireDocumentSelection(value: unknown): string[] {
 }
 
 export function requireTextToCopy(value: unknown): string {
-  if (typeof value !== 'string' || value.trim() === '') refuse('There is nothing to copy.');
-  if (value.length > MAX_COPIED_LENGTH) refuse('This answer is too long to copy. Open the task to read it instead.');
+  if (typeof value !== 'string' || value.trim() === '') refuse(copyFailures.nothing);
+  if (value.length > MAX_COPIED_LENGTH) refuse(copyFailures.tooLong);
   return value;
 }
 

@@ -1,7 +1,8 @@
 /** Gives the failures of preparing a task's context a code, so that each has its sentence. */
+
+import { type ContextStage, inventoryFailureMessages, resolverFailureMessages } from '../failures/task-context.ts';
 import { isKeyOf } from '../json.ts';
 import { codedError, failureFacts, hasKnownMessage, isStatusBetween, nativeStatusError } from './errors.ts';
-import { type ContextStage, inventoryFailureMessages, resolverFailureMessages } from './failure-texts.ts';
 
 type ResolverReason = keyof typeof resolverFailureMessages;
 

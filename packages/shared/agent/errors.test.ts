@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { statusMessages, taskFailures } from '../failures/tasks.ts';
 import type { ServiceResponse } from '../network/service-fetch.ts';
 import { contextStageError, resolverFailure } from './context-failures.ts';
 import { codedError, nativeErrorMessage } from './errors.ts';
-import { fallbackMessage, otherStatusMessage } from './failure-texts.ts';
 import { nativeHttpFailure } from './http-failures.ts';
 import { nativeRequestTimeoutMs, nativeResponseLimitBytes, readNativeJson } from './reply-reader.ts';
 
@@ -79,7 +79,7 @@ test.each([
     { status: 502 },
     'Task context could not be prepared (hosted context resolution; HTTP 502). Refresh the project and try again.',
   ],
-  ['resolve', { status: 302 }, otherStatusMessage],
+  ['resolve', { status: 302 }, statusMessages.other],
   [
     'usage',
     new Error('sk-secret'),
@@ -107,5 +107,5 @@ test('what is not known is told without a word of its own', () => {
     codedError('constructor', 'sk-secret'),
     { code: 'NATIVE_CONTEXT_HTTP', stage: 'nowhere' },
   ];
-  expect(new Set(unknown.map(nativeErrorMessage))).toEqual(new Set([fallbackMessage]));
+  expect(new Set(unknown.map(nativeErrorMessage))).toEqual(new Set([taskFailures.unexplained]));
 });

@@ -1,16 +1,21 @@
 /** The coded failures of the local agent's work, and the one sentence in which each is told. */
-import { codingAgentNames } from '../coding-agents.ts';
-import { fieldsOf, isKeyOf } from '../json.ts';
+import { UNEXPLAINED } from '../failures/app.ts';
+import { sentenceOf } from '../failures/failure.ts';
+import type { Sentence } from '../failures/sentence.ts';
 import {
+  contextFailures,
   contextStageLabels,
-  fallbackMessage,
   inventoryFailureMessages,
+  resolverFailureMessages,
+} from '../failures/task-context.ts';
+import {
   type NativeCode,
   nativeCodeMessages,
-  otherStatusMessage,
-  resolverFailureMessages,
+  signInRefusals,
   statusMessages,
-} from './failure-texts.ts';
+  taskFailures,
+} from '../failures/tasks.ts';
+import { fieldsOf, isKeyOf } from '../json.ts';
 
 export type CodedError = Error & { code: string };
 
@@ -25,9 +30,6 @@ export interface FailureFacts {
   provider?: unknown;
 }
 
-const KEEP_TASK = 'Keep this task for reconciliation; do not repeat it as a new task.';
-const REFRESH = 'Refresh the project and try again.';
-
 export function failureFacts(failure: unknown): FailureFacts {
   return fieldsOf(failure);
 }
@@ -41,32 +43,44 @@ export function nativeCodeError(code: NativeCode): CodedError {
 }
 
 export function nativeStatusError(status: number): Error & { status: number } {
-  return Object.assign(new Error(statusMessages[status] ?? otherStatusMessage), { status });
+  return Object.assign(new Error(messageOfStatus(status)), { status });
 }
 
 export function isStatusBetween(status: unknown, lowest: number, highest: number): status is number {
   return typeof status === 'number' && Number.isInteger(status) && status >= lowest && status <= highest;
 }
 
-export function cliSignInRefusedMessage(provider: unknown): string {
-  const name = isKeyOf(codingAgentNames, provider) ? codingAgentNames[provider] : 'The coding agent';
-  return `${name}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. Edit this agent in Agents and choose Sign in, then start a new task.`;
+export function cliSignInRefusedMessage(provider: unknown): Sentence {
+  return isKeyOf(signInRefusals, provider) ? signInRefusals[provider] : signInRefusals.other;
 }
 
-/** One fixed sentence for any failure. The failure's own message is never used: it may quote a key or a path. */
-export function nativeErrorMessage(failure: unknown): string {
-  const facts = failureFacts(failure);
-  return (
-    messageOfCode(facts) ??
-    (typeof facts.status === 'number' ? nativeStatusError(facts.status).message : fallbackMessage)
-  );
+/** One sentence of the app's own for any failure. The failure's message is never used: it may quote a key or a path. */
+export function nativeErrorMessage(failure: unknown): Sentence {
+  return knownMessage(failure) ?? messageOfCause(failure) ?? taskFailures.unexplained;
 }
 
+/** Whether the failure is one of the agent's work, which has its own sentence for it. */
 export function hasKnownMessage(failure: unknown): boolean {
-  return nativeErrorMessage(failure) !== fallbackMessage;
+  return knownMessage(failure) !== undefined;
 }
 
-function messageOfCode(facts: FailureFacts): string | undefined {
+function knownMessage(failure: unknown): Sentence | undefined {
+  const facts = failureFacts(failure);
+  return messageOfCode(facts) ?? (typeof facts.status === 'number' ? messageOfStatus(facts.status) : undefined);
+}
+
+/** For what may befall any work, such as a full disk. */
+function messageOfCause(failure: unknown): Sentence | undefined {
+  const sentence = sentenceOf(failure);
+  return sentence === UNEXPLAINED ? undefined : sentence;
+}
+
+function messageOfStatus(status: number): Sentence {
+  const known: Partial<Record<number, Sentence>> = statusMessages;
+  return known[status] ?? statusMessages.other;
+}
+
+function messageOfCode(facts: FailureFacts): Sentence | undefined {
   const { code, reason } = facts;
   if (isKeyOf(nativeCodeMessages, code)) return nativeCodeMessages[code];
   if (code === 'NATIVE_CLI_SIGN_IN') return cliSignInRefusedMessage(facts.provider);
@@ -77,23 +91,21 @@ function messageOfCode(facts: FailureFacts): string | undefined {
   return messageOfStage(facts);
 }
 
-function messageOfStage({ code, stage, reason, status }: FailureFacts): string | undefined {
+function messageOfStage({ code, stage, reason, status }: FailureFacts): Sentence | undefined {
   if (!isKeyOf(contextStageLabels, stage)) return undefined;
   const label = contextStageLabels[stage];
+  const isUsage = stage === 'usage';
   const failedWith = (...details: string[]) =>
-    stage === 'usage'
-      ? `Task usage could not be confirmed${details.length > 0 ? ` (${details.join('; ')})` : ''}. ${KEEP_TASK}`
-      : `Task context could not be prepared (${[label, ...details].join('; ')}). ${REFRESH}`;
+    isUsage
+      ? contextFailures.usageUnconfirmed.of({ details: details.length > 0 ? ` (${details.join('; ')})` : '' })
+      : contextFailures.notPrepared.of({ details: [label, ...details].join('; ') });
 
-  if (code === 'NATIVE_CONTEXT_TIMEOUT') {
-    return stage === 'usage'
-      ? `Task usage reporting timed out. ${KEEP_TASK}`
-      : `Task context timed out (${label}). ${REFRESH}`;
-  }
+  if (code === 'NATIVE_CONTEXT_TIMEOUT')
+    return isUsage ? taskFailures.usageTimedOut : contextFailures.timedOut.of({ stage: label });
   if (code === 'NATIVE_CONTEXT_PREFLIGHT') return failedWith();
   if (!isStatusBetween(status, 400, 599)) return undefined;
   if (code === 'NATIVE_CONTEXT_HTTP') return failedWith(`HTTP ${status}`);
-  const isReceipt = code === 'NATIVE_CONTEXT_INVENTORY' && (stage === 'usage' || stage === 'admission');
+  const isReceipt = code === 'NATIVE_CONTEXT_INVENTORY' && (isUsage || stage === 'admission');
   return isReceipt && isKeyOf(inventoryFailureMessages, reason) ? failedWith(`HTTP ${status}`, reason) : undefined;
 }
 

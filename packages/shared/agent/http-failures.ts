@@ -1,7 +1,7 @@
+import { inventoryFailureMessages } from '../failures/task-context.ts';
 import { fieldsOf, isKeyOf, isRecord } from '../json.ts';
 import type { ServiceResponse } from '../network/service-fetch.ts';
 import { codedError, nativeCodeError, nativeStatusError } from './errors.ts';
-import { inventoryFailureMessages } from './failure-texts.ts';
 import { isSessionPath, readNativeJson } from './reply-reader.ts';
 
 const REFUSAL_LIMIT = 16_384;

@@ -1,18 +1,39 @@
 /** Knows every text in which the app tells of a failure. A window shows nothing else. */
 import { appFailures } from './app.ts';
+import { creditRefusals, creditStops, creditTexts } from './credit.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { memoryFailures } from './memory.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import type { Sentence, Template } from './sentence.ts';
+import { contextFailures, inventoryFailureMessages, resolverFailureMessages } from './task-context.ts';
+import {
+  copyFailures,
+  modelFailures,
+  nativeCodeMessages,
+  signInRefusals,
+  statusMessages,
+  taskFailures,
+} from './tasks.ts';
 
-export const fixedSentences: ReadonlySet<string> = new Set(
-  [appFailures, hostCodeMessages, memoryFailures, projectFailures].flatMap((table): string[] => Object.values(table)),
-);
+const tables = [
+  appFailures,
+  hostCodeMessages,
+  memoryFailures,
+  projectFailures,
+  ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
+  ...[inventoryFailureMessages, resolverFailureMessages],
+  ...[creditRefusals, creditTexts],
+];
+export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table): string[] => Object.values(table)));
 
-const templates: Template<never>[] = [documentsToReview];
+const templates: Template<never>[] = [
+  documentsToReview,
+  ...Object.values(contextFailures),
+  ...Object.values(creditStops),
+];
 const varied = new RegExp(`^(?:${templates.map(({ source }) => source).join('|')})$`);
 
 /** Whether the text is, whole, one of the app's sentences about a failure. `UNEXPLAINED` is none: it tells nothing. */
 export function isOwnSentence(text: string): text is Sentence {
-  return fixedSentences.has(text) || (templates.length > 0 && varied.test(text));
+  return fixedSentences.has(text) || varied.test(text);
 }

@@ -14,6 +14,7 @@ test.each([
   ['its cause', wrapped(wrapped(system('EACCES'))), appFailures.notPermitted],
   ['nothing, when nobody explains it', wrapped(new Error('network')), UNEXPLAINED],
   ['nothing, when a file is missing, which may be any', system('ENOENT'), undefined],
+  ['nothing, when its code is a foreign word', system('constructor'), undefined],
   ['nothing, when it is no failure', { message: 'network', code: 'ENOSPC' }, undefined],
 ])('a failure is told by %s', (_what, failure, sentence) => {
   expect(sentenceOf(failure)).toBe(sentence);

@@ -1,3 +1,4 @@
+import { isKeyOf } from '../json.ts';
 import { appFailures, UNEXPLAINED } from './app.ts';
 import type { Sentence } from './sentence.ts';
 
@@ -17,7 +18,7 @@ export class Failure extends Error {
   }
 }
 
-const OF_SYSTEM: Partial<Record<string, Sentence>> = {
+const OF_SYSTEM = {
   EACCES: appFailures.notPermitted,
   EPERM: appFailures.notPermitted,
   EROFS: appFailures.notPermitted,
@@ -28,6 +29,7 @@ const OF_SYSTEM: Partial<Record<string, Sentence>> = {
 /** What a person may be told of whatever was thrown. Its words never count; a foreign program's are left to the windows. */
 export function sentenceOf(failure: unknown): Sentence | undefined {
   if (!(failure instanceof Error)) return undefined;
-  if (!(failure instanceof Failure)) return 'code' in failure ? OF_SYSTEM[String(failure.code)] : undefined;
+  if (!(failure instanceof Failure))
+    return 'code' in failure && isKeyOf(OF_SYSTEM, failure.code) ? OF_SYSTEM[failure.code] : undefined;
   return failure.sentence === UNEXPLAINED ? (sentenceOf(failure.cause) ?? UNEXPLAINED) : failure.sentence;
 }

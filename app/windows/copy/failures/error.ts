@@ -3,12 +3,16 @@ import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import {
+  copyFailures,
+  modelFailures,
+  nativeCodeMessages,
+  signInRefusals,
+  taskFailures,
+} from '@tarrowind/shared/failures/tasks.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { rowOf } from '../row-of.ts';
-import { isCreditMessage } from './credit.ts';
 import { adviceFor } from './families.ts';
-import { localTaskMessages, nativeMessages, resolverMessages, runtimeMessages } from './sentences.ts';
-import { isTaskContextMessage } from './task-context.ts';
 
 export interface ErrorOptions {
   /** The sentence for a failure that is not recognised. */
@@ -18,6 +22,17 @@ export interface ErrorOptions {
   /** A machine code that the caller already has, such as a blocked plan's. */
   code?: string | undefined;
 }
+
+/** The way from the main process may put a prefix in front of a message, which ends in "Error: ". */
+const thrownMessages = [deviceCodeMessages, memoryFailures, nativeCodeMessages, signInRefusals, modelFailures]
+  .flatMap((table): string[] => Object.values(table))
+  .concat(taskFailures.cliStopUnconfirmed);
+
+/** Of drafts, continued conversations and copied answers: known behind any prefix. */
+const localTaskMessages = Object.entries(hostCodeMessages)
+  .filter(([code]) => /^NATIVE_(?:VIEW|CONTINUATION)_/.test(code))
+  .map(([, sentence]): string => sentence)
+  .concat(Object.values(copyFailures));
 
 const codeSuffix = / \[((?:NATIVE|TARROWIND)_[A-Z0-9_]{1,80})\]$/;
 
@@ -54,20 +69,9 @@ function messageOf(detail: unknown): string {
 }
 
 function ownSentenceIn(text: string): string | undefined {
-  const isWhole =
-    isOwnSentence(text) ||
-    resolverMessages.includes(text) ||
-    nativeMessages.includes(text) ||
-    isCreditMessage(text) ||
-    isTaskContextMessage(text);
-  if (isWhole) return text;
-
-  // The way from the main process may put a prefix in front of a message.
-  const wasThrown = (sentence: string) => text === sentence || text.endsWith(`Error: ${sentence}`);
+  if (isOwnSentence(text)) return text;
   return (
-    Object.values(deviceCodeMessages).find(wasThrown) ??
-    runtimeMessages.find(wasThrown) ??
-    Object.values(memoryFailures).find(wasThrown) ??
+    thrownMessages.find((sentence) => text.endsWith(`Error: ${sentence}`)) ??
     localTaskMessages.find((sentence) => text.endsWith(sentence))
   );
 }

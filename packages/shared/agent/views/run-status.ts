@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { closed, SafeCount } from '../../contracts/fields.ts';
 import type { ACCESS_CHANGES, GUARD_LIMITS, STOP_REASONS } from '../../contracts/workflows/roles/activity.ts';
+import type { Sentence } from '../../failures/sentence.ts';
 import type { CliExecution, RunState, TaskModel } from './agents.ts';
 import type { RunBudget } from './models.ts';
 
@@ -101,7 +102,7 @@ export interface CreditUsageView {
   disclosure: string;
   chargedUsd: number;
   uncertainCalls: number;
-  notice?: string;
+  notice?: Sentence;
 }
 
 export interface CodingCommandView {
@@ -136,7 +137,7 @@ export interface RunSnapshot {
   state: RunState;
   text: string;
   results: RunResult[];
-  error?: string;
+  error?: Sentence;
   stopCause?: RunStopCause;
   guardNotices?: GuardNotice[];
   routing?: FallbackRouting;

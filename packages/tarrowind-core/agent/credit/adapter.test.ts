@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CreditUsageView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { creditTexts } from '@tarrowind/shared/failures/credit.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { apiCaller } from '@tarrowind/stand-ins/service/testing/api-caller.ts';
@@ -14,7 +15,6 @@ import { memoryVault } from '../testing/memory-vault.ts';
 import { type CreditCallContext, createCreditAdapter } from './adapter.ts';
 import { reconcileCreditRecords } from './reconcile.ts';
 import { type CreditTaskHost, listCreditRecords } from './records.ts';
-import { creditRetry } from './texts.ts';
 
 const CALL = { invocationId: 'run:invocation:1' };
 const UUID = invocationUuid(CALL.invocationId);
@@ -187,7 +187,7 @@ test('a charge that stays held is asked for six times, and later twice a minute 
   checkedAt.set(UUID, Date.now() - 30_000);
   await reconcileCreditRecords(host, sessionId, checkedAt);
   expect(task.views.at(-1)).toMatchObject({ chargedUsd: row?.actual_usd, uncertainCalls: 0 });
-  expect(credit.unconfirmed()).toBe(creditRetry);
+  expect(credit.unconfirmed()).toBe(creditTexts.retry);
 });
 
 test('a call whose record was lost counts as sent, even while nothing can be written', async () => {

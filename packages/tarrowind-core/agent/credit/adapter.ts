@@ -1,4 +1,6 @@
 /** A provider whose calls go through the service's credit gateway, and the account of what they cost. */
+import { creditStops, creditTexts } from '@tarrowind/shared/failures/credit.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { createProviderAdapter } from '../providers/adapter.ts';
 import type { ProviderAdapter } from '../providers/contract.ts';
 import { AgentProviderError } from '../providers/provider-error.ts';
@@ -9,7 +11,7 @@ import { type CreditCallContext, GatewayCall } from './gateway-call.ts';
 import { creditStopMessage } from './notices.ts';
 import { reconcileCreditRecord } from './reconcile.ts';
 import { type CreditTaskHost, listCreditRecords } from './records.ts';
-import { creditError, creditNotSwitched, creditRetry } from './texts.ts';
+import { creditError } from './texts.ts';
 
 export type { CreditCallContext };
 
@@ -21,9 +23,9 @@ export interface CreditAdapter {
   /** The charge of a call that has ended. Null when it was never sent, or refused. */
   charge(report: { invocationId: string }): Promise<CreditRecord | null>;
   /** Why the task stops, for a call that a restart left pending. */
-  interrupted(operationId: string): Promise<string>;
+  interrupted(operationId: string): Promise<Sentence>;
   /** The same for a charge that the service does not confirm. */
-  unconfirmed(): string;
+  unconfirmed(): Sentence;
 }
 
 export function createCreditAdapter(host: CreditTaskHost, context: CreditCallContext): CreditAdapter {
@@ -61,22 +63,16 @@ export function createCreditAdapter(host: CreditTaskHost, context: CreditCallCon
       await reconcileCreditRecord(host, sessionId, invocationId).catch(() => {});
       return creditStopMessage({ kind: 'interrupted', invocationId }, await listCreditRecords(host));
     },
-    unconfirmed: () => host.notice() ?? creditRetry,
+    unconfirmed: () => host.notice() ?? creditTexts.retry,
   };
 }
 
 function reportFailure(context: CreditCallContext, { dispatched, uuid }: GatewayCall, error: unknown): void {
   const status = error instanceof AgentProviderError ? error.status : undefined;
   if (!dispatched) {
-    context.failed(
-      `This credit-funded model call was not sent, and nothing was charged for it.${creditNotSwitched}`,
-      error,
-    );
+    context.failed(creditTexts.unsent, error);
   } else if (status !== undefined) {
-    context.failed(
-      `The model provider did not complete this credit-funded call (HTTP ${status}). ${creditRetry}`,
-      error,
-    );
+    context.failed(creditStops.failed.of({ status }), error);
   } else {
     context.failed(creditStopMessage({ kind: 'cut_off', invocationId: uuid }, []), error, uuid);
   }

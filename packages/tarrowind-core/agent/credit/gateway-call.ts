@@ -1,4 +1,5 @@
 /** One model call through the credit gateway: recorded first, and sent at most once. */
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import type { ServiceRequest, ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
@@ -27,8 +28,8 @@ export interface CreditCallContext {
   /** Has the service admit the turn. It gets the run loop's id of the call. */
   admit(invocationId: string): Promise<unknown>;
   /** Both say why the task stops. `failed` names the call when its reply was cut off. */
-  refused(message: string, costLimit: boolean): void;
-  failed(message: string, error: unknown, invocationId?: string): void;
+  refused(message: Sentence, costLimit: boolean): void;
+  failed(message: Sentence, error: unknown, invocationId?: string): void;
 }
 
 export class GatewayCall {

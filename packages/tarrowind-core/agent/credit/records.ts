@@ -1,5 +1,6 @@
 /** A task's credit records. Each is made once, before its call is sent, so that no call is ever paid for twice. */
 import type { CreditUsageView } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { CreditGateway } from '../../engine/identity/folder-identity.ts';
 import type { AgentStore } from '../store/agent-store.ts';
 import { type CreditRecord, dispatchedRecord } from './call-state.ts';
@@ -20,7 +21,7 @@ export interface CreditTaskHost {
   /** Fails when the capture mode forbids writing. */
   assertWritable(): void;
   setSummary(view: CreditUsageView, records: CreditRecord[]): void;
-  notice(): string | undefined;
+  notice(): Sentence | undefined;
   gateway(): Promise<CreditGateway | undefined>;
   /** The waits between two looks at a call whose credit is still held. */
   inspectDelaysMs: readonly number[];

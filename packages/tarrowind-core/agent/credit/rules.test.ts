@@ -1,10 +1,10 @@
+import { creditTexts } from '@tarrowind/shared/failures/credit.ts';
 import { expect, test } from 'vitest';
 import { type CreditRecord, dispatchedRecord } from './call-state.ts';
 import { parseCreditCatalogue } from './catalogue.ts';
 import { creditModelRequest } from './gateway-request.ts';
 import { creditStopMessage, creditUsageView } from './notices.ts';
 import { creditRefusal } from './refusals.ts';
-import { creditRetry } from './texts.ts';
 
 test('the catalogue keeps each priced Anthropic model once', () => {
   const model = { provider: 'anthropic', registry_id: 'a', price_input_1k: 0.003, price_output_1k: '0.015' };
@@ -62,7 +62,7 @@ test('lost replies and open charges are told, but not the call in progress', () 
   expect(creditUsageView(records, 'now')).toMatchObject({
     chargedUsd: 0.5,
     uncertainCalls: 2,
-    notice: `The reply to one model call this task sent was lost before the task received it. Vextal still charged for it. Vextal has not confirmed the charge for 2 model calls this task sent. The credit set aside for them stays unavailable until Vextal confirms or releases it. ${creditRetry}`,
+    notice: `The reply to one model call this task sent was lost before the task received it. Vextal still charged for it. Vextal has not confirmed the charge for 2 model calls this task sent. The credit set aside for them stays unavailable until Vextal confirms or releases it. ${creditTexts.retry}`,
   });
 });
 
@@ -72,5 +72,7 @@ test.each([
   ['unconfirmed', { state: 'held' }, 'until Vextal confirms or releases it.'],
   ['unconfirmed', { state: 'released' }, 'when this task stopped. Vextal did not charge for it.'],
 ] as const)('the text of a stop (%s) follows the charge (%o)', (kind, changes, words) => {
-  expect(creditStopMessage({ kind, invocationId: 'a' }, [record('a', changes)])).toContain(`${words} ${creditRetry}`);
+  expect(creditStopMessage({ kind, invocationId: 'a' }, [record('a', changes)])).toContain(
+    `${words} ${creditTexts.retry}`,
+  );
 });

@@ -20,11 +20,6 @@ export const creditFundingTexts = Object.freeze({
   ].join('\n\n'),
 });
 
-export const creditNotSent = ' The call was not sent and nothing was charged for it.';
-export const creditNotSwitched = ' Vextal did not switch this task to another way of paying.';
-export const creditRetry =
-  'This call will not be sent again. Running the task again makes a new call, and that new call is charged separately.';
-
 export type CreditErrorCode = Extract<keyof typeof agentCodeMessages, `NATIVE_CREDIT_${string}`>;
 
 export function creditError(code: CreditErrorCode): Error {

@@ -1,5 +1,5 @@
 /** Reads chosen documents from the service, to prove that each is the task's own and the version that was chosen. */
-import type { ContextStage } from '@tarrowind/shared/agent/failure-texts.ts';
+import type { ContextStage } from '@tarrowind/shared/failures/task-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { ServiceDocument } from '../../engine/api/operations/documents.ts';
 import { type ContextDocument, type ContextKind, MAX_CONTEXT_BYTES } from './context-document.ts';

@@ -1,5 +1,6 @@
 /** Every way in which a run ends short of its answer. */
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
+import { modelFailures } from '@tarrowind/shared/failures/tasks.ts';
 import type { RunGuardEvent, TurnFailure } from './outcomes.ts';
 
 export interface Ending extends Pick<RunResult, 'status' | 'turnFailure' | 'toolFailure'> {
@@ -103,11 +104,8 @@ export function keptCallingWrongly(tool: string, count: number): Ending {
   };
 }
 
-export const REPEATED_TOOLS_REASON =
-  'The model repeated the same tool requests with unchanged results four times. Review the saved results and adjust the task before starting again.';
-
 export function keptRepeating(count: number): Ending {
-  return { status: 'needs_attention', reason: REPEATED_TOOLS_REASON, guard: { kind: 'repeated_tools', count } };
+  return { status: 'needs_attention', reason: modelFailures.repeatedTools, guard: { kind: 'repeated_tools', count } };
 }
 
 /** The step's result. Its failure ends the run in this way, or as cancelled if that is why it failed. */

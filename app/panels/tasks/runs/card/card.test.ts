@@ -1,4 +1,5 @@
 import type { GuardNotice, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { expect, test } from 'vitest';
 import { SHOP } from '../../../testing/records.ts';
 import { openTask, savedFile, TASK } from '../../testing/open-tasks.ts';
@@ -17,10 +18,10 @@ test('guard notices stand open while the task runs, and fold under the reason on
   expect([notices.length, notices[0]]).toEqual([8, expect.stringMatching(/: 81% of .* · 2:05\sPM$/)]);
   expect(await card.innerText()).not.toContain('Why it stopped');
 
-  await poll({ ...stopped, state: 'limited', error: 'raw words of the host' });
+  await poll({ ...stopped, state: 'limited', error: taskFailures.didNotComplete });
   expect(await card.innerText()).toMatch(/Why it stopped: The task reached its cost limit.*\s+8 guard notices/);
   expect(await card.getByRole('listitem').count()).toBe(0);
-  expect(await alerts()).toEqual(['This task needs attention. Check its connection and limits.']);
+  expect(await alerts()).toEqual([taskFailures.didNotComplete]);
 });
 
 test('what the reader has unfolded stays so through the polls', async () => {

@@ -1,3 +1,4 @@
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
@@ -172,7 +173,8 @@ function assertGoing(run: NativeRun): void {
 }
 
 function changed(nativeAccessChange: 'project_boundary' | 'signed_out'): Error {
-  return Object.assign(new Error('Execution identity or workspace changed'), { nativeAccessChange });
+  const code = nativeAccessChange === 'signed_out' ? 'NATIVE_SIGN_IN_REQUIRED' : 'NATIVE_PROJECT_CONFLICT';
+  return Object.assign(codedError(code, 'Execution identity or workspace changed'), { nativeAccessChange });
 }
 
 /** Without a duration, the check was shared. */

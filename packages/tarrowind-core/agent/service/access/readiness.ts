@@ -1,6 +1,6 @@
 import { failureFacts, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
-import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from './ground.ts';

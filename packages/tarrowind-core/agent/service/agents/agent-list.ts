@@ -1,4 +1,3 @@
-import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
 import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type {
   CliStatus,
@@ -6,6 +5,7 @@ import type {
   LocalAgentDefinition,
   LocalAgentList,
 } from '@tarrowind/shared/agent/views/agents.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';

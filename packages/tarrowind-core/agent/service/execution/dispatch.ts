@@ -1,6 +1,7 @@
-import { isContextChanged, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
@@ -99,7 +100,10 @@ export class Dispatcher {
       );
     await this.releaseUnusedReservation(run);
     snapshot.state = isStopped(run) ? 'aborted' : 'error';
-    snapshot.error = nativeErrorMessage(attempt.captureSuspended ? nativeCodeError('NATIVE_PRIVATE_MODE') : failure);
+    // After a stop, a failure is only its echo.
+    if (attempt.captureSuspended) snapshot.error = nativeCodeMessages.NATIVE_PRIVATE_MODE;
+    else if (isStopped(run)) delete snapshot.error;
+    else snapshot.error = nativeErrorMessage(failure);
     if (!isStopped(run) && isContextChanged(failure)) snapshot.stopCause = { reason: 'context_changed' };
     else delete snapshot.stopCause;
     settleHostStop(run);

@@ -2,11 +2,11 @@
 
 import type { RunResult } from '@tarrowind/shared/agent/views/run-status.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { invocationUuid, sameRecord } from '../../records/digests.ts';
 import { displayText, isClipped } from '../../records/run-display.ts';
-import { didNotCompleteText } from '../../records/stop-texts.ts';
 import { ENDINGS } from '../../run-loop/endings.ts';
 import type { TurnReport } from '../../run-loop/outcomes.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
@@ -107,7 +107,7 @@ function cutAnswerOf(run: SavedRun): RunResult | undefined {
     !run.request.allowMemoryWrites &&
     !run.pendingMemories?.length &&
     !run.usageStopRequested;
-  if (!isPlain || state !== 'limited' || error !== didNotCompleteText || !result || results.length > 1)
+  if (!isPlain || state !== 'limited' || error !== taskFailures.didNotComplete || !result || results.length > 1)
     return undefined;
   const isCut = result.status === 'limited' && result.reason === ENDINGS.outputLimit.reason && result.turns >= 1;
   return isCut && result.text !== '' && !isClipped(result.text) && run.childIds.includes(result.runId)

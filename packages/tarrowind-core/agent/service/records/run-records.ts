@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { type CodedError, codedError } from '@tarrowind/shared/agent/errors.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { clipForDisplay, displayText } from '../../records/run-display.ts';
 import { assertCaptureWritable } from '../access/capture-policy.ts';
@@ -93,7 +94,7 @@ export class RunRecords {
     if (isUnderWay(run.snapshot)) {
       if (run.workflowBinding && run.workflowWait) run.workflowInterrupted = true;
       run.snapshot.state = 'needs_attention';
-      run.snapshot.error = 'Execution was interrupted. Resume this run to reconcile durable operations.';
+      run.snapshot.error = taskFailures.interrupted;
       await this.save(run);
     }
     this.#ground.runs.add(run);

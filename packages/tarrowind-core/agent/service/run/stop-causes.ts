@@ -1,7 +1,7 @@
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { repeatedExchangeMessage } from '../../records/stop-texts.ts';
 import { isStopped, type NativeRun } from './run.ts';
 
 const PROJECT_CODES = new Set<unknown>([
@@ -31,7 +31,9 @@ export function settleHostStop(run: NativeRun): void {
   const { snapshot, attempt } = run;
   if (snapshot.state === 'completed') return;
   if (attempt.guardStop && isStopped(run)) {
-    Object.assign(snapshot, { state: 'limited', error: repeatedExchangeMessage, stopCause: attempt.guardStop });
+    snapshot.state = 'limited';
+    snapshot.error = taskFailures.repeatedExchange;
+    snapshot.stopCause = attempt.guardStop;
   } else if (attempt.accessCause && !attempt.captureSuspended) {
     snapshot.stopCause ??= attempt.accessCause;
   }

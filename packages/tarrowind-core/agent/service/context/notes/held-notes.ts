@@ -1,3 +1,4 @@
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { isVersionNumber } from '../../../run-context/reply-checks.ts';
@@ -21,8 +22,7 @@ type HeldNote = PendingMemory & { documentId: string };
 
 /** The notes of a run without a local agent wait in the project's inbox, and its completion releases them. */
 export class HeldNotes implements NoteKeeper {
-  readonly unconfirmedText =
-    'The task finished, but releasing its pending Vextal notes could not be confirmed. They remain pending in the project inbox; review them there before repeating this task.';
+  readonly unconfirmedText = taskFailures.notesUnreleased;
   readonly #records: RunRecords;
   readonly #authority: LiveAuthority;
 

@@ -1,4 +1,5 @@
 /** A run's list of notes, whichever way they are saved, and what its snapshot shows of them. */
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { invocationUuid } from '../../../records/digests.ts';
 import { ToolRefusal } from '../../../run-loop/tool.ts';
 import type { NativeRun, PendingMemory } from '../../run/run.ts';
@@ -15,7 +16,7 @@ const MAX_NOTES = 8;
 /** One of the two ways from a task's note to the project's memory. */
 export interface NoteKeeper {
   /** What the user reads when `settle` fails. */
-  readonly unconfirmedText: string;
+  readonly unconfirmedText: Sentence;
   /** Takes the note during the task, and gives the tool's answer. */
   take(run: NativeRun, note: Note): Promise<unknown>;
   /** After the task has completed. A note whose last step has an unknown outcome is never tried again. */

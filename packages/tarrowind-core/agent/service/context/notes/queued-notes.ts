@@ -1,3 +1,4 @@
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { isVersionNumber } from '../../../run-context/reply-checks.ts';
 import { ToolRefusal } from '../../../run-loop/tool.ts';
@@ -19,8 +20,7 @@ import {
 
 /** A local agent's notes wait on this computer, and reach the service only when its task has completed. */
 export class QueuedNotes implements NoteKeeper {
-  readonly unconfirmedText =
-    'The task finished, but saving its Vextal memory could not be confirmed. Review the saved notes before repeating this task.';
+  readonly unconfirmedText = taskFailures.notesUnsaved;
   readonly #records: RunRecords;
   readonly #authority: LiveAuthority;
 

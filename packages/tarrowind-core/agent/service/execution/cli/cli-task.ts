@@ -1,9 +1,10 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isCliSignInRefusal, nativeCodeError, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
@@ -148,9 +149,9 @@ export class CliTask {
   #endingOf(thrown: unknown): CliEnding {
     if (this.#isOutOfTime) return OUT_OF_TIME;
     if (this.#run.attempt.captureSuspended) {
-      return { state: 'aborted', error: nativeErrorMessage(nativeCodeError('NATIVE_PRIVATE_MODE')) };
+      return { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE };
     }
-    if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted', error: nativeErrorMessage(thrown) };
+    if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted' };
     // A start that the provider refused fails as that, and may report a plain error besides.
     const failure = isCliSignInRefusal(thrown) ? thrown : (this.#events.failure ?? thrown);
     const { provider } = this.#run.cli;

@@ -1,21 +1,23 @@
 /** What can go wrong with a CLI task, and how each ends its run. */
 import { codedError, failureFacts, isCliSignInRefusal, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import type { GuardLimit } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 
 export type CliEnding =
-  | { state: 'completed' }
-  | { state: 'limited'; error: string; limit: GuardLimit }
-  | { state: 'aborted' | 'needs_attention'; error: string };
+  | { state: 'completed' | 'aborted' }
+  | { state: 'limited'; error: Sentence; limit: GuardLimit }
+  | { state: 'aborted' | 'needs_attention'; error: Sentence };
 
 export const OUT_OF_TIME: CliEnding = {
   state: 'limited',
   limit: 'time',
-  error: 'This CLI task reached its configured time limit. Review the output and any file changes before continuing.',
+  error: taskFailures.cliOutOfTime,
 };
 
 export const STOP_UNCONFIRMED: CliEnding = {
   state: 'needs_attention',
-  error: 'The CLI process did not confirm it stopped. Review the running CLI before starting more work in this folder.',
+  error: taskFailures.cliStopUnconfirmed,
 };
 
 const LIMIT = 'NATIVE_CLI_OUTPUT_LIMIT';
@@ -26,10 +28,7 @@ export const cliFailures = {
     codedError(LIMIT, 'CLI task output reached its display limit. Review the saved output before starting more work.', {
       reason: 'output',
     }),
-  turnLimit: () =>
-    codedError(LIMIT, 'The CLI reached its turn limit. Review the partial answer and file changes.', {
-      reason: 'turns',
-    }),
+  turnLimit: () => codedError(LIMIT, taskFailures.cliOutOfTurns, { reason: 'turns' }),
   signInRefused: () => codedError('NATIVE_CLI_SIGN_IN', 'The CLI’s provider refused its saved sign-in.'),
   problem: () =>
     codedError(
@@ -43,7 +42,14 @@ export const cliFailures = {
 /** For a failure that was not the run's own stop. */
 export function endingOfFailure(failure: unknown, provider: string): CliEnding {
   const { code, reason } = failureFacts(failure);
+  if (code === LIMIT && reason === 'turns') {
+    return { state: 'limited', error: taskFailures.cliOutOfTurns, limit: 'turns' };
+  }
   const error = nativeErrorMessage(isCliSignInRefusal(failure) ? { code, provider } : failure);
-  if (code === LIMIT) return { state: 'limited', error, limit: reason === 'turns' ? 'turns' : 'output' };
-  return { state: 'needs_attention', error };
+  if (code === LIMIT) return { state: 'limited', error, limit: 'output' };
+  // What nobody else explains was the CLI's, such as a start that failed.
+  return {
+    state: 'needs_attention',
+    error: error === taskFailures.unexplained ? nativeCodeMessages.NATIVE_CLI_FAILED : error,
+  };
 }

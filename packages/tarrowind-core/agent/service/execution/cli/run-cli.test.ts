@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { nativeCodeMessages } from '@tarrowind/shared/agent/failure-texts.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';

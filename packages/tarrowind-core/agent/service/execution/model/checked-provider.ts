@@ -1,11 +1,13 @@
 /** The way to a task's model: no call leaves before the service has admitted it and its destination is checked. */
-import { isEndpointUnavailable } from '@tarrowind/shared/agent/errors.ts';
+import { codedError, isEndpointUnavailable } from '@tarrowind/shared/agent/errors.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { type CreditAdapter, createCreditAdapter } from '../../../credit/adapter.ts';
 import { creditUsageView } from '../../../credit/notices.ts';
 import { listCreditRecords } from '../../../credit/records.ts';
-import { creditError } from '../../../credit/texts.ts';
 import { createProviderAdapter } from '../../../providers/adapter.ts';
 import type { ProviderAdapter } from '../../../providers/contract.ts';
+import { AgentProviderError } from '../../../providers/provider-error.ts';
 import type { ModelRun } from './model-run.ts';
 import { explainProviderFailure } from './why-it-stopped.ts';
 
@@ -24,30 +26,37 @@ export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefin
       try {
         yield* adapter.stream(messages, tools, options);
       } catch (failure) {
-        model.explainStop(explainProviderFailure(failure));
+        if (failure instanceof AgentProviderError) model.explainStop(explainProviderFailure(failure));
+        else model.explainServiceFailure('admission', failure);
         throw failure;
       }
     },
   };
 }
 
+/** A failure is explained here, since the adapter takes any for one of the provider's. */
 async function providerKey(model: ModelRun): Promise<string> {
-  const identity = await model.recheck();
-  if (model.endpoint.auth === 'none') return '';
-  const key = await model.services.connections.keys.read(identity, model.endpoint);
-  // The keyring may have waited for the user.
-  await model.recheck();
-  if (!key) throw new Error('Provider key is not configured');
-  return key;
+  try {
+    const identity = await model.recheck();
+    if (model.endpoint.auth === 'none') return '';
+    const key = await model.services.connections.keys.read(identity, model.endpoint);
+    // The keyring may have waited for the user.
+    await model.recheck();
+    if (!key) throw codedError('NATIVE_KEY_MISSING', 'Provider key is not configured');
+    return key;
+  } catch (failure) {
+    model.explainServiceFailure('admission', failure);
+    throw failure;
+  }
 }
 
 /** The adapter of a model that is paid with credits, or the sentence that says why it cannot run. */
-export async function openCredit(model: ModelRun, runCapUsd: number): Promise<CreditAdapter | string> {
+export async function openCredit(model: ModelRun, runCapUsd: number): Promise<CreditAdapter | Sentence> {
   const { run, route, services } = model;
   const { sessionId, context } = model.frozen;
-  if (run.request.localOnly) return creditError('NATIVE_CREDIT_LOCAL_ONLY').message;
-  if (runCapUsd <= 0) return creditError('NATIVE_CREDIT_REQUEST').message;
-  if (!sessionId || !context.auditId || !context.bundleId) return creditError('NATIVE_CREDIT_SESSION').message;
+  if (run.request.localOnly) return agentCodeMessages.NATIVE_CREDIT_LOCAL_ONLY;
+  if (runCapUsd <= 0) return agentCodeMessages.NATIVE_CREDIT_REQUEST;
+  if (!sessionId || !context.auditId || !context.bundleId) return agentCodeMessages.NATIVE_CREDIT_SESSION;
 
   const host = services.credit.creditHost(run);
   run.snapshot.creditFunding = creditUsageView(await listCreditRecords(host));

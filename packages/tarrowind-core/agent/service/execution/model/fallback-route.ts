@@ -2,14 +2,13 @@
 
 import type { FallbackRouting } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { checkEndpointHealth } from '../../../connections/health.ts';
 import type { NativeRun } from '../../run/run.ts';
 import { checkRoute, type ModelRoute, routesOf } from './route.ts';
 import type { ModelRunServices } from './services.ts';
 
 const PREFLIGHT_TIMEOUT_MS = 10_000;
-const NO_ROUTE =
-  'No approved route passed metadata preflight. Start a new run after checking the configured endpoints.';
 
 type Skipped = FallbackRouting['skipped'];
 
@@ -41,7 +40,7 @@ export async function selectFallback(services: ModelRunServices, run: NativeRun)
 
 export function showNoRoute({ snapshot }: NativeRun): void {
   snapshot.state = 'needs_attention';
-  snapshot.error = NO_ROUTE;
+  snapshot.error = taskFailures.noRoute;
   if (snapshot.routing?.skipped.every(({ reason }) => reason === 'unhealthy')) {
     snapshot.stopCause = { reason: 'endpoint_unavailable' };
   }

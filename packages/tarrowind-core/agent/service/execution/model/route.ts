@@ -1,9 +1,13 @@
 /** One of a task's models, and the destination that was approved for it when the task was admitted. */
+import { codedError, hasKnownMessage } from '@tarrowind/shared/agent/errors.ts';
 import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { NativeRun } from '../../run/run.ts';
 import type { ModelRunServices } from './services.ts';
+
+const CHANGED = 'NATIVE_CONNECTION_CHANGED';
 
 export interface ModelRoute {
   modelRunId: string;
@@ -29,7 +33,9 @@ export async function checkRoute(
   refusal: string,
 ): Promise<{ identity: FolderIdentity; endpoint: ModelEndpoint }> {
   const identity = await authority.current(run);
-  const { endpoint } = await connections.endpoint(identity, route.endpointId);
-  if (endpointFingerprint(endpoint) !== route.destination) throw new Error(refusal);
+  const { endpoint } = await connections.endpoint(identity, route.endpointId).catch((failure) => {
+    throw hasKnownMessage(failure) ? failure : codedError(CHANGED, errorMessage(failure));
+  });
+  if (endpointFingerprint(endpoint) !== route.destination) throw codedError(CHANGED, refusal);
   return { identity, endpoint };
 }

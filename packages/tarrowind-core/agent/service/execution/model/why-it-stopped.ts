@@ -1,41 +1,24 @@
 /** Turns the loop's endings and the providers' failures into what the user reads. */
 import { failureFacts, isEndpointUnavailable, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
 import type { GuardLimit, RunResult, RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
-import {
-  connectionTurnFailedText,
-  didNotCompleteText,
-  invalidToolCallsText,
-  unreadableReplyText,
-  unsavedTurnText,
-} from '../../../records/stop-texts.ts';
-import { ENDINGS, REPEATED_TOOLS_REASON } from '../../../run-loop/endings.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { modelFailures, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import { ENDINGS } from '../../../run-loop/endings.ts';
 import type { RunGuardEvent } from '../../../run-loop/outcomes.ts';
 
 export interface Explanation {
-  text: string;
+  text: Sentence;
   cause?: RunStopCause | undefined;
 }
 
-const COST_LIMIT =
-  'This task reached its saved cost limit before the next model call. Review Maximum cost per task in Models before starting more work.';
-
-const TEXT_OF_REASON = new Map([
-  [
-    ENDINGS.tokenLimit.reason,
-    'This task reached its total token limit before the next model call. Review Maximum tokens per task in Models, or start a smaller task. The saved task was not restarted.',
-  ],
-  [
-    ENDINGS.contextWindow.reason,
-    'The next request exceeds this model’s configured context window. Review its context setting in Models or choose a model with more capacity. Required project rules were not removed.',
-  ],
-  [ENDINGS.inputCost.reason, COST_LIMIT],
-  [ENDINGS.outputCost.reason, COST_LIMIT],
-  [REPEATED_TOOLS_REASON, REPEATED_TOOLS_REASON],
-  [ENDINGS.reportUnconfirmed.reason, 'Usage reporting was not confirmed. Review this task before starting more work.'],
-  [
-    ENDINGS.usageIncomplete.reason,
-    'The model did not report complete token usage. Review this task before continuing.',
-  ],
+const SENTENCE_OF_REASON = new Map([
+  [ENDINGS.tokenLimit.reason, modelFailures.tokenLimit],
+  [ENDINGS.contextWindow.reason, modelFailures.contextWindow],
+  [ENDINGS.inputCost.reason, modelFailures.costLimit],
+  [ENDINGS.outputCost.reason, modelFailures.costLimit],
+  [modelFailures.repeatedTools, modelFailures.repeatedTools],
+  [ENDINGS.reportUnconfirmed.reason, taskFailures.usageUnconfirmed],
+  [ENDINGS.usageIncomplete.reason, taskFailures.usageIncomplete],
 ]);
 
 const LIMIT_OF_GUARD: Partial<Record<RunGuardEvent['kind'], GuardLimit>> = {
@@ -48,13 +31,14 @@ const LIMIT_OF_GUARD: Partial<Record<RunGuardEvent['kind'], GuardLimit>> = {
 /** For a result that neither completed nor was stopped, when no failure on the way has explained it. */
 export function explainResult(result: RunResult, guard: RunGuardEvent['kind'] | undefined): Explanation {
   const { status, reason = '', turnFailure, toolFailure } = result;
-  if (turnFailure === 'reply') return { text: unreadableReplyText, cause: { reason: 'model_reply_unreadable' } };
-  if (turnFailure === 'receipt') return { text: unsavedTurnText, cause: { reason: 'turn_not_saved' } };
-  if (toolFailure) return { text: invalidToolCallsText, cause: { reason: 'tool_call_invalid' } };
+  if (turnFailure === 'reply')
+    return { text: taskFailures.unreadableReply, cause: { reason: 'model_reply_unreadable' } };
+  if (turnFailure === 'receipt') return { text: taskFailures.unsavedTurn, cause: { reason: 'turn_not_saved' } };
+  if (toolFailure) return { text: taskFailures.invalidToolCalls, cause: { reason: 'tool_call_invalid' } };
 
-  const text = TEXT_OF_REASON.get(reason) ?? didNotCompleteText;
+  const text = SENTENCE_OF_REASON.get(reason) ?? taskFailures.didNotComplete;
   if (reason === ENDINGS.reportUnconfirmed.reason) return { text, cause: { reason: 'usage_unconfirmed' } };
-  const limit = (status === 'limited' || reason === REPEATED_TOOLS_REASON) && guardLimit(guard, reason);
+  const limit = (status === 'limited' || reason === modelFailures.repeatedTools) && guardLimit(guard, reason);
   return limit ? { text, cause: { reason: 'guard_limit', limit } } : { text };
 }
 
@@ -67,29 +51,27 @@ function guardLimit(guard: RunGuardEvent['kind'] | undefined, reason: string): G
 export function explainProviderFailure(failure: unknown): Explanation {
   const text = providerErrorMessage(failure);
   if (isEndpointUnavailable(failure)) return { text, cause: { reason: 'endpoint_unavailable' } };
-  return text === unreadableReplyText ? { text, cause: { reason: 'model_reply_unreadable' } } : { text };
+  return text === taskFailures.unreadableReply ? { text, cause: { reason: 'model_reply_unreadable' } } : { text };
 }
 
 /** Never the provider's own words: they may quote the key. */
-function providerErrorMessage(failure: unknown): string {
+function providerErrorMessage(failure: unknown): Sentence {
   const { code, status } = failureFacts(failure);
-  if (code === 'malformed_reply') return unreadableReplyText;
-  if (code !== 'provider_error') return connectionTurnFailedText;
+  if (code === 'malformed_reply') return taskFailures.unreadableReply;
+  if (code !== 'provider_error') return taskFailures.connectionTurnFailed;
   switch (status) {
     case 401:
     case 403:
-      return 'The model provider rejected the saved API key or this account’s access to the model. Open Models, set the key again for this connection and check the model, before starting more work.';
+      return modelFailures.keyRejected;
     case 404:
-      return 'The model server could not find this model. Load it in the model server, or choose a model the server lists in Models, before starting more work.';
+      return modelFailures.notFound;
     case 400:
     case 413:
     case 422:
-      return 'The model server rejected this request. The model may not support tool calls, or the request may exceed the context length loaded in the server. Check both in the model server and in Models before starting more work.';
+      return modelFailures.requestRejected;
     case 429:
-      return 'The model provider is rate limiting this connection. Wait before starting more work.';
+      return modelFailures.rateLimited;
     default:
-      return isStatusBetween(status, 500, 599)
-        ? 'The model server reported an internal error. Check the model server before starting more work.'
-        : connectionTurnFailedText;
+      return isStatusBetween(status, 500, 599) ? modelFailures.serverError : taskFailures.connectionTurnFailed;
   }
 }

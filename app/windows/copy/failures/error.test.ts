@@ -1,7 +1,16 @@
+import { dispatchedRecord } from '@tarrowind/core/agent/credit/call-state.ts';
+import { creditStopMessage } from '@tarrowind/core/agent/credit/notices.ts';
+import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
+import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { fixedSentences } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
+import {
+  type ContextStage,
+  contextStageLabels,
+  inventoryFailureMessages,
+} from '@tarrowind/shared/failures/task-context.ts';
 import { expect, test } from 'vitest';
 import { error, hostCode, updateError } from './error.ts';
 
@@ -114,4 +123,28 @@ test('each sentence of the catalogue reaches the person, whatever its words', ()
   for (const sentence of fixedSentences) expect(error(sentence, { fallback })).toBe(sentence);
   expect(error(new Failure(appFailures.diskFull, 'network busy'))).toBe(appFailures.diskFull);
   expect(error(UNEXPLAINED, { fallback })).toBe(fallback);
+});
+
+test('each sentence that the engine puts together for the end of a task reaches the person', () => {
+  const refusals = Object.keys(inventoryFailureMessages).map((reason) => ({
+    code: 'NATIVE_INVENTORY_FAILURE',
+    reason,
+  }));
+  const failures = [{ name: 'TimeoutError' }, {}, { status: 404 }, { status: 503 }].concat(
+    refusals.map((refusal) => ({ ...refusal, status: 409 })),
+  );
+  const stages = Object.keys(contextStageLabels) as ContextStage[];
+  const ofContext = stages.flatMap((stage) =>
+    failures.map((failure) => nativeErrorMessage(contextStageError(stage, failure))),
+  );
+
+  const states = ['dispatched', 'held', 'settled', 'released', 'refused', 'uncertain', 'unreadable'] as const;
+  const ofCredit = (['interrupted', 'cut_off', 'unconfirmed'] as const).flatMap((kind) =>
+    states.map((state) => {
+      const record = { ...dispatchedRecord('a', 'run'), state, chargedUsd: 12.5 };
+      return creditStopMessage({ kind, invocationId: 'a' }, [record, { ...record, invocationId: 'b' }]);
+    }),
+  );
+  const sentences = [...ofContext, ...ofCredit];
+  expect(sentences.map((sentence) => error(sentence, { fallback }))).toEqual(sentences);
 });

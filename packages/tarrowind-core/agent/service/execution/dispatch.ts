@@ -1,6 +1,6 @@
 import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { errorCode, failureText } from '@tarrowind/shared/errors.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from '../access/ground.ts';
@@ -114,5 +114,5 @@ export class Dispatcher {
 }
 
 function whereItFailed(failure: unknown): string {
-  return (failure instanceof Error && /\/([\w.-]+\.[jt]s:\d+):\d+\)?$/m.exec(failure.stack ?? '')?.[1]) || 'no code';
+  return /\/([\w.-]+\.[jt]s:\d+):\d+\)?$/m.exec(failureText(failure))?.[1] ?? 'no code';
 }

@@ -5,6 +5,8 @@
 
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -41,7 +43,7 @@ export class WorkingTreeReservations {
   /** Refuses a root that lies in a reserved tree, or has one in it. */
   async take(runId: string, root: string): Promise<void> {
     const ancestors = foldersUpward(root, MAX_DEPTH + 1).map((folder) => sha256Hex(folder));
-    if (ancestors.length > MAX_DEPTH) throw new Error('CLI workspace nesting limit reached');
+    if (ancestors.length > MAX_DEPTH) throw new Failure(UNEXPLAINED, 'CLI workspace nesting limit reached');
     const rootHash = sha256Hex(root);
     const overlaps = (other: Reservation) => ancestors.includes(other.rootHash) || other.ancestors.includes(rootHash);
     try {
@@ -86,11 +88,11 @@ export class WorkingTreeReservations {
 
   async #change(change: (saved: Reservation[]) => Reservation[] | Promise<Reservation[]>): Promise<void> {
     const store = this.#store;
-    if (!store) throw new Error('CLI reservation unavailable');
+    if (!store) throw new Failure(UNEXPLAINED, 'CLI reservation unavailable');
     await store.exclusive(KEY, async () => {
       const saved = (await store.read(KEY).catch((failure) => startOverUnlessLocked(store, failure))) ?? [];
       if (!Array.isArray(saved) || saved.length > MAX_RESERVATIONS || !saved.every(isReservation)) {
-        throw new Error('CLI working-tree reservations require review');
+        throw new Failure(UNEXPLAINED, 'CLI working-tree reservations require review');
       }
       await store.write(KEY, await change(saved));
     });

@@ -1,9 +1,12 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -139,7 +142,7 @@ export class CliTask {
 
   async #adoptThread(threadId: string): Promise<void> {
     if (!THREAD_ID.test(threadId) || threadId !== (this.#plan.ownedThreadId ?? threadId)) {
-      throw new Error('The CLI opened a different or invalid conversation.');
+      throw new Failure(UNEXPLAINED, 'The CLI opened a different or invalid conversation.');
     }
     await this.#current();
     this.#run.cli.sessionId = threadId;

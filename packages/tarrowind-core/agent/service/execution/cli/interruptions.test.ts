@@ -55,7 +55,9 @@ test('Stop ends the process, and its usage arrives once', async () => {
   const { atWork, handlers, ended, status, taskPids, standIn } = await startCliAgent('codex');
   const runId = await atWork('wait: 600');
   await handlers['agent.cancel']({ runId });
-  expect(await ended(runId)).toMatchObject({ state: 'aborted', text: 'Begun.', cliUsage: { reporting: 'confirmed' } });
+  const stopped = await ended(runId);
+  expect(stopped).toMatchObject({ state: 'aborted', text: 'Begun.', cliUsage: { reporting: 'confirmed' } });
+  expect(stopped).not.toHaveProperty('error');
   await expectGone(taskPids());
   await status(runId);
   const reports = (await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'));

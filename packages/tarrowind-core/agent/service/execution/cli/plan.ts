@@ -1,6 +1,9 @@
 /** All that is settled before a CLI task has any effect: its context, its prompt and the conversation that it continues. */
+
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { CliExecution } from '@tarrowind/shared/agent/views/agents.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { RunContext } from '../../context/create-run-context.ts';
 import type { FrozenContext } from '../../context/frozen-context.ts';
@@ -27,7 +30,7 @@ export async function planCliTask(context: RunContext, run: CliTaskRun, identity
   const { snapshot, request, cli, localAgent } = run;
   const frozen = await context.freeze(run);
   const { sessionId, limitedEnrichment = false } = frozen;
-  if (!sessionId) throw new Error('Invalid native session receipt');
+  if (!sessionId) throw new Failure(UNEXPLAINED, 'Invalid native session receipt');
   if (limitedEnrichment) snapshot.contextNotice = 'required-only';
   const { task, allowMemoryWrites = false } = request;
   return {

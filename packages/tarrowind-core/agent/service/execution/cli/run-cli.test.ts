@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
-import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
@@ -126,7 +126,8 @@ describe('a limit', () => {
 
   test("of the CLI's own keeps the partial answer", async () => {
     const { perform } = await startCliAgent('cursor');
-    expect(await perform('say: Half.', 'end: limit')).toMatchObject({ ...limited('turns'), text: 'Half.' });
+    const error = taskFailures.cliOutOfTurns;
+    expect(await perform('say: Half.', 'end: limit')).toMatchObject({ ...limited('turns'), text: 'Half.', error });
   });
 
   test('of output stops the CLI and keeps what fits', async () => {

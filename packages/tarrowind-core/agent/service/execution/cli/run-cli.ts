@@ -1,5 +1,8 @@
 /** Runs a saved CLI agent's task to its end state, and accounts for it. A CLI task is never replayed. */
+
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
@@ -28,7 +31,7 @@ export class CliRuns {
   /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
   async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
     const { policy, context, records, receipts, log } = this.#services;
-    if (!isCliTask(run)) throw new Error('CLI runtime unavailable');
+    if (!isCliTask(run)) throw new Failure(UNEXPLAINED, 'CLI runtime unavailable');
     policy.assertCliPolicy(identity);
     const plan = await planCliTask(context, run, identity);
 

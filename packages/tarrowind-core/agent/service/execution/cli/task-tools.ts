@@ -1,4 +1,6 @@
 /** The tools that a run offers its CLI, and the permission that each use of them needs. */
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { startTaskMemoryBridge, type TaskMemoryBridge } from '../../../cli/task-memory/bridge.ts';
 import type { ModelTool } from '../../../run-loop/tool.ts';
@@ -19,7 +21,7 @@ export function openTaskTools(
     const place = { store: run.store, scope: localScope(run, run.cwd) };
     const agent = await savedAgent(place, run.localAgent.definition.id);
     if (agent?.execution?.provider !== run.cli.provider || !(await hasCliConsent(place, agent, loginAccountId))) {
-      throw new Error('Task memory permission changed');
+      throw new Failure(UNEXPLAINED, 'Task memory permission changed');
     }
   };
   // The bridge authorises before each call, which is the live check that a workflow's tools need.

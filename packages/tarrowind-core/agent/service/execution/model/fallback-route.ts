@@ -2,6 +2,8 @@
 
 import type { FallbackRouting } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { checkEndpointHealth } from '../../../connections/health.ts';
 import type { NativeRun } from '../../run/run.ts';
@@ -16,11 +18,12 @@ type Skipped = FallbackRouting['skipped'];
 export async function selectFallback(services: ModelRunServices, run: NativeRun): Promise<number | null> {
   const routes = routesOf(run);
   if (run.selectedRoute !== undefined) {
-    if (run.selectedRoute !== null && !routes[run.selectedRoute]) throw new Error('Saved routing selection is invalid');
+    if (run.selectedRoute !== null && !routes[run.selectedRoute])
+      throw new Failure(UNEXPLAINED, 'Saved routing selection is invalid');
     return run.selectedRoute;
   }
   if (run.artifacts.length > 0 || run.snapshot.results.length > 0) {
-    throw new Error('Execution evidence requires reconciliation before routing');
+    throw new Failure(UNEXPLAINED, 'Execution evidence requires reconciliation before routing');
   }
 
   const skipped: Skipped = [];

@@ -2,6 +2,8 @@ import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
 import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { CreditStop } from '../../../credit/notices.ts';
 import { invocationUuid } from '../../../records/digests.ts';
@@ -143,6 +145,6 @@ export class ModelRun {
 /** The id of the model call that asked for a tool operation. */
 export function callOf(operationId: string): string {
   const callId = operationId.replace(/:tool:(\d+):\d+$/, ':invocation:$1');
-  if (callId === operationId) throw new Error('Invalid tool operation identity');
+  if (callId === operationId) throw new Failure(UNEXPLAINED, 'Invalid tool operation identity');
   return callId;
 }

@@ -1,7 +1,10 @@
 /** One of a task's models, and the destination that was approved for it when the task was admitted. */
+
 import { codedError, hasKnownMessage } from '@tarrowind/shared/agent/errors.ts';
 import type { ModelEndpoint, ModelSpec } from '@tarrowind/shared/agent/views/models.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../../connections/approval.ts';
 import type { NativeRun } from '../../run/run.ts';
@@ -20,7 +23,7 @@ export interface ModelRoute {
 export function routesOf({ request, childIds, destinations }: NativeRun): ModelRoute[] {
   return request.models.map((selection, index) => {
     const [modelRunId, destination] = [childIds[index], destinations[index]];
-    if (!modelRunId || !destination) throw new Error('Saved routing selection is invalid');
+    if (!modelRunId || !destination) throw new Failure(UNEXPLAINED, 'Saved routing selection is invalid');
     return { ...selection, modelRunId, destination };
   });
 }

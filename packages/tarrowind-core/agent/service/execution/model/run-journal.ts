@@ -1,4 +1,6 @@
 /** The loop's journal, with what the task needs of it: its entries listed, and none completed without authority. */
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { invocationUuid, sameRecord } from '../../../records/digests.ts';
 import { withRetry } from '../../../retry.ts';
@@ -40,7 +42,7 @@ async function takeUpObservation(model: ModelRun, operation: JournalOperation): 
   if (!sameRecord(attempt.workflowRestoreOperation, operation)) return false;
   await model.current();
   if (!(await verifyDelegatedCheckpoint(store, model.run, workflowWait))) {
-    throw new Error('Original observation checkpoint changed');
+    throw new Failure(UNEXPLAINED, 'Original observation checkpoint changed');
   }
   attempt.workflowRestoreOperation = undefined;
   return true;

@@ -1,4 +1,6 @@
 /** What each model call used: kept with the run, and told to the service exactly once. */
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { type CreditRecord, isOpenCreditState } from '../../../credit/call-state.ts';
 import { invocationUuid } from '../../../records/digests.ts';
@@ -54,7 +56,7 @@ export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefi
     if (credit && charge?.admitted && isOpenCreditState(charge.state)) {
       const stop = { kind: 'unconfirmed', invocationId: charge.invocationId, text: credit.unconfirmed() } as const;
       model.explainCreditStop(stop, { reason: 'usage_unconfirmed' });
-      throw new Error('Credit charge unconfirmed');
+      throw new Failure(UNEXPLAINED, 'Credit charge unconfirmed');
     }
   } catch (failure) {
     model.explainServiceFailure('usage', failure);
@@ -92,7 +94,8 @@ async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditReco
     await authority.usageIdentity(run);
   }
   if (!isForService) return;
-  if (isStopped(run) && !model.wasAdmitted(turn.id)) throw new Error('A stopped run cannot admit another invocation');
+  if (isStopped(run) && !model.wasAdmitted(turn.id))
+    throw new Failure(UNEXPLAINED, 'A stopped run cannot admit another invocation');
 
   if (!hadReceipt) {
     const body = usageBody(report, isStopped(run), charge);

@@ -11,7 +11,6 @@ import { openTasks } from '../testing/open-tasks.ts';
 import { builder, idOf, statusOf } from '../testing/records.ts';
 import { workspaceHost } from '../testing/workspace-host.ts';
 
-const SEARCH = 'tool: vextal_search {"query":"tide"}';
 const NOTE = 'tool: write_memory {"title":"Tides","content":"They turn twice a day."}';
 
 test('the screen tells why a task ended, whatever the words in the names of its folders', async () => {
@@ -28,14 +27,13 @@ test('the screen tells why a task ended, whatever the words in the names of its 
     return startRun({ models: [{ endpointId, model: models.model('says-hello', 'openai-chat', { endpointId }) }] });
   }
   async function withAnotherConnection() {
-    await standIn.clearRequests();
-    await standIn.fault({ path: '/agent/native/context-inventory', delayMs: 0, times: 1 });
-    await standIn.fault({ path: '/agent/native/context-inventory', delayMs: 2_000, times: 1 });
-    const runId = await startTask(helper, SEARCH);
-    await expect.poll(() => models.requests.length).toBeGreaterThan(0);
+    agent.commit({ 'tides.md': 'They turn twice a day.' });
+    const runId = await startTask(helper, 'run: true');
+    await agent.statusWhen(runId, ({ approval }) => approval);
     const { models: _, ...endpoint } = models.endpoint('openai-chat', { id: helper.defaultModel!.endpointId });
     const elsewhere = { ...endpoint, baseUrl: 'http://127.0.0.1:9/v1' };
     await request('agent.endpoint.approve', { endpoint: elsewhere, localIntentId: await intent() });
+    await agent.answer(runId, 'deny');
     return runId;
   }
   async function withLostUsage() {

@@ -1,4 +1,4 @@
-/** The fixed words of credit funding. The windows recognise them letter by letter. */
+/** The fixed words of credit funding. Why a call stopped is told by `shared/failures/credit`. */
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 
 export { creditEndpointId } from '@tarrowind/shared/agent/credit-views.ts';

@@ -4,6 +4,7 @@ import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { CreditStop } from '../../../credit/notices.ts';
 import { invocationUuid } from '../../../records/digests.ts';
@@ -62,6 +63,8 @@ export class ModelRun {
   }
 
   explainServiceFailure(stage: 'admission' | 'usage', failure: unknown): void {
+    const task = this.run.snapshot.id.slice(0, 8);
+    if (!this.#firstStop) this.services.ground.log.warn(`agent: task ${task}, ${stage}: ${redactForLog(failure)}`);
     const otherwise = stage === 'usage' ? ({ reason: 'usage_unconfirmed' } as const) : undefined;
     this.explainStop({
       text: nativeErrorMessage(contextStageError(stage, failure)),

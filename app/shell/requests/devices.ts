@@ -18,9 +18,9 @@ export function answerDevices(shell: Shell): Route[] {
       const { answerDeviceRequest } = await import('@tarrowind/core/devices/requests/channels.ts');
       return await answerDeviceRequest(call, operation, request);
     } catch (failure) {
+      const { code, message, cause } = toDeviceError(failure);
       // The router logs only the sentence that replaces it.
-      shell.log.warn(`device request ${operation} was refused: ${redactForLog(failure)}`);
-      const { code, message } = toDeviceError(failure);
+      if (cause) shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)}`);
       throw codedError(code, `${message} [${code}]`);
     }
   }

@@ -23,6 +23,8 @@ const roleAttentionText = {
     'This computer could not save this role’s task status. Check its protected storage, then choose Retry.',
   check_failed:
     'A check of this role failed on this computer. Choose Retry. If it fails again, stop and disable the role and approve it again.',
+  private_mode:
+    'A role takes no tasks while private or read-only mode is on. Turn it off in Settings, then choose Retry.',
 };
 
 /** Why a workflow role needs the user, and what to do. */

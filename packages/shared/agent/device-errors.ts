@@ -1,14 +1,26 @@
+import { Failure } from '../failures/failure.ts';
 import { deviceCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
-import { type CodedError, codedError, failureFacts, isStatusBetween } from './errors.ts';
+import { failureFacts, isStatusBetween } from './errors.ts';
 
-/** Any failure as one of the few that a request about devices may tell. Mapping it again changes nothing. */
-export function toDeviceError(failure: unknown): CodedError {
-  const code = deviceCodeOf(failure);
-  return codedError(code, deviceCodeMessages[code]);
+type DeviceCode = keyof typeof deviceCodeMessages;
+
+/** One of the few failures that a request about devices may tell. */
+export class DeviceError extends Failure {
+  readonly code: DeviceCode;
+
+  /** The cause is for the log. */
+  constructor(code: DeviceCode, cause?: unknown) {
+    super(deviceCodeMessages[code], undefined, { cause });
+    this.code = code;
+  }
 }
 
-function deviceCodeOf(failure: unknown): keyof typeof deviceCodeMessages {
+export function toDeviceError(failure: unknown): DeviceError {
+  return failure instanceof DeviceError ? failure : new DeviceError(codeOf(failure), failure);
+}
+
+function codeOf(failure: unknown): DeviceCode {
   const { code, status, name } = failureFacts(failure);
   if (isKeyOf(deviceCodeMessages, code)) return code;
   if (code === 'NATIVE_CAPABILITY_DISABLED') return 'NATIVE_DEVICE_SERVICE_NOT_ENABLED';

@@ -1,7 +1,6 @@
 /** Which failures of a call to the outside are worth another attempt, and when. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
-import { isNetworkFailure } from '../engine/api/errors.ts';
 
 export interface RetryPolicy {
   readonly delaysMs: readonly number[];
@@ -37,7 +36,7 @@ export function isRetryableError(failure: unknown): boolean {
   }
   if (code === 'WORKFLOW_EXECUTOR_UNREACHABLE' || code === 'NATIVE_NETWORK_UNAVAILABLE') return true;
   if (code === 'NATIVE_CLI_UNAVAILABLE') return reason === 'cli_check_unavailable';
-  return name === 'TimeoutError' || isNetworkFailure(failure);
+  return name === 'TimeoutError';
 }
 
 /** The step's first success, or the failure after which no retry is due. */

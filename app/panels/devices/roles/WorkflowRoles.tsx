@@ -2,24 +2,18 @@ import type { RoleReviewView } from '@tarrowind/core/devices/requests/roles.ts';
 import { useRef } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
-import type { Status } from '../../models/folder/status-lines.ts';
 import { Conversation } from '../conversation/Conversation.tsx';
 import { PartStatus } from '../panel/PartStatus.tsx';
 import { ReceivingRules } from '../receiving/ReceivingRules.tsx';
 import { approveRole, beginAddingRole, cancelAddingRole, chooseRole, disableRole, retryRole } from './actions.ts';
 import { Activity } from './activity/Activity.tsx';
-import { addingWorkflow, selectedWorkflowRole, setupUnavailable, workflowStatus } from './roles-state.ts';
+import { addingWorkflow, selectedWorkflowRole, setupTrouble, workflowStatus } from './roles-state.ts';
 import { RoleForm } from './setup/RoleForm.tsx';
 import { RoleReview } from './setup/RoleReview.tsx';
 import { currentState, roleOption, statusLine } from './status-line.ts';
 import './roles.css';
 
 const MAX_ROLES = 16;
-
-const UNAVAILABLE: Status = {
-  text: 'Workflow setup is unavailable. Check project permissions, paired devices and the server version.',
-  tone: 'danger',
-};
 
 export function WorkflowRoles() {
   const heading = useRef<HTMLHeadingElement>(null);
@@ -78,7 +72,7 @@ function RoleChooser() {
 
 function RoleStatus() {
   const status = workflowStatus.value;
-  return <PartStatus status={setupUnavailable.value ? UNAVAILABLE : status && statusLine(status, Date.now())} />;
+  return <PartStatus status={setupTrouble.value ?? (status && statusLine(status, Date.now()))} />;
 }
 
 /** Both name their role: a request without one would reach a role that the user did not choose. */

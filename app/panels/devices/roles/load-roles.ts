@@ -1,10 +1,12 @@
 import { batch } from '@preact/signals';
 import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { call } from '../panel/act.ts';
+import { call, causeOf } from '../panel/act.ts';
 import { shownProject } from '../panel/panel-state.ts';
-import { addingWorkflow, selectedWorkflowRole, setupUnavailable, showStatus } from './roles-state.ts';
+import { addingWorkflow, selectedWorkflowRole, setupTrouble, showStatus } from './roles-state.ts';
 import { formOpen, offerChoices } from './setup/role-form.ts';
+
+const UNAVAILABLE = 'Workflow setup is unavailable. Check project permissions, paired devices and the server version.';
 
 /** The roles' part of a refresh. When it fails, the rest of the panel is still of use. */
 export async function loadRoles(cwd: string): Promise<void> {
@@ -19,13 +21,13 @@ export async function loadRoles(cwd: string): Promise<void> {
     );
     batch(() => {
       offerChoices(personas, agents);
-      setupUnavailable.value = false;
+      setupTrouble.value = null;
       formOpen.value = wantsForm;
     });
   } catch (failure) {
     if (!isCurrent()) throw failure;
     batch(() => {
-      setupUnavailable.value = true;
+      setupTrouble.value = causeOf(failure, UNAVAILABLE);
       formOpen.value = false;
     });
   }

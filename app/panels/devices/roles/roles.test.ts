@@ -1,10 +1,12 @@
 import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { describe, expect, test } from 'vitest';
 import { SHOP, TIDES } from '../../testing/records.ts';
 import { FALLBACK, PAIRED } from '../testing/open-devices.ts';
 import { openRoles } from '../testing/open-roles.ts';
 import { entryOf, fail, reviewOf, roleNamed, statusOf } from '../testing/role-records.ts';
 
+const UNAVAILABLE = 'Workflow setup is unavailable. Check project permissions, paired devices and the server version.';
 const OFF = 'Workflow execution is off for this project.';
 const WAITING = 'Workflow access enabled until you remove access. Waiting for approved assignments.';
 const WORKING = 'Workflow access enabled until you remove access. An agent is working.';
@@ -200,13 +202,19 @@ test('retry and stop reach the selected role, and never one that the user did no
   ]);
 });
 
-test.each(['workflowStatus', 'workflowChoices'] as const)('when %s fails, the rest still refreshes', async (member) => {
+test.each([
+  ['workflowStatus', 'odd', UNAVAILABLE],
+  ['workflowChoices', 'odd [NATIVE_DEVICE_UNAVAILABLE]', UNAVAILABLE],
+  ['workflowChoices', 'odd [NATIVE_DEVICE_PRIVATE_MODE]', deviceCodeMessages.NATIVE_DEVICE_PRIVATE_MODE],
+] as const)('when %s fails with "%s", the rest still refreshes', async (member, message, told) => {
   const { host, says, choose, buttons, noted, tick } = await openRoles();
-  host[member] = fail;
+  host[member] = () => {
+    throw new Error(message);
+  };
   await choose('Project', TIDES);
   await noted(PAIRED);
   await tick();
-  await says('Workflow setup is unavailable. Check project permissions, paired devices and the server version.');
+  await says(told);
   expect(await buttons()).toEqual([]);
 });
 

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -62,7 +64,11 @@ export class DeviceSessions {
 
   /** A folder's identity as the service sees it now, its capture mode too. */
   async project(path: unknown): Promise<{ cwd: string; identity: FolderIdentity }> {
-    const { cwd, identity } = await between(() => notCompleted.need(!this.#stopped))(() => this.#folders.open(path));
+    const open = () =>
+      this.#folders.open(path).catch((failure) => {
+        throw errorCode(failure) === 'ENOENT' ? new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED', failure) : failure;
+      });
+    const { cwd, identity } = await between(() => notCompleted.need(!this.#stopped))(open);
     return { cwd, identity };
   }
 
@@ -72,7 +78,7 @@ export class DeviceSessions {
     const { accountId, subject } = identity;
     const assertUnchanged = oncePerTurn(async () => {
       await identity.assertDeviceSession();
-      notCompleted.need(await isItsOwnRealPath(cwd));
+      if (!(await isItsOwnRealPath(cwd))) throw new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED');
     });
     const current = async () => {
       await assertUnchanged();

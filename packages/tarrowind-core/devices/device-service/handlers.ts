@@ -1,5 +1,4 @@
-import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { DeviceError, toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import type { Exchange, Given, Taken } from '@tarrowind/shared/agent/exchange.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { int, open } from '@tarrowind/shared/contracts/fields.ts';
@@ -73,8 +72,7 @@ export function deviceHandlers({ sessions, roots, relay, keyOffers, roles }: Dev
       notCompleted.need(relay && (await session.client.publicIdentity()));
       // Access can be taken back at any time.
       if (enabled) {
-        if (session.identity.captureMode === 'private')
-          throw codedError('NATIVE_DEVICE_PRIVATE_MODE', 'Private mode is on');
+        if (session.identity.captureMode === 'private') throw new DeviceError('NATIVE_DEVICE_PRIVATE_MODE');
         await roots.rememberRoot(session.cwd);
       }
       return setRemoteAccess(session, enabled).finally(() => relay.pollSoon(session));

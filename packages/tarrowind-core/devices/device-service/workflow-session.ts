@@ -1,5 +1,6 @@
 /** What a workflow role gets of a folder's device session. */
 
+import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
@@ -14,6 +15,10 @@ import { approvedPeer, approvedPeers } from './peers.ts';
 
 /** Managing a role also works in Read-only and Private mode; executing does not. */
 export type WorkflowAccess = 'execute' | 'manage';
+
+export function assertOpenFor(access: WorkflowAccess, { captureMode }: FolderIdentity): void {
+  if (access === 'execute' && captureMode !== 'normal') throw new DeviceError('NATIVE_DEVICE_PRIVATE_MODE');
+}
 
 /** What a status may look at. Each answer is checked again when the status is done. */
 export interface StatusObserver {
@@ -62,7 +67,7 @@ export async function openWorkflowSession(
   const authorize = async (mode: WorkflowAccess = 'execute') => {
     await session.current();
     const identity = await memoized(`workflow-session:${asked}`, confirm);
-    notCompleted.need(mode === 'manage' || identity.captureMode === 'normal');
+    assertOpenFor(mode, identity);
     return identity;
   };
   const peers = () => memoized(`workflow-peers:${asked}`, () => approvedPeers(session));
@@ -111,7 +116,7 @@ async function observeStatus<Status>(
   manage: () => Promise<FolderIdentity>,
   make: (observer: StatusObserver) => Promise<Status>,
 ): Promise<Status> {
-  const { captureMode } = await manage();
+  const identity = await manage();
   const approved = await approvedPeers(session);
   const [usedPeers, credentials] = [new Set<DeviceIdentity>(), new Map<string, boolean>()];
   const isKept = async (name: string) => Boolean(await session.vault.get(name));
@@ -119,7 +124,7 @@ async function observeStatus<Status>(
   const status = await make({
     async authorize() {
       await session.current();
-      notCompleted.need(captureMode === 'normal');
+      assertOpenFor('execute', identity);
     },
     async peer(deviceId) {
       const peer = approved.find((other) => other.deviceId === deviceId);
@@ -133,7 +138,7 @@ async function observeStatus<Status>(
     },
   });
 
-  notCompleted.need((await manage()).captureMode === captureMode);
+  notCompleted.need((await manage()).captureMode === identity.captureMode);
   for (const peer of usedPeers) await approvedPeer(session, peer.deviceId, peer);
   for (const [name, wasKept] of credentials) notCompleted.need((await isKept(name)) === wasKept);
   await session.current();

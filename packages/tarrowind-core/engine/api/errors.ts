@@ -60,14 +60,7 @@ export function networkFailureError(url: string, cause: unknown, timeoutMs: numb
   const message = wasStopped(cause)
     ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
     : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
-  return new NoReplyError(appFailures.outage, message, { cause });
-}
-
-class NoReplyError extends Failure {}
-
-/** Whether a request of the client failed because the service could not be reached, or did not answer in time. */
-export function isNetworkFailure(failure: unknown): boolean {
-  return failure instanceof NoReplyError;
+  return Object.assign(new Failure(appFailures.outage, message, { cause }), { code: 'NATIVE_NETWORK_UNAVAILABLE' });
 }
 
 function wasStopped(failure: unknown): boolean {

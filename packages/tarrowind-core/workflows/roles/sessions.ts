@@ -1,6 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { checkedPath } from '../../agent/service/access/folders.ts';
-import type { WorkflowAccess, WorkflowDeviceSession } from '../../devices/device-service/workflow-session.ts';
+import {
+  assertOpenFor,
+  type WorkflowAccess,
+  type WorkflowDeviceSession,
+} from '../../devices/device-service/workflow-session.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../devices/sealed/identity.ts';
 import { setupRefusal } from '../refusals.ts';
 
@@ -37,11 +41,13 @@ export class RoleSessions {
     const authorize = async (wanted: WorkflowAccess = 'execute') => {
       setupRefusal.need(isCurrent());
       const identity = await session.authorize('manage');
-      setupRefusal.need(isCurrent() && (wanted === 'manage' || identity.captureMode === 'normal'));
+      setupRefusal.need(isCurrent());
+      assertOpenFor(wanted, identity);
       return identity;
     };
     // Opening it has just authorized it for managing.
-    setupRefusal.need(isCurrent() && (mode === 'manage' || session.identity.captureMode === 'normal'));
+    setupRefusal.need(isCurrent());
+    assertOpenFor(mode, session.identity);
     return { ...session, authorize };
   }
 }

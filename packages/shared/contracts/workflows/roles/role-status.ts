@@ -25,6 +25,7 @@ export const roleAttentionReasons = [
   'task_needs_review',
   'monitoring_unavailable',
   'check_failed',
+  'private_mode',
 ] as const;
 
 export const WorkflowRole = open({

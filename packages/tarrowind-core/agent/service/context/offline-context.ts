@@ -2,7 +2,6 @@
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { isNetworkFailure } from '../../../engine/api/errors.ts';
 import { MAX_CONTEXT_DOCUMENTS } from '../../run-context/context-document.ts';
 import type { InventorySelection } from '../../run-context/inventory-selection.ts';
 import type { NativeRun } from '../run/run.ts';
@@ -34,7 +33,7 @@ export function isRetryableNetworkError(failure: unknown): boolean {
   let link = failure;
   for (let depth = 0; depth < MAX_CAUSES && isRecord(link); depth++) {
     if (typeof link.status === 'number') return link.status === 429 || link.status >= 500;
-    if (NETWORK_CODES.has(link.code) || link.name === 'TimeoutError' || isNetworkFailure(link)) return true;
+    if (NETWORK_CODES.has(link.code) || link.name === 'TimeoutError') return true;
     link = link.cause;
   }
   return false;

@@ -152,8 +152,8 @@ test('in private mode nothing is set up, but a role can still be seen and disabl
   await approveRole({ agent: 'codex' });
   await setPrivateMode(true);
 
-  await expect(devices.workflowChoices({ cwd })).rejects.toThrow('Workflow setup needs review');
-  expect(await roleStatus()).toMatchObject({ state: 'needs_attention', configurations: [] });
+  await expect(devices.workflowChoices({ cwd })).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PRIVATE_MODE');
+  expect(await roleStatus()).toMatchObject({ configurations: [], roles: [{ attentionReason: 'private_mode' }] });
   expect(await devices.workflowDisable({ cwd })).toMatchObject({ state: 'disabled' });
 });
 

@@ -3,6 +3,8 @@ import { deviceOperations } from '@tarrowind/core/devices/requests/request-names
 import type { DeviceOperation } from '@tarrowind/core/devices/requests/table.ts';
 import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import type { Route } from '../gate/handler.ts';
@@ -14,7 +16,7 @@ export function answerDevices(shell: Shell): Route[] {
 
   async function answer(operation: DeviceOperation, request: unknown): Promise<unknown> {
     try {
-      if (!isOn()) throw new Error('The agent preview is off.');
+      if (!isOn()) throw new Failure(UNEXPLAINED, 'The agent preview is off.');
       const { answerDeviceRequest } = await import('@tarrowind/core/devices/requests/channels.ts');
       return await answerDeviceRequest(call, operation, request);
     } catch (failure) {

@@ -1,6 +1,7 @@
 /** Knows every text in which the app tells of a failure. A window shows nothing else. */
 import { appFailures } from './app.ts';
 import { creditRefusals, creditStops, creditTexts } from './credit.ts';
+import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { memoryFailures } from './memory.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
@@ -17,6 +18,7 @@ import {
 
 const tables = [
   appFailures,
+  deviceFailures,
   hostCodeMessages,
   memoryFailures,
   projectFailures,

@@ -32,12 +32,31 @@ test('a sentence with places in it is known again, and no other text is', () => 
 });
 
 test.each([
-  ['fatal: not a repository: /srv/network lock/shop', 'fatal: not a repository: ~'],
-  ["fatal: '/srv/other lock/x' is busy", 'fatal: … is busy'],
-  [`cannot read ${homedir()}/network/mcp.json: missing`, 'cannot read mcp.json: missing'],
-  ['C:\\Users\\Ann\\catalog\\plugin.json is invalid', 'plugin.json is invalid'],
+  // Git
+  ['fatal: not a git repository: /srv/network lock/shop', 'fatal: not a git repository: ~'],
+  ["fatal: cannot change to '/srv/other lock/x': No such file", 'fatal: cannot change to …: No such file'],
+  [
+    "Unable to create '/srv/network lock/shop/.git/index.lock': File exists.",
+    'Unable to create index.lock: File exists.',
+  ],
   ["unable to access 'https://example.com/x.git/': 503", "unable to access 'https://example.com/x.git/': 503"],
   ['error: network/lock: needs merge', 'error: … needs merge'],
+  ['fatal: C:/Users/Ann Lee/Shop/network is locked', 'fatal: … is locked'],
+  // Claude Code
+  [`Invalid JSON in ${homedir()}/my network/mcp.json: Expected '}'`, "Invalid JSON in mcp.json: Expected '}'"],
+  ['Source path does not exist: /srv/the network lock/gone', 'Source path does not exist: …'],
+  ["Couldn't read '/srv/a network/b', isn't a folder", "Couldn't read …, isn't a folder"],
+  // Codex
+  ['CODEX_HOME points to "/srv/my network", but it is gone', 'CODEX_HOME points to …, but it is gone'],
+  ['/srv/my network/x/config.toml:1:5: unclosed table', 'config.toml:1:5: unclosed table'],
+  // The system's own
+  ['gio: file:///srv/network%20lock: Error trashing file /srv/the lock: No', 'gio: … Error trashing file …: No'],
+  ['C:\\Users\\Ann\\catalog\\plugin.json is invalid', 'plugin.json is invalid'],
+  ['rename "c:\\\\users\\\\ann lee\\\\shop\\\\the lock"', 'rename …'],
 ])('%s loses its folders', (text, words) => {
-  expect(programWords(text, ['/srv/network lock/shop'])).toBe(words);
+  expect(programWords(text, ['/srv/network lock/shop', 'C:\\Users\\Ann Lee\\Shop'])).toBe(words);
 });
+
+test('a very long line is read in no time', () => {
+  for (const piece of ['/a b', '"a/', "'", 'a/', 'x', '\\ ']) programWords(piece.repeat(300_000));
+}, 60_000);

@@ -1,4 +1,6 @@
 /** The one way in which the panel's actions run. */
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { error, hostCode } from '../../../windows/copy/failures/error.ts';
 import { askToConfirm, type Question } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import type { Status } from '../../models/folder/status-lines.ts';
@@ -42,6 +44,6 @@ export async function actIfAgreed(question: Question, work: Work): Promise<void>
 export async function call<Answer>(request: Promise<Answer>): Promise<Answer> {
   const isCurrent = shownProject.ask();
   const answer = await request;
-  if (!isCurrent()) throw new Error('The project changed.');
+  if (!isCurrent()) throw new Failure(UNEXPLAINED, 'The project changed.');
   return answer;
 }

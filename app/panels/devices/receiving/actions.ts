@@ -4,6 +4,8 @@ import type {
   RecipientPolicyAction,
   RecipientPolicyReview,
 } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { act, call } from '../panel/act.ts';
 import {
@@ -32,7 +34,7 @@ export function reviewPermission(): Promise<void> {
   return act(async (cwd) => {
     const { approvalId, parentId, purpose, minutes } = receiverForm.value;
     const parent = receiverView.value?.roles.find(({ peer }) => peer.approval_id === parentId)?.peer;
-    if (!parent) throw new Error('The parent role is not listed.');
+    if (!parent) throw new Failure(UNEXPLAINED, 'The parent role is not listed.');
     const view = await ask(cwd, {
       action: 'prepare',
       approvalId,
@@ -42,7 +44,7 @@ export function reviewPermission(): Promise<void> {
       minutes: Number(minutes),
     });
     showReceivers(view);
-    if (!view.review) throw new Error('No review was prepared.');
+    if (!view.review) throw new Failure(UNEXPLAINED, 'No review was prepared.');
     receiverReview.value = view.review;
   });
 }

@@ -3,6 +3,8 @@ import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -17,7 +19,9 @@ import { loadSodium, type SodiumPrimitives } from '../sealed/sodium.ts';
 const PROFILE = 'device-profile';
 const DEVICE_PATH = /^\/(?:(?:devices|pairing)(?:\/|$)|relay(?:\?|$))/;
 
-export const notCompleted: Refusal = refusal(() => new Error('Encrypted device request could not be completed'));
+export const notCompleted: Refusal = refusal(
+  () => new Failure(UNEXPLAINED, 'Encrypted device request could not be completed'),
+);
 
 /** A folder's way to its account's devices. Every step of it checks that the sign-in and the folder are still the same. */
 export interface DeviceSession {

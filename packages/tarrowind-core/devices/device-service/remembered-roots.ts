@@ -1,5 +1,7 @@
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
@@ -29,7 +31,7 @@ export class RememberedRoots {
       const known = await this.roots();
       if (known.includes(folder)) return;
       const kept = known.length < MAX_ROOTS ? known : await withoutGone(known, (root) => root);
-      if (kept.length >= MAX_ROOTS) throw new Error('Remote project discovery limit reached');
+      if (kept.length >= MAX_ROOTS) throw new Failure(UNEXPLAINED, 'Remote project discovery limit reached');
       await writeJsonFileAtomically(this.#path, [...kept, folder]);
       this.#roots = Promise.resolve([...kept, folder]);
     });

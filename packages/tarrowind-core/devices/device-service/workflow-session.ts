@@ -3,6 +3,8 @@
 import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { isSameOwner, ownerOf } from '../../agent/service/run/run.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
@@ -105,7 +107,7 @@ export async function openWorkflowSession(
         expiresAt: now() + SHORT_LIFE_MS,
         payload: structuredClone(payload),
       };
-      if (!(await receiveChat(message))) throw new Error('The recipient task is no longer available.');
+      if (!(await receiveChat(message))) throw new Failure(UNEXPLAINED, 'The recipient task is no longer available.');
     },
     observeStatus: (make) => observeStatus(session, () => authorize('manage'), make),
   };

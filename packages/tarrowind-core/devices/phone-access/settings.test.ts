@@ -1,6 +1,8 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { deviceFailures } from '@tarrowind/shared/failures/devices.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { expect, test } from 'vitest';
 import { readRemoteControlSettings, remoteReportingAllowed, writeRemoteControlSettings } from './settings.ts';
@@ -38,6 +40,12 @@ test.each([
   await writeRemoteControlSettings(on(['/a', '/a']));
   await expect(writeRemoteControlSettings(on(refused))).rejects.toThrow('Invalid remote project folders.');
   expect(await readRemoteControlSettings()).toEqual(on(['/a']));
+});
+
+test('settings that cannot be saved are told without their path', async () => {
+  mkdirSync(userConfigPath('remote-control.json'), { recursive: true });
+  const failure = await writeRemoteControlSettings(on(['/a'])).catch(sentenceOf);
+  expect(failure).toBe(deviceFailures.phoneNotSaved);
 });
 
 test('reporting is allowed in the very folder, by whatever path', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { describe, expect, test } from 'vitest';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 
@@ -62,6 +63,18 @@ test('Codex, and any agent where the service takes no approvals, is refused what
   expect((await standIn.requests({ path: '/agent-control/worker/events' })).at(-1)!.body).not.toHaveProperty(
     'approval',
   );
+});
+
+test('a disk that fails is told without this computer’s folders', async () => {
+  const { phone, answered } = await startPhoneAccess();
+  let writes = 0;
+  watchEffects(({ kind, path }) => {
+    if (kind !== 'rename' || !path.includes('remote-control-state') || ++writes !== 2) return;
+    throw Object.assign(new Error(`EIO: i/o error, rename '${path}'`), { code: 'EIO', syscall: 'rename' });
+  });
+  const task = await phone.start('codex', 'say: hello');
+  expect(await answered(task)).toBe('failed');
+  expect(await phone.texts(task, 'error')).toEqual(['The local command could not be completed.']);
 });
 
 test('an agent that has crashed is started anew by the next message', async () => {

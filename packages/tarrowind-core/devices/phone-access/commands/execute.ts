@@ -1,4 +1,6 @@
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { CliSession } from '../../../agent/cli/sessions/contract.ts';
 import type { Agents } from '../agents.ts';
 import type { AllowedWorkspace } from '../allowed-workspaces.ts';
@@ -161,4 +163,8 @@ function programOf(provider: Provider, agents: Agents): string {
   return executable;
 }
 
-const noteOf = (failure: unknown) => note((failure instanceof Error && failure.message) || TEXTS.failed);
+/** The system's own message names a folder of this computer. */
+function noteOf(failure: unknown) {
+  const isSystems = failure instanceof Error && 'syscall' in failure;
+  return note(sentenceOf(failure) ?? ((!isSystems && errorMessage(failure)) || TEXTS.failed));
+}

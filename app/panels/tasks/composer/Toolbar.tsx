@@ -3,7 +3,7 @@ import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { endpoints, readiness, ready, root } from '../../models/folder/folder-state.ts';
 import { showApproval } from '../runs/approval.ts';
-import { isStopping, waitingApproval } from '../runs/run-facts.ts';
+import { isStopping, refusalOfDecision, waitingApproval } from '../runs/run-facts.ts';
 import { cancelRun } from '../runs/stop-and-resume.ts';
 import { selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { isLive } from '../workspace/run-states.ts';
@@ -42,12 +42,14 @@ export function Toolbar() {
   );
 }
 
-/** Says that what the conversation shows may be out of date. */
+/** Says why the last action failed, and that what the conversation shows may be out of date. */
 export function ConnectionLine() {
-  const { connectionMessage, lastUpdated } = selectedRun.value?.notes.value ?? {};
+  const run = selectedRun.value;
+  const { refusal, connectionMessage, lastUpdated } = run?.notes.value ?? {};
   const since = lastUpdated ? ` Last updated ${new Date(lastUpdated).toLocaleTimeString()}.` : '';
   return (
     <div class="status-line" role="status">
+      {run && refusal && !refusalOfDecision(run) && <Banner tone="danger">{refusal.text}</Banner>}
       {connectionMessage && <Banner tone="warn">{connectionMessage + since}</Banner>}
     </div>
   );

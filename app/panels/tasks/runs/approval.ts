@@ -1,10 +1,9 @@
 import type { ApprovalAnswer } from '@tarrowind/core/agent/service/requests/table.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready } from '../../models/folder/folder-state.ts';
 import { readAfresh } from './read.ts';
-import { isStopping, note, waitingApproval, whileDoing } from './run-facts.ts';
-import type { RunNotes, TaskRunEntry } from './task-run.ts';
+import { act, isStopping, note, waitingApproval } from './run-facts.ts';
+import type { TaskRunEntry } from './task-run.ts';
 
 const UNCONFIRMED = 'Couldn’t confirm this decision. Refresh the task before trying again.';
 
@@ -20,18 +19,11 @@ export async function answerApproval(run: TaskRunEntry, decision: ApprovalAnswer
   if (!approval || !mayAnswer(run)) return;
   const { id: approvalId, turnId } = approval;
   const isCurrent = agentFolder.ask();
-  // A poll may bring the next approval before this answer is confirmed, and that one is still to be decided.
-  const noteOfThis = (change: RunNotes) => waitingApproval(run)?.id === approvalId && note(run, change);
-
-  await whileDoing(run, 'answer', async () => {
-    noteOfThis({ approvalMessage: undefined });
-    try {
-      await bridge.nativeAgent.answerApproval({ cwd: run.root, runId: run.id, approvalId, turnId, decision });
-      noteOfThis({ approvalAnswered: true, approvalMessage: 'Decision sent. Checking the task…' });
-      if (isCurrent()) await readAfresh(run);
-    } catch (failure) {
-      noteOfThis({ approvalMessage: TarrowindCopy.error(failure, { fallback: UNCONFIRMED }) });
-    }
+  await act(run, 'answer', UNCONFIRMED, async () => {
+    await bridge.nativeAgent.answerApproval({ cwd: run.root, runId: run.id, approvalId, turnId, decision });
+    // A poll may have brought the next approval meanwhile, and that one is still to be decided.
+    if (waitingApproval(run)?.id === approvalId) note(run, { approvalAnswered: true });
+    if (isCurrent()) await readAfresh(run);
   });
 }
 

@@ -93,6 +93,41 @@ describe('an approval', () => {
   });
 });
 
+test.each([
+  ['Stop task', running, 'cancel', 'No.', /^Stop could not be confirmed\./, 'Stop task'],
+  ['Resume task', interrupted, 'resumeLocalAgent', 'No. [NATIVE_CONTINUATION_UNCERTAIN]', /Start a new/, 'Resume task'],
+  [
+    'Decline',
+    { ...running, approval: approvalOf('a') },
+    'answerApproval',
+    'No.',
+    /^Couldn’t confirm this/,
+    'Stop task',
+  ],
+] as const)(
+  'why “%s” failed is told until the next action, whatever the host says of the task meanwhile',
+  async (name, state, member, refusal, told, next) => {
+    const asked = name === 'Decline' && { approval: approvalOf('a') };
+    const { host, page, button, poll, tick, settled } = await openTask({ ...state, ...asked });
+    const { [member]: accept = () => ({ runId: TASK }), status } = host;
+    Object.assign(host, { [member]: () => Promise.reject(new Error(refusal)) });
+    await button(name).click();
+    const line = page.getByText(told);
+    await line.waitFor();
+    await poll(state);
+    host.status = refuse;
+    await tick();
+    host.status = status!;
+    await tick();
+    expect(await line.count()).toBe(1);
+
+    Object.assign(host, { [member]: accept });
+    await button(next).click();
+    await settled();
+    await line.waitFor({ state: 'detached' });
+  },
+);
+
 describe('stopping', () => {
   test('can be tried again after a failure, and ends only when the host says so', async () => {
     const { host, page, button, header, poll, settled, callsOf } = await openTask(running);

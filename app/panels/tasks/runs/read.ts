@@ -78,6 +78,6 @@ function take(run: TaskRunEntry, status: RunStatus): void {
     connectionMessage: undefined,
     error: status.error && TarrowindCopy.error(status.error, { fallback: NEEDS_ATTENTION }),
     ...(!isLive(status.state) && { stopRequested: false }),
-    ...(status.approval?.id !== before?.approval?.id && { approvalMessage: undefined, approvalAnswered: false }),
+    ...(status.approval?.id !== before?.approval?.id && { approvalAnswered: false }),
   });
 }

@@ -1,5 +1,6 @@
 /** What follows from a task's entry, and the two ways to change its marks. */
 import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { isLive } from '../workspace/run-states.ts';
 import { knownRuns, type RunNotes, type RunWork, runs, type TaskRunEntry } from './task-run.ts';
 
@@ -34,6 +35,12 @@ export function conversationOf(last: TaskRunEntry): TaskRunEntry[] {
   return turns;
 }
 
+/** Why a decision failed stands beside the question, for as long as the task still asks it. */
+export function refusalOfDecision(run: TaskRunEntry): string | undefined {
+  const { refusal } = run.notes.value;
+  return refusal?.approvalId && refusal.approvalId === waitingApproval(run)?.id ? refusal.text : undefined;
+}
+
 /** A note that is given as undefined is taken away. */
 export function note(run: TaskRunEntry, change: RunNotes): void {
   run.notes.value = { ...run.notes.value, ...change };
@@ -48,6 +55,25 @@ export async function whileDoing(run: TaskRunEntry, kind: RunWork, work: () => P
   } finally {
     run.doing.value = new Set([...run.doing.value].filter((other) => other !== kind));
   }
+}
+
+/**
+ * Does what the user asked of a task that the host knows. Never rejects.
+ * @param fallback tells of a failure that has no sentence of its own
+ */
+export function act(
+  run: TaskRunEntry,
+  kind: Exclude<RunWork, 'start'>,
+  fallback: string,
+  work: () => Promise<void>,
+): Promise<void> {
+  const approvalId = kind === 'answer' ? waitingApproval(run)?.id : undefined;
+  return whileDoing(run, kind, async () => {
+    note(run, { refusal: undefined });
+    await work().catch((failure) => {
+      note(run, { refusal: { text: TarrowindCopy.error(failure, { fallback }), approvalId } });
+    });
+  });
 }
 
 /** For after every change of the state that the host has told of. */

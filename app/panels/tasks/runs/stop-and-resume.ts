@@ -1,10 +1,11 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready } from '../../models/folder/folder-state.ts';
 import { refreshRoster } from '../workspace/refresh-roster.ts';
 import { capacity, findAgent, signIn } from '../workspace/workspace-state.ts';
 import { dropRead, readAfresh } from './read.ts';
-import { isStopping, keepKnown, note, whileDoing } from './run-facts.ts';
+import { act, isStopping, keepKnown, note } from './run-facts.ts';
 import type { TaskRunEntry } from './task-run.ts';
 
 const STOP_UNCONFIRMED = 'Stop could not be confirmed. The last output is preserved; try Stop again.';
@@ -16,17 +17,13 @@ export async function cancelRun(run: TaskRunEntry): Promise<void> {
   const isCurrent = agentFolder.ask();
   let answered = false;
   dropRead(run);
-  await whileDoing(run, 'stop', async () => {
-    try {
-      const { cancelled } = await bridge.nativeAgent.cancel(run.id);
-      const connectionMessage = cancelled
-        ? 'Stop requested. Waiting for confirmed task status.'
-        : 'No running task was confirmed. Checking its status.';
-      note(run, { stopRequested: cancelled, connectionMessage });
-      answered = true;
-    } catch (failure) {
-      note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: STOP_UNCONFIRMED }) });
-    }
+  await act(run, 'stop', STOP_UNCONFIRMED, async () => {
+    const { cancelled } = await bridge.nativeAgent.cancel(run.id);
+    const connectionMessage = cancelled
+      ? 'Stop requested. Waiting for confirmed task status.'
+      : 'No running task was confirmed. Checking its status.';
+    note(run, { stopRequested: cancelled, connectionMessage });
+    answered = true;
   });
   if (answered && isCurrent()) await catchUp(run);
 }
@@ -54,14 +51,10 @@ export async function resumeRun(run: TaskRunEntry): Promise<void> {
   dropRead(run);
   run.state.value = 'recovering';
   keepKnown(run);
-  await whileDoing(run, 'resume', async () => {
-    try {
-      const resumed = await bridge.nativeAgent.resumeLocalAgent({ cwd: run.root, agentId: run.agentId, runId: run.id });
-      if (!isSameUser()) stopUnasked(resumed.runId);
-      else if (resumed.runId !== run.id) note(run, { connectionMessage: RESUME_UNCONFIRMED });
-    } catch (failure) {
-      note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: RESUME_UNCONFIRMED }) });
-    }
+  await act(run, 'resume', RESUME_UNCONFIRMED, async () => {
+    const resumed = await bridge.nativeAgent.resumeLocalAgent({ cwd: run.root, agentId: run.agentId, runId: run.id });
+    if (!isSameUser()) stopUnasked(resumed.runId);
+    else if (resumed.runId !== run.id) throw new Failure(UNEXPLAINED);
   });
   if (isCurrent()) await catchUp(run);
 }

@@ -19,12 +19,19 @@ export interface TaskOutline {
   execution?: CliExecution;
 }
 
+interface Refusal {
+  text: string;
+  /** Of the approval that was to be answered. */
+  approvalId?: string | undefined;
+}
+
 export interface RunNotes {
   error?: string | undefined;
-  /** Why the last contact with the host failed, or a note after "Stop". */
+  /** Why the user's last action failed. It stays until the next one, whatever the host tells of the task meanwhile. */
+  refusal?: Refusal | undefined;
+  /** Why the last status could not be read, or a note after "Stop". */
   connectionMessage?: string | undefined;
-  /** What became of the decision on the waiting approval. */
-  approvalMessage?: string | undefined;
+  /** The decision on the waiting approval has been sent. */
   approvalAnswered?: boolean;
   /** The host refused the start outright, so the task is known not to have run. */
   startRefused?: boolean;

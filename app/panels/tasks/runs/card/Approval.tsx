@@ -3,6 +3,7 @@ import { Icon } from '../../../../windows/look/art/Icon.tsx';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
 import { answerApproval, approvalPlace, mayAnswer } from '../approval.ts';
 import { leavesFocusToConversation } from '../left-focus.ts';
+import { refusalOfDecision } from '../run-facts.ts';
 import type { TaskRunEntry } from '../task-run.ts';
 
 /** One step that a task asks leave for. All of it is the agent's text, so none of it is markup. */
@@ -27,7 +28,9 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
       <div class="run-decision">
         <div class="caption">
           <p>Approve this action once, or decline it.</p>
-          <p role="status">{run.notes.value.approvalMessage}</p>
+          <p role="status">
+            {run.notes.value.approvalAnswered ? 'Decision sent. Checking the task…' : refusalOfDecision(run)}
+          </p>
         </div>
         <Button busy={busy} onClick={() => answerApproval(run, 'deny')}>
           Decline

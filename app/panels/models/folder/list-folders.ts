@@ -1,6 +1,7 @@
 import { batch } from '@preact/signals';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { rememberWorkspace, resetContext } from './change-folder.ts';
 import {
@@ -44,9 +45,7 @@ export async function listFolders(listing: Listing = {}): Promise<void> {
     const linked = rows.filter((row) => row.project_id && row.root_exists !== false);
     choose(linked, linked.find((row) => row.root === wanted) ?? linked[0], listing);
   } catch (failure) {
-    if (!isLatest()) return;
-    foldersChecked.value = true;
-    for (const line of statusLines) line.fail(failure, 'Vextal Agent isn’t available right now.');
+    if (isLatest()) tellFailure(failure);
     return;
   }
   if (root.value) await reload({ quiet: listing.quiet });
@@ -83,6 +82,17 @@ function choose(rows: AgentWorkspace[], row: AgentWorkspace | undefined, listing
     modelsOffered.value = true;
   });
   if (listing.preferred) rememberWorkspace();
+}
+
+function tellFailure(failure: unknown): void {
+  batch(() => {
+    foldersChecked.value = true;
+    for (const line of statusLines) line.fail(failure, 'Vextal Agent isn’t available right now.');
+    if (TarrowindCopy.hostCode(failure) !== 'NATIVE_SIGN_IN_REQUIRED') return;
+    ready.value = false;
+    readiness.value = { state: 'sign-in-required', message: TarrowindCopy.error(failure) };
+    projectAction.value = 'sign-in';
+  });
 }
 
 function tellPreviewIsOff(): void {

@@ -2,9 +2,9 @@
 
 import type { AgentChannels } from '@tarrowind/core/agent/service/requests/channels.ts';
 import { agentRequests } from '@tarrowind/core/agent/service/requests/request-names.ts';
+import { agentCodeOf } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -60,8 +60,8 @@ async function readinessWhileOff(request: unknown): Promise<AgentReadiness> {
 
 /** A page never gets a failure's own words: only the sentence of a code that it can act on, or the general one. */
 function sentenceFor(error: unknown): string {
-  const known = Object.entries(agentCodeMessages).find(([code]) => code === errorCode(error));
-  return known
-    ? `${known[1]} [${known[0]}]`
+  const code = agentCodeOf(error);
+  return code
+    ? `${agentCodeMessages[code]} [${code}]`
     : 'Agent request unavailable. Check your workspace, model settings and limits.';
 }

@@ -4,7 +4,7 @@ import { promptModelKey } from '@tarrowind/core/agent/service/requests/key-promp
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 import { approvalDialogs } from './approval-dialogs.ts';
-import { agentWorkspaces, selectAgentWorkspace } from './workspaces.ts';
+import { agentWorkspaces, selectAgentWorkspace, selectedAgentWorkspace } from './workspaces.ts';
 
 export function agentChannels(shell: Shell) {
   const agent = () => requireEngine(shell).nativeAgent;
@@ -16,7 +16,7 @@ export function agentChannels(shell: Shell) {
     projectCatalog: () => agent().nativeAgentProjectCatalog(),
     captureIntent: (cwd) => agent().captureNativeAgentIntent(cwd),
     workspaces: () => agentWorkspaces(shell),
-    selectedWorkspace: () => shell.workspacePreferences.read(),
+    selectedWorkspace: () => selectedAgentWorkspace(shell),
     selectWorkspace: (cwd) => selectAgentWorkspace(shell, cwd),
     revealFile: (path) => shell.desktop.opener.showFile(path),
     promptKey: () => promptModelKey(),

@@ -1,7 +1,7 @@
 /** The one way from the local agent to the three coding CLIs: their state, sign-in, models and sessions. */
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
@@ -96,7 +96,7 @@ export class AgentCliLocator {
   /** The interactive login, for the caller to run. */
   async loginPlan(provider: CodingCliId): Promise<CliLoginPlan> {
     const executable = await this.#finder.executable(provider);
-    if (!executable) throw codedError('NATIVE_CLI_UNAVAILABLE', 'Install the selected CLI before signing in.');
+    if (!executable) throw new AgentRefusal('NATIVE_CLI_UNAVAILABLE', 'Install the selected CLI before signing in.');
     const { NO_OPEN_BROWSER: _, ...env } = cliSpawnEnvironment(executable);
     this.forgetSignInRefusal(provider);
     return { executable, args: [...CLI_NAMES[provider].loginArguments], env, cwd: homedir() };
@@ -142,7 +142,7 @@ export class AgentCliLocator {
 
   async #requireReady(provider: CodingCliId, program: string | undefined, maxAgeMs: number): Promise<string> {
     const refusal = (finding: Parameters<typeof notReadyMessage>[1]) =>
-      codedError('NATIVE_CLI_UNAVAILABLE', notReadyMessage(CLI_NAMES[provider], finding));
+      new AgentRefusal('NATIVE_CLI_UNAVAILABLE', notReadyMessage(CLI_NAMES[provider], finding));
     if (!program) throw refusal('missing');
     const finding = await this.#signIn(provider, program, maxAgeMs);
     if (finding !== 'ready') throw refusal(finding);

@@ -1,6 +1,6 @@
 /** What counts as a CLI's list of models, and whether a saved choice is still on it. */
 
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { CliModel, CliSelection } from '@tarrowind/shared/agent/views/agents.ts';
 import { isCliOverride } from '@tarrowind/shared/agent/views/agents.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -9,7 +9,7 @@ const MAX_MODELS = 500;
 const MAX_EFFORTS = 20;
 
 export function cliModelError(): Error {
-  return codedError('NATIVE_CLI_MODEL', 'Refresh the CLI model list and choose a supported model and effort.');
+  return new AgentRefusal('NATIVE_CLI_MODEL');
 }
 
 /** One line of at least one character, without control characters. */

@@ -1,8 +1,9 @@
-import { failureFacts, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { failureFacts, nativeErrorMessage, nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { isRetryableError } from '../../retry.ts';
 import type { Ground } from './ground.ts';
 
 const READY = 'Vextal Agent server support is available. Choose a coding agent or model connection to run a task.';
@@ -29,7 +30,9 @@ export async function readiness({ folders, policy }: Ground, cwd: string): Promi
     }
     const now = await check();
     return policy.suspendIfPrivate(now) ? privateMode(now) : { state: 'ready', message: READY, context: now.context };
-  } catch (failure) {
+  } catch (cause) {
+    // An outage has many forms and one sentence.
+    const failure = isRetryableError(cause) ? nativeStatusError(503) : cause;
     return { state: stateOf(failure), message: nativeErrorMessage(failure) };
   }
 }

@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { CliModel, ProjectFeature } from '@tarrowind/shared/agent/views/agents.ts';
 import { list, open, text } from '@tarrowind/shared/contracts/fields.ts';
@@ -49,7 +49,7 @@ export class Catalogues {
 
   async prepareCliLogin(cwd: string, provider: CliProvider, intentId: string): Promise<CliLoginPlan> {
     if (!CliProvider.safeParse(provider).success || !intentId)
-      throw codedError('NATIVE_CLI_UNAVAILABLE', 'CLI sign-in is unavailable.');
+      throw new AgentRefusal('NATIVE_CLI_UNAVAILABLE', 'CLI sign-in is unavailable.');
     const folder = await this.#folders.open(cwd);
     this.#approvals.consumeLocalIntent(intentId, folder);
     const plan = await this.#cli.loginPlan(provider);

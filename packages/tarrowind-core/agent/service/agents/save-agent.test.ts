@@ -97,14 +97,15 @@ test('a list that is polled asks neither the service nor the CLI again', async (
 });
 
 test.each([
-  [{ status: 404 }, 'server-update-required'],
-  [{ status: 200, body: { ready: true, capabilities: {} } }, 'server-update-required'],
-  [{ status: 401 }, 'sign-in-required'],
-  [{ status: 403 }, 'unavailable'],
-  [{ drop: true }, 'server-unavailable'],
-])('with %j from the service, a folder’s readiness is %s', async (fault, state) => {
+  [{ status: 404 }, 'server-update-required', /^Vextal Agent server support is not available on this server/],
+  [{ status: 200, body: { ready: true, capabilities: {} } }, 'server-update-required', /support is not ready/],
+  [{ status: 401 }, 'sign-in-required', /^Sign in to Vextal again/],
+  [{ status: 403 }, 'unavailable', /^Your account does not have access/],
+  [{ drop: true }, 'server-unavailable', /could not reach its server support\. Check your connection/],
+  [{ path: '/me', drop: true }, 'server-unavailable', /could not reach its server support\. Check your connection/],
+])('with %j from the service, a folder’s readiness is %s', async (fault, state, told) => {
   const { service, standIn, cwd } = await startAgent();
   expect(await service.readiness(cwd)).toMatchObject({ state: 'ready', context: { projectName: 'shop' } });
   await standIn.fault({ path: '/agent/native/status', ...fault });
-  expect(await service.readiness(cwd)).toEqual({ state, message: expect.any(String) });
+  expect(await service.readiness(cwd)).toEqual({ state, message: expect.stringMatching(told) });
 });

@@ -1,3 +1,4 @@
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { optional, parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
@@ -72,7 +73,7 @@ export class AgentSaver {
     policy.assertCliPolicy(await folder.check());
     if (saved?.execution?.provider === provider && (await hasCliConsent(folder, agent, loginAccountId))) return;
     if (!intentId)
-      throw codedError(
+      throw new AgentRefusal(
         'NATIVE_CLI_APPROVAL',
         'Approve use of this CLI and its signed-in profile before saving this agent.',
       );

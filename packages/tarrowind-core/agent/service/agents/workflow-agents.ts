@@ -1,3 +1,4 @@
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
@@ -65,7 +66,7 @@ export class WorkflowAgents {
     if (agent.execution) {
       this.#ground.policy.assertCliPolicy(identity);
       if (!(await hasCliConsent(folder, agent, identity.loginAccountId))) {
-        throw codedError('NATIVE_CLI_APPROVAL', 'This CLI agent needs current local approval.');
+        throw new AgentRefusal('NATIVE_CLI_APPROVAL', 'This CLI agent needs current local approval.');
       }
       const { provider } = agent.execution;
       const { state, message } = await memoized(`native-cli-status:${provider}:${idle}`, () =>

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { codedError, nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
+import { nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
@@ -18,8 +19,8 @@ export interface Demand extends Pick<Owner, 'accountId' | 'subject'> {
 
 const REFUSALS = {
   workspace: () => nativeCodeError('NATIVE_CLI_WORKSPACE_BUSY'),
-  device: () => codedError('NATIVE_TASK_SLOTS_BUSY', 'This device is busy; try again when a task finishes'),
-  agent: () => codedError('NATIVE_AGENT_BUSY', 'This local agent is busy; try again when its task finishes'),
+  device: () => new AgentRefusal('NATIVE_TASK_SLOTS_BUSY', 'This device is busy; try again when a task finishes'),
+  agent: () => new AgentRefusal('NATIVE_AGENT_BUSY', 'This local agent is busy; try again when its task finishes'),
 };
 
 /** How much may run at once: on the device, for one agent, and in one working tree. */

@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { LocalViewState, SavedView } from '@tarrowind/shared/agent/views/drafts.ts';
@@ -17,7 +17,8 @@ import { isSameOwner } from '../run/run.ts';
 const ReadRequest = agentTable.getLocalView.takes.extend(anyFolder);
 const WriteRequest = agentTable.saveLocalView.takes.extend(anyFolder);
 
-const unavailable = () => codedError('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable in this project and account.');
+const unavailable = () =>
+  new AgentRefusal('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable in this project and account.');
 
 interface OpenView {
   folder: Folder;
@@ -54,7 +55,7 @@ export class Drafts {
       const state = parseSavedView(request.state);
       if (request.expectedScopeKey !== view.scopeKey) throw unavailable();
       if (request.expectedRevision !== (saved?.revision ?? 0)) {
-        throw codedError('NATIVE_VIEW_CONFLICT', 'A newer draft is saved. Reload it before saving again.');
+        throw new AgentRefusal('NATIVE_VIEW_CONFLICT', 'A newer draft is saved. Reload it before saving again.');
       }
       if (!(await this.#namesOnlyItsOwn(state, view, request.agentId))) throw unavailable();
       if (state.model) await this.#connections.savedPreference(folder.identity, state.model);

@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { sameRecord } from '../../records/digests.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
@@ -33,7 +33,7 @@ export class RunResumer {
       policy.assertCapturePolicy(folder.identity, run.request.allowMemoryWrites);
       if (!isSameOwner(folder.identity, run)) throw new Error('Execution identity changed');
       if (agentId && !isTaskAsStarted(run, folder, agentId)) {
-        throw new Error('Only the original named local agent task with no pending memory saves can be resumed');
+        throw needsReview('Only the original named local agent task with no pending memory saves can be resumed');
       }
       if (run.attempt.execution || run.snapshot.state === 'completed') await folder.check();
       else await this.#restart(run, folder, agentId !== undefined);
@@ -44,20 +44,26 @@ export class RunResumer {
   async #restart(run: NativeRun, folder: Folder, needsProof: boolean): Promise<void> {
     const { state } = run.snapshot;
     if (needsProof && state !== 'needs_attention' && state !== 'error')
-      throw new Error('This task state cannot be resumed');
-    if (run.pendingMemories?.length) throw new Error('Pending memory saves require review before this task can resume');
+      throw needsReview('This task state cannot be resumed');
+    if (run.pendingMemories?.length)
+      throw needsReview('Pending memory saves require review before this task can resume');
     const agent = run.localAgent && (await savedAgent(folder, run.localAgent.definition.id));
     if (run.localAgent && (!agent || agent.paused)) throw new Error('This local agent is paused or unavailable');
     if (agent && run.request.allowMemoryWrites && agent.memoryMode !== 'read-write') {
-      throw new Error('Memory permission changed; review this task before resuming');
+      throw needsReview('Memory permission changed; review this task before resuming');
     }
     this.#capacity.checkCapacity({ ...ownerOf(run), scope: folder.scope, agent });
     if (needsProof && (await recovery(run))?.state !== 'available') {
-      throw new Error('This task requires review and reconciliation before it can resume');
+      throw needsReview('This task requires review and reconciliation before it can resume');
     }
     const { authorizeLiveStop } = await folder.check();
     await this.#dispatcher.dispatchAgain(run, newAttempt({ authorizeLiveStop }));
   }
+}
+
+/** For what trying again will not change. */
+function needsReview(message: string): AgentRefusal {
+  return new AgentRefusal('NATIVE_CONTINUATION_UNCERTAIN', message);
 }
 
 function assertReplayable({ workflowBinding, workflowControlled, cli }: NativeRun): void {
@@ -65,7 +71,7 @@ function assertReplayable({ workflowBinding, workflowControlled, cli }: NativeRu
     throw new Error('This workflow requires its original approved host and lease; generic Resume cannot restore it.');
   }
   if (!cli) return;
-  throw codedError(
+  throw new AgentRefusal(
     'NATIVE_CLI_REVIEW',
     'CLI tasks may have changed files. Review the result and explicitly start a new task or continue a completed conversation; interrupted work cannot be replayed.',
   );

@@ -77,7 +77,7 @@ test.each<[string, Parameters<typeof interrupted>[0]]>([
   const { status, resume, handlers, runId } = await interrupted(damage);
   await expect(handlers['agent.cancel']({ runId })).rejects.toHaveProperty('code', 'NATIVE_RUN_UNAVAILABLE');
   expect((await status(runId)).recovery).toEqual({ state: 'review_required', reason });
-  await expect(resume()).rejects.toThrow('requires review and reconciliation');
+  await expect(resume()).rejects.toHaveProperty('code', 'NATIVE_CONTINUATION_UNCERTAIN');
   expect(await handlers['agent.cancel']({ runId })).toEqual({ cancelled: true });
   const { state, error } = await status(runId);
   expect([state, error]).toEqual(['aborted', undefined]);

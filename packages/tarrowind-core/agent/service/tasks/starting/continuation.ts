@@ -1,5 +1,6 @@
 /** Makes a task the next turn of a finished task's conversation. */
 
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
@@ -37,16 +38,16 @@ export async function prepareContinuation(
   const { store } = folder;
   const parent = await store.read<SavedRun>(runKey(parentRunId));
   if (!ownedSaved(parent, folder, request.agentId)) {
-    throw codedError('NATIVE_CONTINUATION_UNAVAILABLE', 'The previous task is unavailable in this project and agent.');
+    throw new AgentRefusal(
+      'NATIVE_CONTINUATION_UNAVAILABLE',
+      'The previous task is unavailable in this project and agent.',
+    );
   }
   if (runs.isExecuting(parentRunId) || isUnderWay(parent.snapshot)) {
-    throw codedError('NATIVE_CONTINUATION_RUNNING', 'Wait for this task to finish before continuing.');
+    throw new AgentRefusal('NATIVE_CONTINUATION_RUNNING');
   }
   if (!(await continuationAllowed(parent, store))) {
-    throw codedError(
-      'NATIVE_CONTINUATION_UNCERTAIN',
-      'This task needs review before continuing. Start a new task instead.',
-    );
+    throw new AgentRefusal('NATIVE_CONTINUATION_UNCERTAIN');
   }
   if (parent.request.featureId !== request.featureId) {
     throw codedError(
@@ -55,24 +56,20 @@ export async function prepareContinuation(
     );
   }
   if (provider && (parent.cli?.provider !== provider || !parent.cli.sessionId)) {
-    throw codedError(
+    throw new AgentRefusal(
       'NATIVE_CONTINUATION_MODEL',
       'Continue with this conversation’s original CLI, or start a new task.',
     );
   }
   if (!provider && !(await isSameConnection(parent, followUp, connections))) {
-    throw codedError(
-      'NATIVE_CONTINUATION_MODEL',
-      'Continue with this conversation’s original model connection, or start a new task.',
-    );
+    throw new AgentRefusal('NATIVE_CONTINUATION_MODEL');
   }
 
   const turns = turnsThrough(parent);
-  if (!fitsHistory(turns))
-    throw codedError('NATIVE_CONTINUATION_LIMIT', 'This conversation reached its history limit. Start a new task.');
+  if (!fitsHistory(turns)) throw new AgentRefusal('NATIVE_CONTINUATION_LIMIT');
   const childId = request.clientRequestId;
   if (((await followUpOf(parentRunId, store)) ?? childId) !== childId) {
-    throw codedError('NATIVE_CONTINUATION_FORK', 'This task already has a follow-up. Open its latest turn.');
+    throw new AgentRefusal('NATIVE_CONTINUATION_FORK');
   }
   policy.assertCapturePolicy(await folder.check(), parent.request.allowMemoryWrites);
   await store.write(followUpKey(parentRunId), { childId });

@@ -1,4 +1,4 @@
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { CliExecution, LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
@@ -103,17 +103,17 @@ export class TaskStarter {
     request: RunRequest,
   ): Promise<CliExecution> {
     if (request.modelOverride || request.reasoningEffortOverride !== undefined) {
-      throw codedError(
+      throw new AgentRefusal(
         'NATIVE_CLI_MODEL',
         'CLI tasks use the model selected in the CLI profile; a model override is not supported.',
       );
     }
     this.#parts.ground.policy.assertCliPolicy(await folder.check());
     if (!(await hasCliConsent(folder, agent, folder.identity.loginAccountId))) {
-      throw codedError('NATIVE_CLI_APPROVAL', 'Approve use of this CLI in the current profile before starting.');
+      throw new AgentRefusal('NATIVE_CLI_APPROVAL', 'Approve use of this CLI in the current profile before starting.');
     }
     const { state, message } = await this.#parts.statuses.cliStatus(own.provider);
-    if (state !== 'ready') throw codedError('NATIVE_CLI_UNAVAILABLE', message);
+    if (state !== 'ready') throw new AgentRefusal('NATIVE_CLI_UNAVAILABLE', message);
     return request.cliOverride ? { kind: 'cli', provider: own.provider, ...request.cliOverride } : own;
   }
 

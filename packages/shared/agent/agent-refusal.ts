@@ -1,0 +1,24 @@
+import { Failure } from '../failures/failure.ts';
+import { agentCodeMessages } from '../failures/host-code-messages.ts';
+import { isKeyOf } from '../json.ts';
+import { failureFacts } from './errors.ts';
+
+export type AgentCode = keyof typeof agentCodeMessages;
+
+/** A refusal of what the user asked of the local agent. The code brings them its sentence, the message stays here. */
+export class AgentRefusal extends Failure {
+  readonly code: AgentCode;
+
+  constructor(code: AgentCode, message?: string, options?: ErrorOptions) {
+    super(agentCodeMessages[code], message, options);
+    this.code = code;
+  }
+}
+
+/** What a failed request tells the agent panels; nothing when there is no code for it. */
+export function agentCodeOf(failure: unknown): AgentCode | undefined {
+  const { code, status } = failureFacts(failure);
+  if (isKeyOf(agentCodeMessages, code)) return code;
+  // A model's provider may answer so too, but a connection's check only reports that.
+  return status === 401 ? 'NATIVE_SIGN_IN_REQUIRED' : undefined;
+}

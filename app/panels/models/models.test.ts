@@ -133,6 +133,9 @@ describe('wrong input', () => {
     await button('Save model').click();
     await expect.poll(() => callsOf('nativeAgent.savePreference')).toHaveLength(1);
     await expect.poll(alerts).toEqual([CHECK_THE_MODEL]);
+    host.readiness = () => ({ state: 'server-unavailable', message: 'Check your connection.' });
+    await button('Save model').click();
+    await expect.poll(alerts).toEqual(['Check your connection.']);
   });
 
   test('scrolling over a number does not change it', async () => {

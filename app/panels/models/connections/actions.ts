@@ -19,7 +19,8 @@ import { CHECK_NAME_AND_ADDRESS, readConnection } from './read-connection.ts';
 
 export const reviewConnection = formAction({
   wanted: whileSameForm,
-  onFailure: (failure) => connectionStatus.fail(failure, CHECK_NAME_AND_ADDRESS),
+  fallback: CHECK_NAME_AND_ADDRESS,
+  onFailure: (told) => connectionStatus.say(told, 'danger'),
   async work(isCurrent) {
     const read = readConnection(draft.value, draft.value.connection?.id ?? crypto.randomUUID());
     if ('problem' in read) return connectionStatus.say(forThisComputer(read.problem), 'danger');
@@ -63,7 +64,8 @@ function onConnection(
 ): Action {
   return formAction({
     wanted: whileSameConnection,
-    onFailure: (failure) => connectionStatus.fail(failure, fallback),
+    fallback,
+    onFailure: (told) => connectionStatus.say(told, 'danger'),
     async work(isCurrent) {
       const { connection } = draft.value;
       if (connection?.approved) await work(connection, isCurrent);

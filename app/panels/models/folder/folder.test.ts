@@ -1,4 +1,5 @@
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { describe, expect, test } from 'vitest';
 import { OFFLINE_TEXT, offline } from '../../../manager/testing/usual-answers.ts';
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -89,8 +90,10 @@ describe('choosing the folder', () => {
 test('whatever keeps a folder from being ready is told on the Agents screen, with its way out', async () => {
   const { host, show, button, statuses } = await openPanels();
   const checked = (state: AgentReadiness['state']) => ({ readiness: () => ({ state, message: `It is ${state}.` }) });
+  const signedOut = () => Promise.reject(new Error('No. [NATIVE_SIGN_IN_REQUIRED]'));
   const cases: [Partial<typeof host>, string, string?][] = [
     [{ workspaces: offline }, OFFLINE_TEXT],
+    [{ workspaces: signedOut }, agentCodeMessages.NATIVE_SIGN_IN_REQUIRED, 'Sign in again'],
     [{ workspaces: () => [] }, 'Create or link a project folder to set up Vextal Agent.'],
     [checked('account-mismatch'), 'It is account-mismatch.', 'Review project link'],
     [checked('sign-in-required'), 'It is sign-in-required.', 'Sign in again'],

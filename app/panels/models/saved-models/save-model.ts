@@ -9,9 +9,10 @@ import { CHECK_THE_MODEL, readForm } from './read-form.ts';
 
 export const saveModel = formAction({
   wanted: whileSameForm,
-  onFailure(failure) {
+  fallback: CHECK_THE_MODEL,
+  onFailure(told) {
     fold({ limitsOpen: true });
-    modelErrors.show(failure, { fallback: CHECK_THE_MODEL });
+    modelErrors.say(told);
   },
   async work(isCurrent) {
     modelErrors.clear();

@@ -115,6 +115,11 @@ describe('the form', () => {
     host.saveLocalAgent = () => Promise.reject(new Error('/secret/path'));
     await button('Save agent').click();
     await expect.poll(alerts).toEqual(['Couldn’t save this agent. Check its name and model.']);
+    const { readiness } = host;
+    host.readiness = () => ({ state: 'server-unavailable', message: 'Check your connection.' });
+    await button('Save agent').click();
+    await expect.poll(alerts).toEqual(['Check your connection.']);
+    host.readiness = readiness!;
 
     const answer = Promise.withResolvers<void>();
     host.saveLocalAgent = ({ agent }) => answer.promise.then(() => ({ saved: true, agent }));

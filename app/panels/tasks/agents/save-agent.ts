@@ -1,6 +1,7 @@
 import { computed, signal } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { root } from '../../models/folder/folder-state.ts';
+import { whyRefused } from '../../models/folder/why-refused.ts';
 import { persistView } from '../drafts/save-view.ts';
 import { refreshRoster, rosterSettled } from '../workspace/refresh-roster.ts';
 import { selectedAgent, selectedCli } from '../workspace/workspace-state.ts';
@@ -29,7 +30,8 @@ export async function saveAgent(): Promise<void> {
     await refreshRoster();
   } catch (failure) {
     if (editor.value !== draft) return;
-    editorErrors.show(failure, { fallback: 'Couldn’t save this agent. Check its name and model.' });
+    const told = await whyRefused(failure, 'Couldn’t save this agent. Check its name and model.');
+    if (editor.value === draft) editorErrors.say(told);
   } finally {
     if (beingSaved.value === draft) beingSaved.value = null;
   }

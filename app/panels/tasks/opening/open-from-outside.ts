@@ -1,4 +1,6 @@
 /** Opens a task that the tray, the sidebar or a workflow names. */
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { focusHeading } from '../../../manager/frame/navigation.ts';
 import type { TaskTarget } from '../../../manager/frame/page-events.ts';
@@ -24,7 +26,7 @@ export async function selectFromOutside({ cwd, agentId, runId }: TaskTarget): Pr
     if (!isWanted() || !isUntouched() || !findAgent(agentId)) return;
     const { id, state, localTask, approval } = await bridge.nativeAgent.status(runId, cwd);
     if (!isWanted() || !isUntouched()) return;
-    if (id !== runId || localTask?.agentId !== agentId) throw new Error('Not the task that was asked for.');
+    if (id !== runId || localTask?.agentId !== agentId) throw new Failure(UNEXPLAINED);
 
     const isShown = () => isWanted() && selectedId.value === agentId;
     await openAgent(agentId);

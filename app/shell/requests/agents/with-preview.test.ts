@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { tokenFilePath } from '@tarrowind/core/engine/account/token-file.ts';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { agentCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test, vi } from 'vitest';
 import { ask } from '../../../testing/fixture-pages.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { shutdownApp } from '../../life/shutdown.ts';
 import type { Shell } from '../../shell.ts';
 import { pretendWindow } from '../../testing/pretend-window.ts';
@@ -91,6 +93,33 @@ test('the question names the address that a key would go to, and an answer count
   expect(await send('nativeAgent.endpoints', cwd)).toMatchObject({
     endpoints: [{ baseUrl: 'https://models.test/v1' }],
   });
+});
+
+test('a refusal is told by its cause, whatever the folder is called', async () => {
+  const { shell, engine, standIn } = await startShell({ preview: true });
+  vi.spyOn(shell.desktop.dialogs, 'ask').mockResolvedValue(1);
+  const send = pretendWindow(shell, 'manager');
+  const cwd = join(temporaryFolder(), 'network lock catalog');
+  mkdirSync(cwd);
+  async function told(member: string, ...values: unknown[]): Promise<string> {
+    const { refused } = (await send(`nativeAgent.${member}`, ...values)) as { refused: string };
+    return TarrowindCopy.error(new Error(refused), { fallback: 'Not confirmed.' });
+  }
+
+  expect(await told('localAgents', cwd)).toBe(agentCodeMessages.NATIVE_PROJECT_REQUIRED);
+  await engine.links.linkWorkspace(cwd, demo.accountId, demo.projects[0].id);
+  await send('nativeAgent.saveLocalAgent', { cwd, agent: { ...agent, paused: true } });
+  const task = { cwd, agentId: agent.id, task: 'a', clientRequestId: randomUUID() };
+  expect(await told('startLocalAgent', task)).toBe('Not confirmed.');
+  await standIn.fault({ path: '/me', status: 401 });
+  expect(await told('startLocalAgent', task)).toBe(agentCodeMessages.NATIVE_SIGN_IN_REQUIRED);
+  await standIn.clearFaults();
+
+  rmSync(tokenFilePath());
+  await engine.tokens.checkNow('test');
+  for (const member of ['workspaces', 'selectedWorkspace', 'activeTasks']) {
+    expect(await told(member)).toBe(agentCodeMessages.NATIVE_SIGN_IN_REQUIRED);
+  }
 });
 
 test('a declined sign-in asks for no plan', async () => {

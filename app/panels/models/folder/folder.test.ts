@@ -111,7 +111,7 @@ test('whatever keeps a folder from being ready is told on the Agents screen, wit
 });
 
 test('a task named from outside is selected once its folder is ready, even before the panels have loaded', async () => {
-  const { send, listenTo, statuses, field, title } = await openPanels();
+  const { host, send, listenTo, statuses, field, title } = await openPanels();
   const selected = await listenTo('vextal:select-native-task');
   const task = { cwd: TIDES, agentId: ID, runId: ID };
   await send('vextal:open-native-task', task);
@@ -122,6 +122,10 @@ test('a task named from outside is selected once its folder is ready, even befor
   await send('vextal:open-native-task', { ...task, cwd: '/work/gone', source: 'menu' });
   await expect.poll(statuses).toEqual([expect.stringMatching(/^This task’s project is unavailable here\./)]);
   expect(await selected()).toEqual([task]);
+
+  host.readiness = () => ({ state: 'server-unavailable', message: 'Check your connection.' });
+  await send('vextal:open-native-task', task);
+  await expect.poll(statuses).toEqual(['Check your connection.']);
 });
 
 test('the task’s model stays the chosen one when the list changes under it', () => {

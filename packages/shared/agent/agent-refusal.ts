@@ -3,7 +3,7 @@ import { agentCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
 import { failureFacts } from './errors.ts';
 
-export type AgentCode = keyof typeof agentCodeMessages;
+type AgentCode = keyof typeof agentCodeMessages;
 
 /** A refusal of what the user asked of the local agent. The code brings them its sentence, the message stays here. */
 export class AgentRefusal extends Failure {

@@ -1,4 +1,4 @@
-/** What follows from a task's entry, and the two ways to change its marks. */
+/** What follows from a task's entry, and the ways to change its marks. */
 import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { isLive } from '../workspace/run-states.ts';

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { tokenFilePath } from '@tarrowind/core/engine/account/token-file.ts';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { agentCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test, vi } from 'vitest';
@@ -107,6 +108,8 @@ test('a refusal is told by its cause, whatever the folder is called', async () =
   }
 
   expect(await told('localAgents', cwd)).toBe(agentCodeMessages.NATIVE_PROJECT_REQUIRED);
+  const gone = { message: projectFailures.folderGone };
+  expect(await send('nativeAgent.readiness', join(cwd, 'gone'))).toMatchObject(gone);
   await engine.links.linkWorkspace(cwd, demo.accountId, demo.projects[0].id);
   await send('nativeAgent.saveLocalAgent', { cwd, agent: { ...agent, paused: true } });
   const task = { cwd, agentId: agent.id, task: 'a', clientRequestId: randomUUID() };

@@ -3,6 +3,7 @@ import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts'
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
+import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import type { FolderIdentity, IdentifyFolder } from '../../../engine/identity/folder-identity.ts';
 import { AgentStore } from '../../store/agent-store.ts';
 import { isSameOwner, type Owner } from '../run/run.ts';
@@ -33,7 +34,7 @@ export class Folders {
   }
 
   async open(path: unknown): Promise<Folder> {
-    const cwd = await realpath(checkedPath(path));
+    const cwd = await realFolder(checkedPath(path));
     const identity = await this.identity(cwd);
     const storeOf = () => this.store(identity);
     return {

@@ -1,3 +1,4 @@
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import type { AccountStatus } from '../../windows/bridge/records/account.ts';
 import type { Tone } from '../../windows/look/tone.ts';
 
@@ -27,6 +28,8 @@ export const CHECKING: AccountTexts = {
   title: 'Checking account…',
 };
 
+const ACCOUNT_MISSING =
+  'Your account setup couldn’t be completed. Open Vextal account setup, finish the required steps, then retry.';
 const NO_DETAILS = { name: 'Vextal on this device', secondLine: 'Account details are unavailable.' };
 
 export function accountTexts({ state, accountReady, error, identity }: AccountStatus): AccountTexts {
@@ -52,8 +55,7 @@ export function accountTexts({ state, accountReady, error, identity }: AccountSt
       tone: 'danger',
       alarming: true,
       title: 'Account setup needs attention',
-      sentence:
-        'Your account setup couldn’t be completed. Open Vextal account setup, finish the required steps, then retry.',
+      sentence: error === signInFailures.accountMissing ? ACCOUNT_MISSING : error,
     };
   }
   if (state === 'signed-out' || state === 'reauth-required') {

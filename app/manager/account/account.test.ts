@@ -1,3 +1,4 @@
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { expect, test } from 'vitest';
 import type { AccountStatus } from '../../windows/bridge/records/account.ts';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
@@ -16,8 +17,18 @@ test.each<[Partial<AccountStatus>, Partial<AccountTexts>]>([
     { name: 'Signed-in Vextal account', secondLine: 'Signed in on this computer', workspace: undefined },
   ],
   [
-    { ...signedOut, error: 'No account.' },
-    { title: 'Account setup needs attention', tone: 'danger', alarming: true, setupLabel: 'Retry setup' },
+    { ...signedOut, error: signInFailures.accountMissing },
+    {
+      title: 'Account setup needs attention',
+      sentence: expect.stringMatching(/^Your account setup couldn’t be completed\. Open Vextal account setup/),
+      tone: 'danger',
+      alarming: true,
+      setupLabel: 'Retry setup',
+    },
+  ],
+  [
+    { ...signedOut, error: signInFailures.notSaved },
+    { sentence: signInFailures.notSaved, alarming: true },
   ],
   [{ state: 'reauth-required' }, { name: 'Not signed in', tone: 'warn', setupLabel: 'Sign in' }],
   [{ accountReady: false }, { name: 'Vextal on this device', title: 'Finish account setup' }],

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
@@ -177,9 +178,12 @@ test('every kind of outage reads as one', async () => {
   const signIn = () => failureOf('onboarding', 'startLogin');
 
   await standIn.fault({ method: 'POST', status: 503, body: { error: 'try later' } });
-  const failures = [await create(), await signIn()];
+  const failures = [await create()];
+  const signInsSaid = [await signIn()];
   await standIn.stop();
-  failures.push(await create(), await signIn());
+  failures.push(await create());
+  signInsSaid.push(await signIn());
+  expect(signInsSaid).toEqual([signInFailures.incomplete, signInFailures.incomplete]);
   failures.push(networkFailureError('https://api.example', { name: 'TimeoutError' }, 15_000).message);
   for (const failure of failures) {
     expect(TarrowindCopy.error(failure), failure).toBe('Check your internet connection, then try again.');

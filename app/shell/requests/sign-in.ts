@@ -1,4 +1,6 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
 import { signIn } from '../../windows/bridge/areas/account.ts';
@@ -34,8 +36,7 @@ async function signInStatus(shell: Shell): Promise<SignInStatus> {
 
 async function startLogin(shell: Shell): Promise<LoginStart> {
   const { account } = requireEngine(shell);
-  // The engine has one sentence for every failed sign-in; only its cause tells an outage from the rest.
-  const login = await account.loginStart().catch((error: Error) => Promise.reject(error.cause ?? error));
+  const login = await account.loginStart();
   const address = assertSignInUrl(login.verification_uri_complete, shell.tenantHost);
   // The window shows the code and the address, so the user can go on without the browser.
   openLink(shell, address).catch((error) => shell.log.warn(`sign-in page not opened: ${redactForLog(error)}`));
@@ -45,7 +46,7 @@ async function startLogin(shell: Shell): Promise<LoginStart> {
 async function leaveSignIn(shell: Shell): Promise<void> {
   const engine = requireEngine(shell);
   if (!isAccountReady(await engine.status.buildStatus())) {
-    throw new Error('Finish Vextal account setup before continuing to integrations.');
+    throw new Failure(signInFailures.accountNotReady);
   }
   const identity = await setupIdentity(engine);
   const { step } = await shell.setupProgress.read(identity);

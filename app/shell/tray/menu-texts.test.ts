@@ -1,3 +1,4 @@
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { expect, test } from 'vitest';
 import { accountLine, driftLine, modeLine, projectsLine, signInLine, syncLine, updatesLine } from './menu-texts.ts';
 import { privacy, SIGNED_OUT, status, sync, workspace } from './testing/records.ts';
@@ -8,7 +9,7 @@ test.each([
   [SIGNED_OUT, 'Vextal — signed out', 'Sign in…'],
   [{ state: 'reauth-required', account_ready: true }, 'Vextal — signed out', 'Sign in…'],
   [{ state: 'ok', account_ready: false }, 'Vextal — account setup required', 'Finish account setup…'],
-  [{ ...SIGNED_OUT, error: 'Denied.' }, 'Vextal — setup needs attention', 'Finish account setup…'],
+  [{ ...SIGNED_OUT, error: signInFailures.unconfirmed }, 'Vextal — setup needs attention', 'Finish account setup…'],
 ] as const)('an account that is not ready: %o', (auth, ...lines) => {
   expect([accountLine(status({ auth })), signInLine(status({ auth }))]).toEqual(lines);
 });

@@ -1,3 +1,5 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { expect, test } from 'vitest';
 import type { SignInStatus } from '../bridge/records/account.ts';
 import { buttonsOf, expectFocusOn, openPage } from '../testing/open-page.ts';
@@ -56,7 +58,7 @@ test('offers a way on after a time-out, and after a failure that the state repor
   );
   expect(await window.waitingLine.count()).toBe(0);
 
-  window.answers.getStatus = () => ({ auth: { ...signedOut.auth, error: 'HTTP 401' } });
+  window.answers.getStatus = () => ({ auth: { ...signedOut.auth, error: appFailures.signInEnded } });
   await window.button('Retry').click();
   await expect.poll(window.error).toBe('Your sign-in needs attention. Sign in again, then retry.');
   await expectFocusOn(window.button(SIGN_IN));
@@ -119,8 +121,11 @@ test('a sign-in that was made elsewhere is found when the window comes forward',
 });
 
 test('shows a failure beside a saved sign-in, with nothing out of reach in the smallest window', async () => {
-  const window = await openSignIn({ getStatus: () => ({ auth: { ...ready.auth, error: 'boom' } }) });
+  const window = await openSignIn({
+    getStatus: () => ({ auth: { ...ready.auth, error: signInFailures.accountMissing } }),
+  });
   await expect.poll(window.buttons).toEqual(['Continue setup', 'Sign in again', ...WAYS_OUT]);
+  expect(await window.error()).toBe(signInFailures.accountMissing);
   await window.page.setViewportSize({ width: 520, height: 560 });
   const retry = (await window.button('Retry').boundingBox())!;
   expect(retry.y + retry.height).toBeLessThan(560);

@@ -82,7 +82,7 @@ export class SignIn {
   async #showSavedState(): Promise<void> {
     const status = await this.#bridge.getStatus();
     this.#showSaved(isAccountReady(status) ? 'ready' : 'not-ready');
-    if (typeof status.auth.error === 'string') this.#showError(status.auth.error);
+    if (status.auth.error) this.#showError(status.auth.error);
   }
 
   #showSaved(state: 'ready' | 'not-ready'): void {

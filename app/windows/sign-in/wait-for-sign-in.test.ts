@@ -1,3 +1,5 @@
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { expect, test, vi } from 'vitest';
 import type { SignInStatus } from '../bridge/records/account.ts';
 import { waitForSignIn } from './wait-for-sign-in.ts';
@@ -18,7 +20,9 @@ test.each([
   await vi.advanceTimersByTimeAsync(timeout - 1);
   expect(failed).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
-  expect(failed).toHaveBeenCalledWith(new Error('Sign-in timed out. Finish the browser step, then retry.'));
+  expect(failed).toHaveBeenCalledWith(
+    new Failure(signInFailures.unconfirmed, 'Sign-in timed out. Finish the browser step, then retry.'),
+  );
 });
 
 test('pauses after each answer, however long that took', async () => {

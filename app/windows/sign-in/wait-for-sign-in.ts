@@ -1,3 +1,5 @@
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { isAccountReady, type SignInStatus } from '../bridge/records/account.ts';
 
 const POLL_INTERVAL_MS = 1500;
@@ -15,9 +17,11 @@ export async function waitForSignIn(
 ): Promise<void> {
   const deadline = Date.now() + timeoutOf(Number(expiresInSeconds));
   while (isWanted()) {
-    if (Date.now() >= deadline) throw new Error('Sign-in timed out. Finish the browser step, then retry.');
+    if (Date.now() >= deadline) {
+      throw new Failure(signInFailures.unconfirmed, 'Sign-in timed out. Finish the browser step, then retry.');
+    }
     const status = await getStatus();
-    if (typeof status.auth.error === 'string') throw new Error(status.auth.error);
+    if (status.auth.error) throw new Failure(status.auth.error);
     if (isAccountReady(status)) return;
     await new Promise((resolve) => setTimeout(resolve, POLL_INTERVAL_MS));
   }

@@ -1,5 +1,7 @@
 /** The answer to `status.get`. Types only, so that pages can read it too. */
 
+import type { Sentence } from '../failures/sentence.ts';
+
 export interface DaemonStatus {
   protocol: number;
   capabilities: string[];
@@ -26,7 +28,7 @@ export interface AuthStatus {
   account_ready: boolean;
   account_id?: string;
   /** Why the last sign-in failed. */
-  error?: string;
+  error?: Sentence;
 }
 
 export interface SyncStatus {

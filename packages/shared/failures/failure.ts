@@ -33,3 +33,9 @@ export function sentenceOf(failure: unknown): Sentence | undefined {
     return 'code' in failure && isKeyOf(OF_SYSTEM, failure.code) ? OF_SYSTEM[failure.code] : undefined;
   return failure.sentence === UNEXPLAINED ? (sentenceOf(failure.cause) ?? UNEXPLAINED) : failure.sentence;
 }
+
+/** The same, but nothing for a failure that nobody explains: for where another sentence then serves better. */
+export function explanationOf(failure: unknown): Sentence | undefined {
+  const sentence = sentenceOf(failure);
+  return sentence === UNEXPLAINED ? undefined : sentence;
+}

@@ -1,3 +1,5 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { ApiClient } from '../api/client.ts';
 import { apiBaseUrl, readAccountConfig } from './account-config.ts';
@@ -25,6 +27,6 @@ export async function probeApiReachable(): Promise<boolean> {
 
 async function signedInAccessToken(): Promise<string> {
   const config = await readAccountConfig();
-  if (!config) throw new Error('Vextal account identity is not configured.');
+  if (!config) throw new Failure(appFailures.signInEnded, 'Vextal account identity is not configured.');
   return accessTokenForConfig(config);
 }

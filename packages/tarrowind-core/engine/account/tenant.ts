@@ -1,7 +1,10 @@
 import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
-import { summarizeHttpError } from '../api/errors.ts';
+import { isOutageStatus, summarizeHttpError } from '../api/errors.ts';
 import type { TokenRecord } from './token-file.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -17,7 +20,8 @@ export interface TenantReply {
 export function requireClientId(): string {
   const clientId = process.env.VEXTAL_AUTH0_CLIENT_ID || buildSettings.tenantClientId;
   if (clientId) return clientId;
-  throw new Error(
+  throw new Failure(
+    UNEXPLAINED,
     'Auth0 client id not configured. Set VEXTAL_AUTH0_CLIENT_ID env var (and optionally VEXTAL_AUTH0_DOMAIN / VEXTAL_AUTH0_AUDIENCE for self-hosted setups).',
   );
 }
@@ -29,29 +33,37 @@ export async function postToTenant(
   timeoutMs = TIMEOUT_MS,
 ): Promise<TenantReply> {
   const host = process.env.VEXTAL_AUTH0_DOMAIN || serviceHosts.tenant;
-  const response = await serviceFetch(`https://${host}${path}`, {
+  const request = {
     method: 'POST',
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: new URLSearchParams({ ...form, client_id: requireClientId() }),
     signal: AbortSignal.timeout(Math.max(1, timeoutMs)),
-  });
-  const text = await response.text();
-  const json = parseJson(text);
-  return { ok: response.ok, status: response.status, text, fields: fieldsOf(json) };
+  };
+  try {
+    const response = await serviceFetch(`https://${host}${path}`, request);
+    const text = await response.text();
+    return { ok: response.ok, status: response.status, text, fields: fieldsOf(parseJson(text)) };
+  } catch (cause) {
+    throw new Failure(appFailures.outage, errorMessage(cause), { cause });
+  }
 }
 
 /** Spends a refresh token on a new record. The tenant may never accept that refresh token again. */
 export async function refreshWithTenant(refreshToken: string, timeoutMs?: number): Promise<TokenRecord> {
   const form = { grant_type: 'refresh_token', refresh_token: refreshToken };
   const reply = await postToTenant('/oauth/token', form, timeoutMs);
-  if (!reply.ok) throw new Error(`refresh: ${summarizeHttpError(reply.status, reply.text)}`);
+  if (!reply.ok) {
+    const sentence = isOutageStatus(reply.status) ? appFailures.outage : appFailures.signInEnded;
+    throw new Failure(sentence, `refresh: ${summarizeHttpError(reply.status, reply.text)}`);
+  }
   return tokenRecordFromGrant(reply.fields, refreshToken);
 }
 
 /** Fails on a reply without an access token, which must never replace a working sign-in. */
 export function tokenRecordFromGrant(grant: Record<string, unknown>, previousRefreshToken?: string): TokenRecord {
   const { access_token, refresh_token: renewed, expires_in } = grant;
-  if (typeof access_token !== 'string' || !access_token) throw new Error('the sign-in reply holds no access token');
+  if (typeof access_token !== 'string' || !access_token)
+    throw new Failure(UNEXPLAINED, 'the sign-in reply holds no access token');
   const refresh_token = (typeof renewed === 'string' && renewed) || previousRefreshToken;
   return {
     access_token,

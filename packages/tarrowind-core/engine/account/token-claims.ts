@@ -1,11 +1,13 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 
 /** The claims of a JWT. Its signature is not checked: that is the service's job. */
 export function decodeJwtPayload(token: string): Record<string, unknown> {
   const [, payload, ...rest] = token.split('.');
-  if (payload === undefined || rest.length !== 1) throw new Error('not a JWT');
+  if (payload === undefined || rest.length !== 1) throw new Failure(UNEXPLAINED, 'not a JWT');
   const claims: unknown = JSON.parse(Buffer.from(payload, 'base64url').toString());
-  if (!isRecord(claims)) throw new Error('not a JWT');
+  if (!isRecord(claims)) throw new Failure(UNEXPLAINED, 'not a JWT');
   return claims;
 }
 

@@ -3,6 +3,9 @@ import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { AuthState } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
@@ -77,7 +80,7 @@ export class TokenKeeper {
   }
 
   /** Why the last sign-in failed, in words for the user. */
-  get loginError(): string | undefined {
+  get loginError(): Sentence | undefined {
     return this.#login.failureText;
   }
 
@@ -232,9 +235,9 @@ export class TokenKeeper {
     return signIn.token;
   }
 
-  #notSignedIn(message: string): Error {
+  #notSignedIn(message: string): Failure {
     this.#leaveOk('signed-out');
-    return new Error(message);
+    return new Failure(appFailures.signInEnded, message);
   }
 
   #wake(lateMs: number): void {

@@ -4,6 +4,8 @@ import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { close, createExclusive, flush, type OpenFile, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -39,7 +41,9 @@ async function acquire(path: string, mark: string): Promise<OpenFile> {
       await breakers.run(path, () => breakStaleLock(path, holder));
       continue;
     }
-    if (Date.now() >= deadline) throw new Error('another Vextal sign-in or token refresh is still being saved');
+    if (Date.now() >= deadline) {
+      throw new Failure(signInFailures.beingSaved, 'another Vextal sign-in or token refresh is still being saved');
+    }
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
   }
 }

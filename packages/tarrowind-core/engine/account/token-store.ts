@@ -2,6 +2,8 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { tarrowindGetToken } from '@tarrowind/shared/control-socket/calls.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { type AccountConfig, accountConfigPath } from './account-config.ts';
 import { removePrivateLeftovers } from './private-file.ts';
@@ -23,7 +25,7 @@ let unsaved: { replaces: TokenRecord; record: TokenRecord; diskFailure?: string 
 /** An access token that is valid for at least the margin, refreshed when needed. */
 export async function getAccessToken(marginMs = USE_MARGIN_MS): Promise<string> {
   const record = await readTokenFile();
-  if (!record) throw new Error('not signed in — run `vextal login`');
+  if (!record) throw new Failure(appFailures.signInEnded, 'not signed in — run `vextal login`');
   if (isValidBeyond(record, marginMs)) return record.access_token;
   return refreshes.run(() => refresh(record, marginMs));
 }
@@ -31,7 +33,7 @@ export async function getAccessToken(marginMs = USE_MARGIN_MS): Promise<string> 
 /** An access token, provided that it belongs to the identity of the configuration. */
 export async function accessTokenForConfig(config: AccountConfig): Promise<string> {
   const token = await getAccessToken();
-  if (!tokenMatchesConfig(config, token)) throw new Error(ACCOUNT_MISMATCH);
+  if (!tokenMatchesConfig(config, token)) throw new Failure(appFailures.signInEnded, ACCOUNT_MISMATCH);
   return token;
 }
 
@@ -84,7 +86,9 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
   if (fromRunningApp && isValidBeyond(fromRunningApp, marginMs)) return fromRunningApp.access_token;
 
   const base = latest ?? seen;
-  if (!base.refresh_token) throw new Error('access token expired and no refresh token saved — run `vextal login`');
+  if (!base.refresh_token) {
+    throw new Failure(appFailures.signInEnded, 'access token expired and no refresh token saved — run `vextal login`');
+  }
   try {
     // The slow call stays outside the lock.
     const renewed = await renew(base, base.refresh_token, marginMs);
@@ -95,7 +99,9 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
     if (winner && winner.access_token !== base.access_token && isValidBeyond(winner, USE_MARGIN_MS)) {
       return winner.access_token;
     }
-    throw new Error(`access token refresh failed (${errorMessage(cause)}) — run \`vextal login\``, { cause });
+    throw new Failure(UNEXPLAINED, `access token refresh failed (${errorMessage(cause)}) — run \`vextal login\``, {
+      cause,
+    });
   }
 }
 
@@ -130,5 +136,5 @@ async function saveUnlessReplaced(base: TokenRecord, renewed: TokenRecord, margi
     return renewed.access_token;
   }
   if (saved && isValidBeyond(saved, marginMs)) return saved.access_token;
-  throw new Error('saved Vextal credentials changed while the token was refreshing');
+  throw new Failure(UNEXPLAINED, 'saved Vextal credentials changed while the token was refreshing');
 }

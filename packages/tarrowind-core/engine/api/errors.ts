@@ -5,7 +5,13 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+
+const OF_ACCOUNT: Partial<Record<string, Sentence>> = {
+  not_member: signInFailures.notAMember,
+  no_profile: signInFailures.accountMissing,
+};
 
 /** A request that the service refused, or that the client refused in its name. */
 export class VextalApiError extends Failure {
@@ -13,19 +19,27 @@ export class VextalApiError extends Failure {
   readonly status: number;
   readonly code: string | undefined;
 
-  constructor(message: string, status: number, code?: string) {
-    super(sentenceOfStatus(status), message);
+  constructor(message: string, status: number, code?: string, sentence = sentenceOfRefusal(status, code)) {
+    super(sentence, message);
     this.status = status;
     this.code = code;
   }
 }
 
 /** The service's own words are never shown. What else a refusal means, only the caller knows. */
-function sentenceOfStatus(status: number): Sentence {
+function sentenceOfRefusal(status: number, code: string | undefined): Sentence {
   if (status === 401) return appFailures.signInEnded;
-  if (status === 403) return appFailures.notPermitted;
+  if (status === 403) return OF_ACCOUNT[code ?? ''] ?? appFailures.notPermitted;
   if (status === 423) return memoryFailures.paused;
-  return status === 408 || status === 429 || status >= 500 ? appFailures.outage : UNEXPLAINED;
+  return isOutageStatus(status) ? appFailures.outage : UNEXPLAINED;
+}
+
+/** For a request that the service forbids for one reason only. A refusal of the whole account keeps its own sentence. */
+export function whenForbidden(sentence: Sentence): (failure: unknown) => never {
+  return (failure) => {
+    const isThisReason = failure instanceof VextalApiError && failure.sentence === appFailures.notPermitted;
+    throw isThisReason ? new VextalApiError(failure.message, failure.status, failure.code, sentence) : failure;
+  };
 }
 
 /** @example refusedRequest('GET', '/me', 403, 'no entry').message // "GET /me → 403: no entry" */
@@ -49,9 +63,14 @@ export function offersNoStream(failure: unknown): boolean {
   return failure instanceof VextalApiError && [404, 405, 501].includes(failure.status);
 }
 
+/** Whether a refusal with this status says nothing of the request: the service is busy or broken. */
+export function isOutageStatus(status: number): boolean {
+  return status === 408 || status === 429 || status >= 500;
+}
+
 /** Whether the service said no in a way that asking again will not change. */
 export function isFinalRefusal(failure: unknown): failure is VextalApiError {
-  return failure instanceof VextalApiError && failure.status < 500 && failure.status !== 408 && failure.status !== 429;
+  return failure instanceof VextalApiError && !isOutageStatus(failure.status);
 }
 
 /** The failure of a request that got no reply. */

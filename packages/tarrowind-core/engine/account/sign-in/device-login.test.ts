@@ -1,5 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -35,9 +37,11 @@ test('an approved code signs in, with files that only the user can read and a to
 });
 
 test.each([
-  [{ path: '/oauth/token', status: 400, body: { error: 'expired_token' } }, GENERAL_FAILURE],
+  [{ path: '/oauth/token', status: 400, body: { error: 'expired_token' } }, signInFailures.unconfirmed],
+  [{ path: '/oauth/token', status: 400, body: { error: 'invalid_grant' } }, GENERAL_FAILURE],
   [{ path: '/me', status: 403 }, 'Finish Vextal account setup in your browser, then try again.'],
-  [{ path: '/me', status: 401 }, 'Sign-in could not reach Vextal. Check your connection and try again.'],
+  [{ path: '/me', status: 501 }, 'Sign-in could not reach Vextal. Check your connection and try again.'],
+  [{ path: '/me', status: 401 }, appFailures.signInEnded],
   [
     { path: '/me', status: 200, body: { auth0_sub: 'somebody else' } },
     'Sign-in could not be saved safely. Restart Tarrowind and try again.',

@@ -1,12 +1,15 @@
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { removeTokenFile } from '../token-store.ts';
 import { bootstrapVextalLogin } from './account-setup.ts';
 import { type DeviceAuthorization, pollForToken, startDeviceFlow } from './device-sign-in.ts';
 import { signInFailureText } from './sign-in-failure.ts';
 
-const SIGNED_OUT = new Error('signed out meanwhile');
+const SIGNED_OUT = new Failure(signInFailures.unconfirmed, 'signed out meanwhile');
 
 interface Attempt {
   prompt: Promise<LoginStart>;
@@ -18,7 +21,7 @@ export class DeviceLogin {
   readonly #log: Logger;
   readonly #onSaved: () => Promise<void>;
   #attempt: Attempt | undefined;
-  #failureText: string | undefined;
+  #failureText: Sentence | undefined;
 
   constructor(log: Logger, onSaved: () => Promise<void>) {
     this.#log = log;
@@ -26,7 +29,7 @@ export class DeviceLogin {
   }
 
   /** Why the last attempt failed, in words for the user. */
-  get failureText(): string | undefined {
+  get failureText(): Sentence | undefined {
     return this.#failureText;
   }
 
@@ -55,7 +58,7 @@ export class DeviceLogin {
     this.#cancel();
   }
 
-  #cancel(reason?: Error): void {
+  #cancel(reason?: Failure): void {
     this.#attempt?.cancellation.abort(reason);
     this.#attempt = undefined;
   }
@@ -72,7 +75,7 @@ export class DeviceLogin {
       return { verification_uri_complete, user_code, expires_in };
     } catch (cause) {
       this.#fail(cause, signal);
-      throw new Error(signInFailureText(cause), { cause });
+      throw new Failure(signInFailureText(cause), undefined, { cause });
     }
   }
 

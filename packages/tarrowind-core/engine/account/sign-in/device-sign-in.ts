@@ -1,4 +1,7 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
 import type { TokenRecord } from '../token-file.ts';
 
@@ -24,7 +27,7 @@ export interface DeviceAuthorization {
 export async function startDeviceFlow(): Promise<DeviceAuthorization> {
   const audience = process.env.VEXTAL_AUTH0_AUDIENCE ?? buildSettings.apiAudience;
   const reply = await postToTenant('/oauth/device/code', { scope: SCOPES, audience });
-  if (!reply.ok) throw new Error(`device code request ${reply.status}: ${reply.text}`);
+  if (!reply.ok) throw new Failure(UNEXPLAINED, `device code request ${reply.status}: ${reply.text}`);
   const { device_code, user_code, verification_uri_complete, expires_in, interval } = reply.fields;
   if (
     typeof device_code !== 'string' ||
@@ -32,7 +35,7 @@ export async function startDeviceFlow(): Promise<DeviceAuthorization> {
     typeof verification_uri_complete !== 'string' ||
     typeof expires_in !== 'number'
   ) {
-    throw new Error(`device code request ${reply.status}: the reply is incomplete`);
+    throw new Failure(UNEXPLAINED, `device code request ${reply.status}: the reply is incomplete`);
   }
   return {
     device_code,
@@ -61,7 +64,11 @@ export async function pollForToken(
     if (ok && fields.access_token) return tokenRecordFromGrant(fields);
     if (fields.error === 'slow_down') seconds += 1;
     else if (fields.error !== 'authorization_pending') {
-      throw new Error(`token poll: ${fields.error_description ?? fields.error ?? 'unknown error'}`);
+      const isOfTheUser = fields.error === 'expired_token' || fields.error === 'access_denied';
+      throw new Failure(
+        isOfTheUser ? signInFailures.unconfirmed : UNEXPLAINED,
+        `token poll: ${fields.error_description ?? fields.error ?? 'unknown error'}`,
+      );
     }
   }
 }

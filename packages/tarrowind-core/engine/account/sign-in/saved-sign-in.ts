@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { type AccountConfig, accountConfigPath, readAccountConfig } from '../account-config.ts';
 import { tokenMatchesConfig } from '../token-claims.ts';
 import { isValidBeyond, type TokenRecord, tokenFilePath } from '../token-file.ts';
@@ -11,7 +13,7 @@ export interface SavedSignIn {
   token: TokenRecord;
 }
 
-export class UnreadableSignIn extends Error {}
+export class UnreadableSignIn extends Failure {}
 
 export async function readSignIn(): Promise<SavedSignIn | undefined> {
   const token = await readCurrentToken();
@@ -27,7 +29,9 @@ export async function readSignInForCertain(): Promise<SavedSignIn | undefined> {
     for (const path of [tokenFilePath(), accountConfigPath()]) await readFile(path);
   } catch (error) {
     if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return undefined;
-    throw new UnreadableSignIn(`the saved sign-in cannot be read: ${errorMessage(error)}`);
+    throw new UnreadableSignIn(UNEXPLAINED, `the saved sign-in cannot be read: ${errorMessage(error)}`, {
+      cause: error,
+    });
   }
   // The first failure may have been a passing one.
   return readSignIn();

@@ -1,24 +1,34 @@
-const NOT_SAVED = 'Sign-in could not be saved safely. Restart Tarrowind and try again.';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { explanationOf, Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
+
 const TEXT_BY_CODE = {
-  'account-setup-required': 'Finish Vextal account setup in your browser, then try again.',
-  'api-rejected': 'Sign-in could not reach Vextal. Check your connection and try again.',
-  'identity-mismatch': NOT_SAVED,
-  'publication-failed': NOT_SAVED,
+  'account-setup-required': signInFailures.accountMissing,
+  'api-rejected': signInFailures.unreachable,
+  'identity-mismatch': signInFailures.notSaved,
+  'publication-failed': signInFailures.notSaved,
 };
 
 /** The user proved who they are, but this computer could not be set up for their account. */
-export class LoginBootstrapError extends Error {
+export class LoginBootstrapError extends Failure {
   override readonly name = 'LoginBootstrapError';
   readonly code: keyof typeof TEXT_BY_CODE;
 
   constructor(code: keyof typeof TEXT_BY_CODE, message: string, options?: ErrorOptions) {
-    super(message, options);
+    const ofCause = code === 'account-setup-required' ? undefined : remedyOf(options?.cause);
+    super(ofCause ?? TEXT_BY_CODE[code], message, options);
     this.code = code;
   }
 }
 
 /** What the sign-in window says about a failure. */
-export function signInFailureText(failure: unknown): string {
-  if (failure instanceof LoginBootstrapError) return TEXT_BY_CODE[failure.code];
-  return 'Sign-in could not be completed. Check your connection and try again.';
+export function signInFailureText(failure: unknown): Sentence {
+  return remedyOf(failure) ?? signInFailures.incomplete;
+}
+
+/** No restart and no other connection helps with a full disk. An outage is told together with what it held up. */
+function remedyOf(failure: unknown): Sentence | undefined {
+  const explanation = explanationOf(failure);
+  return explanation === appFailures.outage ? undefined : explanation;
 }

@@ -1,0 +1,20 @@
+import { buildSettings } from '../build-settings.ts';
+import { sentences } from './sentence.ts';
+
+/** What the app cannot do because the computer lacks a program for it, or because a window fails. */
+export const desktopFailures = sentences({
+  noBrowser:
+    'Tarrowind shows its windows with Chromium, Chrome, Edge or Brave, and found none of them. Install one, then open Tarrowind again.',
+  browserFails:
+    'The browser that shows Tarrowind’s windows did not start. Check that your Chromium, Chrome, Edge or Brave opens by itself and allows remote debugging, then open Tarrowind again.',
+  windowNotOpened: 'The next screen could not open. Your progress is saved. Please try again.',
+
+  noWebBrowser: 'No web browser opened. Choose a default browser in this computer’s settings, then try again.',
+  noMailProgram: `No mail program opened. Write to ${buildSettings.supportAddress} from your own mail instead.`,
+  noCursor: 'Cursor did not open. Open it yourself, then go to its plugins.',
+  noProgramForFile: 'This computer has no program that opens this file or folder. Install one, then try again.',
+  noOpener: 'Install xdg-utils to open links, files and folders, then try again.',
+  noPicker: 'Install zenity to choose files and folders, then try again.',
+  notTrashed: 'It could not be moved to the trash. Remove it with your file manager.',
+  notCopied: 'The text could not be copied. Click into the window and try again.',
+});

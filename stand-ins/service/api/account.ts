@@ -35,6 +35,9 @@ function doneGate(account: Row<'accounts'>): Reply {
   return json({ enabled: account.enforce_done_deployed });
 }
 
-function setDoneGate({ store, account, body }: AccountCall): Reply {
+function setDoneGate({ store, user, account, body }: AccountCall): Reply {
+  if (!['owner', 'admin'].includes(account.members[user.id] ?? '')) {
+    throw new Refusal(403, 'forbidden', 'only owners and admins change this setting');
+  }
   return doneGate(store.put('accounts', { ...account, enforce_done_deployed: doneGateChange.parse(body).enabled }));
 }

@@ -5,8 +5,12 @@ import type {
   PrivateModeSetting,
   PrivateModeState,
 } from '@tarrowind/shared/app-records/private-mode.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { createAccountApiClient } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
+import { whenForbidden } from '../api/errors.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 
 const CACHE_MS = 60_000;
@@ -50,9 +54,11 @@ export class PrivateModeFacade {
     level: PrivateModeLevel = 'private',
   ): Promise<PrivateModeSetting> {
     const { ready, accountId } = await this.#tokens.accountStatus();
-    if (!ready) throw new Error('Sign in to use private mode.');
+    if (!ready) throw new Failure(settingsFailures.signInForPrivateMode);
     const api = await createAccountApiClient(accountId);
-    const reply = await api.setPrivateMode(untilOf(duration), { level, accountId });
+    const change = api.setPrivateMode(untilOf(duration), { level, accountId });
+    const isLimited = level === 'private' ? settingsFailures.privateModeLimited : appFailures.notPermitted;
+    const reply = await change.catch(whenForbidden(isLimited));
     const setting = settingOf(reply, level);
     this.#changes += 1;
     this.#adopt(accountId, setting, reply.allowed ?? this.#cacheOf(accountId)?.state.allowed ?? true);
@@ -75,8 +81,9 @@ export class PrivateModeFacade {
 
   async setEnforceDoneDeployed(enabled: boolean): Promise<{ enabled: boolean }> {
     const { ready, accountId } = await this.#tokens.accountStatus();
-    if (!ready) throw new Error('Sign in to change workspace enforcement.');
-    const reply = await (await createAccountApiClient(accountId)).setEnforceDoneDeployed(enabled, { accountId });
+    if (!ready) throw new Failure(settingsFailures.signInForDoneGate);
+    const change = (await createAccountApiClient(accountId)).setEnforceDoneDeployed(enabled, { accountId });
+    const reply = await change.catch(whenForbidden(settingsFailures.doneGateLimited));
     return { enabled: reply.enabled === true };
   }
 

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { readTokenFile } from '@tarrowind/core/engine/account/token-file.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -123,9 +124,11 @@ test('without a browser that works the app runs, serves and says why a window di
   writeFileSync(join(programs, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
   const app = launch({ env: { PATH: programs } });
   await app.started();
-  await expect.poll(() => app.log()).toContain('primary window request failed');
+  const box = `Could not open Tarrowind\n${desktopFailures.browserFails}\n`;
+  await expect.poll(() => app.output).toBe(box);
   await app.desktop.clickTray();
-  await expect.poll(() => app.output).toContain('Could not open Tarrowind\nThe next screen could not open.');
+  await expect.poll(() => app.output).toBe(box + box);
+  expect(app.log()).toContain('primary window request failed');
   expect(await app.status()).toMatchObject({ pid: app.process.pid });
 });
 

@@ -1,6 +1,8 @@
 import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
 import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { findActiveTask } from '../requests/agents/active-task.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
@@ -20,7 +22,14 @@ import { endApp, shutdownApp } from './shutdown.ts';
 export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void> {
   const { desktop, log } = shell;
   const primaryWindow = new PrimaryWindowGate(() => {
-    openPrimaryWindow(shell).catch((error) => log.error(`primary window request failed: ${failureText(error)}`));
+    openPrimaryWindow(shell).catch((error) => {
+      log.error(`primary window request failed: ${failureText(error)}`);
+      // Whoever has just opened the app would see nothing at all, and no later try would help.
+      const sentence = explanationOf(error);
+      if (sentence === desktopFailures.noBrowser || sentence === desktopFailures.browserFails) {
+        reportWindowFailure(shell, error);
+      }
+    });
   });
 
   // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.

@@ -1,10 +1,8 @@
-const LOAD_FAILED = {
-  ok: false,
-  code: 'WINDOW_LOAD_FAILED',
-  message: 'The next screen could not open. Your progress is saved. Please try again.',
-} as const;
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 
-export type TransitionResult = { ok: true } | typeof LOAD_FAILED;
+export type TransitionResult = { ok: true } | { ok: false; code: 'WINDOW_LOAD_FAILED'; message: Sentence };
 
 /** Lets one window replace another at a time. */
 export class WindowTransitionQueue {
@@ -20,7 +18,11 @@ export class WindowTransitionQueue {
       .then(action)
       .then(
         (): TransitionResult => ({ ok: true }),
-        () => LOAD_FAILED,
+        (failure): TransitionResult => ({
+          ok: false,
+          code: 'WINDOW_LOAD_FAILED',
+          message: explanationOf(failure) ?? desktopFailures.windowNotOpened,
+        }),
       )
       .finally(() => {
         this.#pending = undefined;

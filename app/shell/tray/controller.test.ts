@@ -6,6 +6,9 @@ import { lacksPrograms, startSessionBus, startSystem } from '@tarrowind/platform
 import { TrayHost } from '@tarrowind/platform/desktop/testing/tray-host.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -62,7 +65,8 @@ async function setUp(options?: EngineStartOptions) {
     tray.setToolTip(toolTip);
     return tray;
   };
-  const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(new Error('No browser.')) };
+  const noBrowser = new Failure(desktopFailures.noWebBrowser, 'No browser.');
+  const opener = { ...startSystem().system.opener, openAddress: () => Promise.reject(noBrowser) };
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'], now: Date.now() });
   const showNotice = vi.fn();
   const controller = new TrayController(running.engine, shellActions(), { openTray, opener, showNotice });
@@ -99,8 +103,8 @@ test('a failed status read shows red, over the last menu if there is one, until 
   expect(tray.labels()).toEqual(healthy.toSpliced(4, 0, 'Status unavailable'));
 });
 
-test('a click syncs, and what fails goes to the log', async () => {
-  const { standIn, engine, log, tray, controller } = await setUp();
+test('a click syncs; what fails goes to the log, and what the user can mend into a notice', async () => {
+  const { standIn, engine, log, tray, controller, showNotice } = await setUp();
   await controller.start();
   const syncNow = vi.fn().mockRejectedValue(new Error('Offline.'));
   engine.services.workspaces.sync.syncNow = syncNow;
@@ -116,6 +120,10 @@ test('a click syncs, and what fails goes to the log', async () => {
       ]),
     );
   expect(syncNow).toHaveBeenCalledExactlyOnceWith('tray');
+  expect(showNotice.mock.calls.flat()).toEqual([
+    { title: 'Vextal — Couldn’t open the link', body: desktopFailures.noWebBrowser },
+    { title: 'Vextal — Private mode was not turned on', body: settingsFailures.privateModeLimited },
+  ]);
   expect(tray.toolTips).not.toContain(PRIVATE);
 });
 

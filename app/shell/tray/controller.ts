@@ -12,6 +12,7 @@ import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { activePrivateModeState } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -65,7 +66,7 @@ export class TrayController {
     this.#desktop = desktop;
     this.#actions = {
       ...actions,
-      openAddress: (address) => this.#logFailure('opening from the tray', desktop.opener.openAddress(address)),
+      openAddress: (address) => this.#logFailure('opening from the tray', this.#openAddress(address)),
       syncNow: () => this.#thenRefresh('tray sync', engine.account.syncNow('tray')),
       setPrivateMode: (duration, level) => this.#thenRefresh('private mode change', this.#changeMode(duration, level)),
     };
@@ -213,6 +214,17 @@ export class TrayController {
       this.refreshInBackground();
     };
     this.#modeExpiryTimer = setTimeout(expire, Math.min(Date.parse(until) - now, LONGEST_TIMER_MS)).unref();
+  }
+
+  /** The click would seem to do nothing. */
+  async #openAddress(address: string): Promise<void> {
+    try {
+      await this.#desktop.opener.openAddress(address);
+    } catch (failure) {
+      const body = explanationOf(failure);
+      if (body && !this.#stopped) this.#desktop.showNotice({ title: 'Vextal — Couldn’t open the link', body });
+      throw failure;
+    }
   }
 
   /** The menu has closed by the time this fails, and the user would go on as if the mode had changed. */

@@ -1,5 +1,7 @@
 import { homedir } from 'node:os';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopWindow, FileChoice, FilePicker } from '../desktop-platform.ts';
 import { type Command, exitedWith, macScript, outputOf, powerShell } from '../system/system-programs.ts';
 
@@ -58,7 +60,7 @@ async function showPicker(kind: Kind, options: FileChoice, signal: AbortSignal):
     return await outputOf(zenityPicker(kind, options), signal);
   } catch (error) {
     if (exitedWith(error, 1)) return '';
-    if (errorCode(error) === 'ENOENT') throw new Error('Install zenity to choose files and folders, then try again.');
+    if (errorCode(error) === 'ENOENT') throw new Failure(desktopFailures.noPicker);
     throw error;
   }
 }

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { joinBus, lacksPrograms, startKeyring, startSessionBus, startSystem } from '../testing/private-session.ts';
@@ -111,6 +112,16 @@ describe('the opener', () => {
     await expect.poll(opened).toEqual(['http://127.0.0.1:4123/activate?code=1']);
   });
 
+  test('names the program that is missing for an address', async () => {
+    const { opener } = startSystem().system;
+    standInProgram('xdg-open', 'exit 3');
+    const refusals = [buildSettings.siteUrl, buildSettings.supportMailUrl, buildSettings.cursorPluginsUrl].map(
+      (address) => opener.openAddress(address).catch((error: Error) => error.message),
+    );
+    const { noWebBrowser, noMailProgram, noCursor } = desktopFailures;
+    expect(await Promise.all(refusals)).toEqual([noWebBrowser, noMailProgram, noCursor]);
+  });
+
   test('says what went wrong, and shows the folder where no file manager answers', async () => {
     const { opener } = startSystem().system;
     const opened = standInProgram('xdg-open');
@@ -119,7 +130,9 @@ describe('the opener', () => {
     await expect.poll(opened).toEqual(['/work']);
 
     process.env.PATH = homedir();
-    expect(await opener.openFile(homedir())).toContain('xdg-open is not installed');
+    expect(await opener.openFile(homedir())).toBe(
+      'Install xdg-utils to open links, files and folders, then try again.',
+    );
     await expect(opener.moveToTrash(homedir())).rejects.toThrow('could not be moved to the trash');
   });
 });

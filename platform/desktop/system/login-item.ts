@@ -2,6 +2,8 @@ import { homedir, userInfo } from 'node:os';
 import { join, relative } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { LoginItem } from '../desktop-platform.ts';
@@ -38,8 +40,7 @@ export function createLoginItem(executable: string, platform = process.platform)
       };
     },
     async set(openAtLogin, args) {
-      if (!registration)
-        throw new Error('Start at login can be changed only when the app runs in your own home folder.');
+      if (!registration) throw new Failure(settingsFailures.notOwnHome);
       await (openAtLogin ? registration.add(executable, args) : registration.remove());
     },
   };

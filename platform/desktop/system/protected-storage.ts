@@ -1,4 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import type { ProtectedStorage } from '../desktop-platform.ts';
 
 /** An encrypted value is this mark, the nonce, the authentication tag and the cipher text. */
@@ -41,19 +44,26 @@ export class EncryptedStorage implements ProtectedStorage {
     const key = await this.#requireKey();
     const tagStart = FORMAT.length + NONCE_BYTES;
     try {
-      if (!bytes.subarray(0, FORMAT.length).equals(FORMAT)) throw new Error('unknown format');
+      if (!bytes.subarray(0, FORMAT.length).equals(FORMAT)) throw new Failure(UNEXPLAINED, 'unknown format');
       const nonce = bytes.subarray(FORMAT.length, tagStart);
       const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES });
       decipher.setAuthTag(bytes.subarray(tagStart, tagStart + TAG_BYTES));
       return Buffer.concat([decipher.update(bytes.subarray(tagStart + TAG_BYTES)), decipher.final()]).toString('utf8');
     } catch (cause) {
-      throw new Error('A protected value is damaged or was stored under another keyring.', { cause });
+      throw new Failure(
+        agentCodeMessages.TARROWIND_PROTECTED_STORAGE_UNREADABLE,
+        'A protected value is damaged or was stored under another keyring.',
+        { cause },
+      );
     }
   }
 
   async #requireKey(): Promise<Buffer> {
     const key = await this.#key.find();
-    if (!key) throw new Error("The system's keyring is unavailable. Start or unlock it and try again.");
-    return key;
+    if (key) return key;
+    throw new Failure(
+      agentCodeMessages.TARROWIND_PROTECTED_STORAGE_UNAVAILABLE,
+      "The system's keyring is unavailable. Start or unlock it and try again.",
+    );
   }
 }

@@ -1,4 +1,6 @@
 import { EventEmitter } from 'node:events';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { goesAhead } from '../cancellable.ts';
 import type { DesktopWindow, FrameState, Rectangle, Size, WindowEvents, WindowOptions } from '../desktop-platform.ts';
 import { PageBridge } from './page-bridge.ts';
@@ -158,7 +160,7 @@ export class AppWindow implements DesktopWindow {
       awaitPromise: true,
       userGesture: true,
     });
-    if (exceptionDetails) throw new Error('The text could not be copied. Click into the window and try again.');
+    if (exceptionDetails) throw new Failure(desktopFailures.notCopied);
   }
 
   #listen(): void {

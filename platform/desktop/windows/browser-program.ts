@@ -1,6 +1,8 @@
 import { access, constants } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 
 const LINUX_NAMES = [
   'chromium',
@@ -23,7 +25,7 @@ export async function findBrowserProgram(): Promise<string> {
   for (const path of candidates()) {
     if (await isRunnable(path)) return path;
   }
-  throw new Error('Tarrowind shows its windows with Chromium, Chrome, Edge or Brave. Install one of them.');
+  throw new Failure(desktopFailures.noBrowser);
 }
 
 function candidates(): string[] {

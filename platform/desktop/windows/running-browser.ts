@@ -1,4 +1,6 @@
 import { within } from '@tarrowind/shared/async/within.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { AppWindow, type WindowPlan } from './app-window.ts';
 import { type BrowserMode, BrowserProcess } from './browser-process.ts';
 import { pageAddress } from './page-files.ts';
@@ -34,7 +36,7 @@ export class RunningBrowser {
       return browser;
     } catch (cause) {
       await browser.process.end();
-      throw new Error('The browser that shows the windows did not start. It must allow remote debugging.', { cause });
+      throw new Failure(desktopFailures.browserFails, undefined, { cause });
     }
   }
 

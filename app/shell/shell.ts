@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import type { Engine, EngineStartResult } from '@tarrowind/core/engine/engine.ts';
 import type { DesktopPlatform, DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { RequestRouter } from './gate/request-router.ts';
 import { signInTenantHost } from './gate/sign-in-address.ts';
@@ -96,6 +98,6 @@ export function createShell(desktop: DesktopPlatform, log: Logger, runtimeBundle
 }
 
 export function requireEngine({ engine }: Shell): Engine {
-  if (!engine || engine.stopped) throw new Error('Tarrowind is shutting down. Open it again to continue.');
+  if (!engine || engine.stopped) throw new Failure(appFailures.stopping);
   return engine;
 }

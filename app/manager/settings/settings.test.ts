@@ -1,10 +1,11 @@
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
 import type { PageAnswers } from '../../windows/testing/show-page.ts';
 import { EVERY_VIEW, openWindow } from '../testing/open-window.ts';
 import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
 
-const NUDGE = { signature: 'intent-1', message: 'Start at login was turned off.' };
+const NUDGE = { signature: 'intent-1', message: settingsFailures.startTurnedOffByDesktop };
 const turnedOffBySystem = { getAutostart: () => false, getAutostartRegression: () => NUDGE };
 
 async function openSettings(answers: PageAnswers<'manager'>) {

@@ -1,3 +1,5 @@
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import { setup } from '../../windows/bridge/areas/setup.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import type { SetupProgress } from '../../windows/bridge/records/setup.ts';
@@ -22,7 +24,7 @@ export function answerSetup(shell: Shell): Route[] {
       from: 'setup',
       async run() {
         const { step } = await shell.setupProgress.read(await setupIdentity(requireEngine(shell)));
-        if (step !== 'complete') throw new Error('Review and save setup before opening Tarrowind.');
+        if (step !== 'complete') throw new Failure(setupFailures.notSaved);
         await openManagerWindow(shell);
       },
     },
@@ -69,11 +71,11 @@ async function updateProgress(shell: Shell, request: Record<string, unknown>): P
 
   const needsAgents = action === 'agents-done' || action === 'complete';
   if (needsAgents && hasUnresolvedAgent(saved, await engine.integrations.inspectIntegrationsLocal({ quietly: true }))) {
-    throw new Error('Install the selected agents, or explicitly choose to set them up later.');
+    throw new Failure(setupFailures.agentsLeft);
   }
   if (action === 'project-linked' || (action === 'complete' && !saved.projectDeferred)) {
     const problem = await linkedFolderProblem(engine, action === 'complete' ? saved.linkedRoot : request.root);
-    if (problem) throw new Error(problem);
+    if (problem) throw new Failure(problem);
   }
   await confirmSetupIdentity(engine, identity);
   return shell.setupProgress.update(identity, request);

@@ -3,6 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -25,7 +27,7 @@ export class SetupProgressStore {
   }
 
   file(identity: string): string {
-    if (!identity) throw new Error('Sign in before saving setup.');
+    if (!identity) throw new Failure(UNEXPLAINED, 'Sign in before saving setup.');
     return join(this.#folder, `${sha256Hex(identity)}.json`);
   }
 

@@ -2,8 +2,11 @@
 import { isAbsolute } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { SetupProgress, SetupStep } from '../../windows/bridge/records/setup.ts';
+import { refuse } from '../gate/argument-checks.ts';
 
 const STEPS: readonly SetupStep[] = ['welcome', 'agents', 'projects', 'review', 'complete'];
 
@@ -44,19 +47,19 @@ export function applySetupAction(progress: SetupProgress, request: Record<string
     case 'defer-project':
       return { ...progress, step: 'review', projectDeferred: true, linkedRoot: null };
     case 'project-linked':
-      if (!isFolder(root)) throw new Error('Choose a local folder.');
+      if (!isFolder(root)) refuse('Choose a local folder.');
       return { ...progress, step: 'review', projectDeferred: false, linkedRoot: root };
     case 'complete':
-      if (progress.step !== 'review') throw new Error('Review setup before finishing.');
+      if (progress.step !== 'review') throw new Failure(setupFailures.notReviewed);
       return { ...progress, step: 'complete' };
     case 'defer-host':
     case 'include-host': {
-      if (!isKeyOf(codingAgentNames, host)) throw new Error('Unknown agent.');
+      if (!isKeyOf(codingAgentNames, host)) return refuse('Unknown agent.');
       const others = progress.deferredHosts.filter((deferred) => deferred !== host);
       return { ...progress, deferredHosts: action === 'defer-host' ? [...others, host] : others };
     }
     default:
-      throw new Error('Unknown setup action.');
+      return refuse('Unknown setup action.');
   }
 }
 

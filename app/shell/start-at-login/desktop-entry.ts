@@ -3,6 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { access, constants, lstat, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { ownAppImage } from '../own-app-image.ts';
@@ -73,10 +77,13 @@ async function writeEntry(executable: string): Promise<void> {
 }
 
 async function checkExecutable(path: string): Promise<void> {
-  if (!isAbsolute(path)) throw new Error('Tarrowind autostart executable must be an absolute path');
+  if (!isAbsolute(path)) throw new Failure(UNEXPLAINED, 'Tarrowind autostart executable must be an absolute path');
   // The rest of such a path would become keys of the entry, a second command among them.
-  if (/[\r\n]/.test(path)) throw new Error('Tarrowind autostart executable must have no line break in its path');
-  if (!(await lstat(path)).isFile()) throw new Error('Tarrowind autostart executable is not a regular file');
+  if (/[\r\n]/.test(path))
+    throw new Failure(UNEXPLAINED, 'Tarrowind autostart executable must have no line break in its path');
+  if (!(await linkStatus(path))?.isFile()) {
+    throw new Failure(settingsFailures.appMoved, 'Tarrowind autostart executable is not a regular file');
+  }
   await access(path, constants.X_OK);
 }
 

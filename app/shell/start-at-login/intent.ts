@@ -2,6 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -20,9 +22,9 @@ export async function readAutostartIntent(folder: string): Promise<AutostartInte
   const path = join(folder, FILE_NAME);
   const status = await linkStatus(path);
   if (!status) return undefined;
-  if (!status.isFile()) throw new Error('Tarrowind autostart state is not a regular file');
+  if (!status.isFile()) throw new Failure(UNEXPLAINED, 'Tarrowind autostart state is not a regular file');
   const intent: unknown = JSON.parse(await readFile(path, 'utf8'));
-  if (!isIntent(intent)) throw new Error('Tarrowind autostart state is invalid');
+  if (!isIntent(intent)) throw new Failure(UNEXPLAINED, 'Tarrowind autostart state is invalid');
   return intent;
 }
 

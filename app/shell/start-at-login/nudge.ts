@@ -1,11 +1,16 @@
 /** The offer to turn start at login back on, and the record of the offers that the user dismissed. */
 import { join } from 'node:path';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 
 const FILE_NAME = 'autostart-nudge.json';
-const SYSTEM_NAMES: Partial<Record<NodeJS.Platform, string>> = { win32: 'Windows', darwin: 'macOS' };
+const OF_SYSTEM: Partial<Record<NodeJS.Platform, Sentence>> = {
+  win32: settingsFailures.startTurnedOffByWindows,
+  darwin: settingsFailures.startTurnedOffByMac,
+};
 
 interface AutostartNudgeState {
   schemaVersion: 1;
@@ -13,8 +18,8 @@ interface AutostartNudgeState {
   dismissed: Record<string, unknown>;
 }
 
-export function nudgeMessage(platform: NodeJS.Platform): string {
-  return `${SYSTEM_NAMES[platform] ?? 'Your desktop'} turned off start-at-login for Tarrowind — turn it back on?`;
+export function nudgeMessage(platform: NodeJS.Platform): Sentence {
+  return OF_SYSTEM[platform] ?? settingsFailures.startTurnedOffByDesktop;
 }
 
 export async function isNudgeDismissed(folder: string, signature: string): Promise<boolean> {

@@ -98,7 +98,7 @@ describe('the review', () => {
     const refuse = failing('The signed-in account changed. Reopen setup.');
     const { click, alert, callsOf, shell, sees } = await openSetup({ progress }, { updateSetupProgress: refuse });
     await click('Open Tarrowind');
-    expect(await alert()).toBe('Your account changed during setup. Sign in again to continue.');
+    expect(await alert()).toBe('The signed-in account changed. Reopen setup.');
     expect(callsOf('finishSetup')).toEqual([]);
     shell.updateSetupProgress({ action: 'start' });
     await click('Recheck');

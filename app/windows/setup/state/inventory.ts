@@ -1,10 +1,10 @@
 import { signal } from '@preact/signals';
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
 import { type Agent, isUnresolved } from './agent-status.ts';
 import type { SavedProgress } from './saved-progress.ts';
-
-export const AGENTS_UNREADABLE = 'Could not read your agents. Choose Recheck to try again.';
 
 /** The coding agents as they were last inspected. */
 export class Inventory {
@@ -43,7 +43,7 @@ export class Inventory {
 
   async read(): Promise<IntegrationInspection[]> {
     const agents = await this.#bridge.getIntegrations();
-    if (!Array.isArray(agents)) throw new Error(AGENTS_UNREADABLE);
+    if (!Array.isArray(agents)) throw new Failure(setupFailures.agentsUnreadable);
     const evidence = await this.#bridge.getIntegrationRuntime().catch(() => []);
     return agents.map(withoutRuntime).map((agent) => {
       const own = evidence.find((seen) => seen.hostId === agent.hostId && seen.vextalVersion === agent.vextalVersion);

@@ -1,3 +1,4 @@
+import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import { formatCount } from '../../copy/format-count.ts';
 import { EmptyState } from '../../look/feedback/EmptyState.tsx';
 import { Card } from '../../look/layout/Card.tsx';
@@ -8,7 +9,6 @@ import { ActionButton, BackButton } from '../frame/ActionButton.tsx';
 import { useSetup } from '../frame/use-setup.ts';
 import { View } from '../frame/View.tsx';
 import { isOnComputer } from '../state/agent-status.ts';
-import { AGENTS_UNREADABLE } from '../state/inventory.ts';
 import { FoundAgentRow, MissingAgentRow } from './AgentRow.tsx';
 import './views.css';
 
@@ -55,7 +55,7 @@ function Agents() {
             <EmptyState icon="connections">
               {inventory.ready
                 ? 'No supported agents found yet. Install an agent, then recheck — or continue and connect it later.'
-                : AGENTS_UNREADABLE}
+                : setupFailures.agentsUnreadable}
             </EmptyState>
           </Card>
         )}

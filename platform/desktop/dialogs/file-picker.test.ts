@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { homedir } from 'node:os';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import type { DesktopWindow } from '../desktop-platform.ts';
 import { standInProgram } from '../testing/stand-in-program.ts';
@@ -27,7 +28,7 @@ test('answers the chosen path exactly', async () => {
 
 test('tells a cancel from a picker that could not be shown', async () => {
   const choose = (owner: DesktopWindow) => filePicker.chooseFolder(owner, { title: 'Choose' });
-  await expect(choose(setUp('exit 5').owner)).rejects.toThrow();
+  await expect(choose(setUp('exit 5').owner)).rejects.toMatchObject({ sentence: UNEXPLAINED });
   const { owner } = setUp('exit 1');
   expect(await choose(owner)).toBeUndefined();
   process.env.PATH = homedir();

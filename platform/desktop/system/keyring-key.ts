@@ -2,6 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopLog } from '../desktop-platform.ts';
 import { KEY_BYTES, type StorageKey } from './protected-storage.ts';
 import type { BusService, SessionBus } from './session-bus.ts';
@@ -68,6 +70,6 @@ async function readOrCreateKey(): Promise<Buffer> {
     stored = await entry.getPassword();
   }
   const key = Buffer.from(stored ?? '', 'base64');
-  if (key.length !== KEY_BYTES) throw new Error("the keyring's entry holds no usable key");
+  if (key.length !== KEY_BYTES) throw new Failure(UNEXPLAINED, "the keyring's entry holds no usable key");
   return key;
 }

@@ -1,6 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopLog, Power } from '../desktop-platform.ts';
 import { Sampler } from './sampler.ts';
 import type { BusService, SessionBus } from './session-bus.ts';
@@ -67,7 +69,7 @@ function uptime(): number {
 
 async function readIdleSeconds(bus: SessionBus): Promise<number> {
   const milliseconds = Number(await readIdleMilliseconds(bus));
-  if (Number.isNaN(milliseconds)) throw new Error('the system gave no number');
+  if (Number.isNaN(milliseconds)) throw new Failure(UNEXPLAINED, 'the system gave no number');
   return Math.floor(milliseconds / 1000);
 }
 

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { InterfaceDefinition, Message, MessageBus } from 'dbus-native';
 import type { DesktopLog } from '../desktop-platform.ts';
 
@@ -78,8 +80,8 @@ export class SessionBus {
   }
 
   async #connect(): Promise<MessageBus> {
-    if (this.#disposed) throw new Error('the app is quitting');
-    if (!this.address) throw new Error('this session has no message bus');
+    if (this.#disposed) throw new Failure(UNEXPLAINED, 'the app is quitting');
+    if (!this.address) throw new Failure(UNEXPLAINED, 'this session has no message bus');
     this.#connection ??= this.#open(this.address);
     return this.#connection;
   }
@@ -87,12 +89,12 @@ export class SessionBus {
   async #open(busAddress: string): Promise<MessageBus> {
     const { sessionBus } = await import('dbus-native');
     const bus = sessionBus({ busAddress, plainValues: true, returnBigInt: true });
-    bus.connection.on('error', (error: Error) => {
+    bus.connection.on('error', (error: unknown) => {
       if (!this.#disposed) this.#log(`session bus unavailable: ${errorMessage(error)}`);
       // Closing is what fails the calls that wait.
       bus.connection.stream.destroy();
     });
-    bus.connection.on('handlerError', (error: Error) => this.#log(`desktop event failed: ${errorMessage(error)}`));
+    bus.connection.on('handlerError', (error: unknown) => this.#log(`desktop event failed: ${errorMessage(error)}`));
     return bus;
   }
 }

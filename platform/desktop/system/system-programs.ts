@@ -2,6 +2,10 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 
 const TIMEOUT_MS = 30_000;
 
@@ -16,17 +20,24 @@ export interface Command {
  * A command that waits for the user takes a signal in place of the time limit.
  */
 export async function outputOf({ program, args, env }: Command, signal?: AbortSignal): Promise<string> {
-  const { stdout } = await promisify(execFile)(program, args, {
+  const options = {
     env: { ...process.env, ...env },
     windowsHide: true,
     ...(signal ? { signal } : { timeout: TIMEOUT_MS }),
-  });
-  return stdout;
+  };
+  try {
+    return (await promisify(execFile)(program, args, options)).stdout;
+  } catch (cause) {
+    // Its message repeats the whole command line, with folders and scripts that no window may judge by their words.
+    throw Object.assign(new Failure(UNEXPLAINED, errorMessage(cause), { cause }), {
+      code: isRecord(cause) ? cause.code : undefined,
+    });
+  }
 }
 
 /** Whether `outputOf` failed because the program ended with this exit code. */
 export function exitedWith(error: unknown, code: number): boolean {
-  return error instanceof Error && 'code' in error && error.code === code;
+  return isRecord(error) && error.code === code;
 }
 
 /** By its full path, since Windows would look in the working directory first. */

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { LoginItem } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { readAutostartIntent } from './intent.ts';
@@ -101,6 +102,11 @@ describe('the autostart entry', () => {
       await expect(setUp({ executable }).login.setStartAtLogin(true)).rejects.toThrow(message);
     }
     expect([existsSync(inHome(ENTRY)), await savedChoice()]).toEqual([false, true]);
+  });
+
+  test('says so when the app’s file was moved while it ran', async () => {
+    const moved = setUp({ executable: inHome('gone') }).login.setStartAtLogin(true);
+    await expect(moved).rejects.toMatchObject({ sentence: settingsFailures.appMoved });
   });
 });
 

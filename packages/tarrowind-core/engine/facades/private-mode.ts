@@ -57,8 +57,8 @@ export class PrivateModeFacade {
     if (!ready) throw new Failure(settingsFailures.signInForPrivateMode);
     const api = await createAccountApiClient(accountId);
     const change = api.setPrivateMode(untilOf(duration), { level, accountId });
-    const isLimited = level === 'private' ? settingsFailures.privateModeLimited : appFailures.notPermitted;
-    const reply = await change.catch(whenForbidden(isLimited));
+    const refusal = level === 'private' ? settingsFailures.privateModeLimited : appFailures.notPermitted;
+    const reply = await change.catch(whenForbidden(refusal));
     const setting = settingOf(reply, level);
     this.#changes += 1;
     this.#adopt(accountId, setting, reply.allowed ?? this.#cacheOf(accountId)?.state.allowed ?? true);

@@ -1,11 +1,15 @@
 /** Knows every text in which the app tells of a failure. A window shows nothing else. */
 import { appFailures } from './app.ts';
 import { creditRefusals, creditStops, creditTexts } from './credit.ts';
+import { desktopFailures } from './desktop.ts';
 import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { memoryFailures } from './memory.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import type { Sentence, Template } from './sentence.ts';
+import { settingsFailures } from './settings.ts';
+import { setupFailures } from './setup.ts';
+import { signInFailures } from './sign-in.ts';
 import { contextFailures, inventoryFailureMessages, resolverFailureMessages } from './task-context.ts';
 import {
   copyFailures,
@@ -18,10 +22,12 @@ import {
 
 const tables = [
   appFailures,
+  desktopFailures,
   deviceFailures,
   hostCodeMessages,
   memoryFailures,
   projectFailures,
+  ...[settingsFailures, setupFailures, signInFailures],
   ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
   ...[inventoryFailureMessages, resolverFailureMessages],
   ...[creditRefusals, creditTexts],

@@ -9,6 +9,7 @@ import { modules } from '@tarrowind/core/modules.ts';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { checkoutBundleFolder } from '../../app/shell/runtime/bundle.ts';
 import { ManagedRuntimeInstaller } from '../../app/shell/runtime/installer.ts';
@@ -49,8 +50,9 @@ const probes = {
   async keepSyncingMemory() {
     const { runMemorySync } = await import('@tarrowind/core/memory/sync/run.ts');
     const [api, home] = [await createAccountApiClient(demo.accountId), homedir()];
+    const log = recordingLogger();
     const pass = () =>
-      runMemorySync({ api, home, ferylRoot: join(home, 'shop'), trigger: 'manual', clientVersion: 'bench' });
+      runMemorySync({ log, api, home, ferylRoot: join(home, 'shop'), trigger: 'manual', clientVersion: 'bench' });
     if ((await pass()).writes.written === 0) throw new Error('The pass wrote nothing, so it is no load.');
     void forever(pass);
   },

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccountApiClient } from '@tarrowind/core/engine/account/account-clients.ts';
 import { runMemorySync } from '@tarrowind/core/memory/sync/run.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import type { Computer } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
@@ -103,6 +104,7 @@ async function pass(standIn: StandInControl, { home, root }: Computer, isFirst: 
   const { api, serviceMs } = timedClient(await createAccountApiClient(standIn.demo.accountId));
   const run = async () => {
     const { ok, errors, writes } = await runMemorySync({
+      log: recordingLogger(),
       api,
       home,
       ferylRoot: root,

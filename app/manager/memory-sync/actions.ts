@@ -23,7 +23,7 @@ export const ferylHandlers = {
     localRunning.value = true;
     await runFerylAction(async () => {
       const report = await bridge.feryl.syncNow();
-      if (!report) actionError.say(SYNC_FAILED);
+      if (!report) actionError.show((await bridge.feryl.view()).failure, { fallback: SYNC_FAILED });
       return report;
     });
     localRunning.value = false;

@@ -1,4 +1,6 @@
 import type { TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { editionRefusals, syncRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { expect, test } from 'vitest';
 import { memoryViewModel } from './memory-view.ts';
 import { formatTokens, memoryDirLabel, takeoverProblem } from './memory-words.ts';
@@ -71,8 +73,10 @@ test.each<[Partial<TakeoverResult>, RegExp]>([
     { refusedDir: dirOf('b'), completed: [earlier, earlier], state: memoryStateOf({ managed: true }) },
     /2 earlier projects are .* stays off/,
   ],
-  [{ state: memoryStateOf({ signedIn: false }) }, /^Sign in/],
-  [{ state: memoryStateOf({ feryl: true }) }, /isn’t part of Vextal Feryl/],
+  [{ reason: 'not signed in' }, /^Sign in/],
+  [{ reason: editionRefusals.takeover }, /isn't part of Vextal Feryl/],
+  [{ reason: UNEXPLAINED }, /^Tarrowind couldn’t import/],
+  [{ reason: syncRefusals.private_mode, refusedDir: dirOf('b') }, /before b: Private mode is on.* is unchanged\.$/],
 ])('the end of a takeover is told truly (%#)', (result, sentence) => {
   expect(
     takeoverProblem({ status: 'refused', completed: [], disabled: false, state: memoryStateOf(), ...result }),

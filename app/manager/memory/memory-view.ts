@@ -1,9 +1,9 @@
 /** What the Memory screen says and offers in each state. A text that is absent is a card that is not drawn. */
 import type { MemoryReport, NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
-import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
+import { editionSentences } from '@tarrowind/shared/failures/memory.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
-import { formatTokens, memoryDirLabel } from './memory-words.ts';
+import { formatTokens, memoryDirLabel, SIGN_IN } from './memory-words.ts';
 
 export type MemoryView = ReturnType<typeof memoryViewModel>;
 
@@ -31,7 +31,7 @@ export function memoryViewModel(state: NativeMemoryState, report: MemoryReport |
   const { managed, feryl, signedIn } = state;
   const hasLive = !feryl && state.scan.liveDirs.length > 0;
   const takeover = managed ? REMAINING_TAKEOVER : FIRST_TAKEOVER;
-  const offer = signedIn ? takeover.offer : 'Sign in to move memory into Vextal.';
+  const offer = signedIn ? takeover.offer : SIGN_IN;
   const saved = report?.tokens_saved_estimate;
   return {
     statusLine: managed

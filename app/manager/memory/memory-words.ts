@@ -1,5 +1,7 @@
 /** Names, numbers and the sentences about what went wrong. */
 import type { RestoreReport, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
 
 /** @example memoryDirLabel('/home/u/.claude/projects/-home-u-app/memory') // '-home-u-app' */
@@ -15,27 +17,34 @@ export function formatTokens(value: number): string {
   return thousands < 1000 ? `${thousands}k` : `${Math.round(count / 100_000) / 10}M`;
 }
 
+export const SIGN_IN = 'Sign in to move memory into Vextal.';
+const NOTHING_MOVED = 'Nothing was moved and native auto-memory is unchanged';
+
 /** Empty when the takeover did all that it promised. */
 export function takeoverProblem(result: TakeoverResult): string {
-  const { status, disabled, refusedDir, state } = result;
+  const { status, disabled, refusedDir, reason } = result;
   if (status === 'nothing-to-do' || disabled) return '';
   if (status === 'done') return 'Memory is in Vextal but the native toggle could not be turned off — try again.';
   if (refusedDir) return takeoverStopMessage(result, refusedDir);
-  const why = state.feryl
-    ? 'Moving memory into Vextal isn’t part of Vextal Feryl.'
-    : 'Sign in to move memory into Vextal.';
-  return `${why} Nothing was moved and native auto-memory is unchanged.`;
+  return `${causeOf(reason)} ${NOTHING_MOVED}.`;
 }
 
-function takeoverStopMessage({ status, completed, state }: TakeoverResult, refusedDir: string): string {
+function causeOf(reason: TakeoverResult['reason'] = UNEXPLAINED): string {
+  if (reason === 'not signed in') return SIGN_IN;
+  return isOwnSentence(reason)
+    ? reason
+    : 'Tarrowind couldn’t import this memory. Try again, or contact support from Help.';
+}
+
+function takeoverStopMessage({ status, reason, completed, state }: TakeoverResult, refusedDir: string): string {
   const withoutBackup = status === 'backup-failed';
   const cause = withoutBackup
-    ? 'Tarrowind couldn’t save a backup. Check free space and folder access, then retry'
-    : 'Tarrowind couldn’t import this memory. Try again, or contact support from Help';
-  const stop = `Memory import stopped before ${memoryDirLabel(refusedDir)}: ${cause}.`;
+    ? 'Tarrowind couldn’t save a backup. Check free space and folder access, then retry.'
+    : causeOf(reason);
+  const stop = `Memory import stopped before ${memoryDirLabel(refusedDir)}: ${cause}`;
   if (completed.length === 0) {
     const end = withoutBackup ? ' — no file is touched until a verified local copy exists.' : '.';
-    return `${stop} Nothing was moved and native auto-memory is unchanged${end}`;
+    return `${stop} ${NOTHING_MOVED}${end}`;
   }
   const earlier = completed.length === 1 ? '1 earlier project is' : `${completed.length} earlier projects are`;
   // What remains of an earlier takeover is imported with the agent's memory off already.

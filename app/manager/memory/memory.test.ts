@@ -1,4 +1,5 @@
 import type { NativeMemoryState, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { reportOf } from '@tarrowind/shared/testing/memory-sync-reports.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
@@ -77,7 +78,7 @@ test('a takeover is asked about first, stays busy through a push, and leaves the
 test('the switch goes off with a question and on without; a refusal is told even with no takeover on offer', async () => {
   const [on, off] = [memoryStateOf(), memoryStateOf({ managed: true })];
   const { answers, button, confirm, alerts, focused, push } = await openMemory(on, {
-    disableMemoryOnly: () => ({ changed: false, refused: 'not here', state: on }),
+    disableMemoryOnly: () => ({ changed: false, refused: UNEXPLAINED, state: on }),
     enableMemoryOnly: () => ({ changed: true, state: on }),
   });
   await button('Turn native memory off').click();

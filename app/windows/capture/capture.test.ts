@@ -1,4 +1,5 @@
-import { modeRefusals, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { expect, test } from 'vitest';
 import type { RememberCatalog } from '../bridge/records/capture.ts';
 import { expectFocusOn, openPage } from '../testing/open-page.ts';

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
-import { modeRefusals, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { RememberBridge } from '../bridge/contracts.ts';
 import { rowOf } from '../copy/row-of.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';

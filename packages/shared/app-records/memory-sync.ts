@@ -1,4 +1,6 @@
 /** What the windows are told about memory sync, and what they ask of it. */
+
+import type { Sentence } from '../failures/sentence.ts';
 import type {
   Checklist,
   HostReadStatus,
@@ -41,6 +43,8 @@ export interface FerylView {
   ferylRoot: string | null;
   running: boolean;
   lastReport: FerylSyncReport | null;
+  /** Why the last pass could not run. */
+  failure?: Sentence | undefined;
   prefs: FerylPreferences | null;
 }
 
@@ -94,8 +98,8 @@ export interface FerylSyncReport {
   suggestionSync: 'skipped' | 'ok' | 'unsupported' | 'failed';
   writes: { written: number; noop: number; failed: number };
   delivery: MemorySyncDelivery;
-  /** One line a failure: its area, a colon and the message. */
-  errors: string[];
+  /** One for each failure. */
+  errors: Sentence[];
 }
 
 export interface MemorySyncQuota {
@@ -128,6 +132,9 @@ export type RowState =
   | 'updated'
   | 'provenance';
 
+/** A code such as "left_out", "daily_cap" or a refusal of the service, or else what a person may read of the failure. */
+export type RowReason = Lowercase<string> | Sentence;
+
 /** One note or plan. */
 export interface MemorySyncRow {
   kind: SyncKind;
@@ -141,8 +148,7 @@ export interface MemorySyncRow {
   /** The service's copy is in the user's hands, and no pass replaces it. */
   frozen: boolean;
   state: RowState;
-  /** A block reason, a code such as "left_out" or "daily_cap", a refusal of the service, or a failure's message. */
-  reason?: string;
+  reason?: RowReason;
   item_keys: string[];
   checklist: Checklist | null;
 }
@@ -220,7 +226,7 @@ export interface MemorySyncDelivery {
   prompt: AgentsMdPrompt;
   hosts: HostDeliveryStatus[];
   result: DeliveryResult | null;
-  error: string | null;
+  error: Sentence | null;
 }
 
 /** A file of the workspace that carries the index. The path is relative, with "/". */

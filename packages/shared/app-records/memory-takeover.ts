@@ -1,3 +1,5 @@
+import type { Sentence } from '../failures/sentence.ts';
+
 export interface ClaudeMemoryScan {
   liveDirs: string[];
   archivedDirs: string[];
@@ -71,7 +73,7 @@ export interface TakeoverResult {
   /** The agent's own memory was turned off at the end. */
   disabled: boolean;
   refusedDir?: string;
-  reason?: string;
+  reason?: Sentence | 'not signed in';
   state: NativeMemoryState;
 }
 
@@ -90,7 +92,7 @@ export interface RestoreResult {
 export interface MemorySwitchResult {
   changed: boolean;
   /** Why the account's edition does not allow the change. */
-  refused?: string;
+  refused?: Sentence;
   state: NativeMemoryState;
 }
 

@@ -12,9 +12,3 @@ export interface RememberResult {
   reason?: string;
   queued?: boolean;
 }
-
-/** Why a note was neither saved nor queued, by its outcome. */
-export const modeRefusals = {
-  private_mode: 'Private mode is on, so your note wasn’t saved. Turn it off to save it.',
-  read_only_mode: 'Read-only mode is on, so your note wasn’t saved. Turn it off to save it.',
-};

@@ -137,7 +137,7 @@ export class Engine {
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
     this.memories = new MemoriesFacade(log, this.privateMode);
-    this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory);
+    this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory, this.privateMode);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(log, this.services);
     this.localSources = new LocalSourcesFacade(log, this.services);

@@ -28,7 +28,7 @@ export function SyncCard({ sync }: { sync: SyncModel }) {
           {writesLine && <p class="muted">{writesLine}</p>}
         </div>
         {blockedLine && <Banner tone="warn">{blockedLine}</Banner>}
-        <Faults texts={deliveryError ? [deliveryError, ...errors] : errors} />
+        <Faults texts={[...new Set(deliveryError ? [deliveryError, ...errors] : errors)]} />
       </Card>
     </Group>
   );

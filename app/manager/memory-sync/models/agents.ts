@@ -3,6 +3,7 @@ import type { ItemScope, SkipReason } from '@tarrowind/shared/app-records/agent-
 import type {
   FerylPreferences,
   FerylView,
+  HostDeliveryStatus,
   MemorySyncHostRow,
   PreviewHost,
   SyncedHost,
@@ -74,7 +75,7 @@ function ferylHostRowModel(
     label: ferylHostLabel(host),
     // "Search only" may be both the status and the delivery.
     badges: [...experimental, status, ...(delivery.label === status.label ? [] : [delivery])],
-    hints: [status.hint, delivery.hint].filter((hint) => hint !== undefined),
+    hints: [status.hint, delivery.hint, fileInTheWay(entry?.delivery)].filter((hint) => hint !== undefined),
     nudge: status.nudge,
     line: host === 'cursor' ? '' : joinParts(entry ? ferylItemsLine(entry) : null, included ? 'Included' : notIncluded),
     notes: entry?.notes.filter((note) => note.replace(/\.$/, '') !== status.label) ?? [],
@@ -82,6 +83,12 @@ function ferylHostRowModel(
     previewLabel: included ? 'Preview' : 'Preview and include',
     cursorImport: host === 'cursor',
   };
+}
+
+/** @example 'CLAUDE.md is not a regular file.' */
+function fileInTheWay(delivery?: HostDeliveryStatus | null): string | undefined {
+  if (delivery?.status !== 'needs_attention' || !delivery.reason) return undefined;
+  return `${delivery.reason.replace(/ is not ours$/, ' isn’t from Vextal, so it is left as it is')}.`;
 }
 
 function ferylHistoryGroups(entry: MemorySyncHostRow | undefined, preview: HostPreview | undefined): number {

@@ -1,4 +1,5 @@
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import {
   hostRow,
   noteRow,
@@ -45,7 +46,7 @@ test.each([
 });
 
 test('a pass’s failures are told once each, in the app’s own words', () => {
-  const errors = ['memory a: /home/robin/x broke', 'plans: fetch failed', 'memory b: odd'];
+  const errors = [UNEXPLAINED, appFailures.outage, UNEXPLAINED];
   const view = after({ errors, dryRun: true, writes: { written: 0, noop: 2, failed: 1 } });
   expect(ferylSyncModel(view, Date.parse(PASS_AT) + 300_000)).toMatchObject({
     summary: { text: 'Last sync 5 min ago (preview only)', tone: 'warn' },

@@ -1,5 +1,6 @@
 /** Whether memory sync serves this account, and how its last pass went. */
 import type { FerylView } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { ferylRelativeTime, joinParts } from './words.ts';
@@ -83,7 +84,7 @@ export function ferylSyncModel(view: FerylView, now: number, localRunning = fals
       ),
     errors,
     deliveryError: report?.delivery.error
-      ? TarrowindCopy.error(report.delivery.error, { fallback: 'Memory sharing didn’t finish. Try Sync now again.' })
+      ? TarrowindCopy.error(report.delivery.error, { fallback: memoryFailures.notShared })
       : null,
   };
 }

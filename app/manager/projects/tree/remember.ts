@@ -1,6 +1,7 @@
 /** A project's one-line memory. What is typed outlasts a reload and the hiding of its row. */
 import { signal } from '@preact/signals';
-import { modeRefusals, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { bridge } from '../../frame/bridge.ts';

@@ -1,25 +1,13 @@
 /** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
 import { within } from '@tarrowind/shared/async/within.ts';
+import { editionRefusals } from '@tarrowind/shared/failures/memory.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { editionSentences } from '@tarrowind/shared/text/edition-sentences.ts';
 
-const FEATURE_LABELS = {
-  takeover: 'Moving memory into Vextal',
-  disable_native: "Turning off your agent's native memory",
-  report: 'The usage report',
-  remember: 'Remember',
-  plans: 'Plan sync',
-  realtime: 'Live sync',
-  ingest_native: 'Importing native memory into Vextal',
-};
+export type GatedFeature = keyof typeof editionRefusals;
 
-export type GatedFeature = keyof typeof FEATURE_LABELS;
-
-const OWN_MEMORY_FEATURES: readonly GatedFeature[] = ['takeover', 'disable_native', 'ingest_native'];
-
-export function gatedFeatureMessage(feature: GatedFeature): string {
-  const instead = OWN_MEMORY_FEATURES.includes(feature) ? ` ${editionSentences.keepsOwnMemory}` : '';
-  return `${FEATURE_LABELS[feature]} isn't part of Vextal Feryl.${instead} ${editionSentences.addANote}`;
+export function gatedFeatureMessage(feature: GatedFeature): Sentence {
+  return editionRefusals[feature];
 }
 
 export class FerylGatedError extends Error {

@@ -1,6 +1,7 @@
-import { modeRefusals, type RememberRequest, type RememberResult } from '@tarrowind/shared/app-records/remember.ts';
+import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { openApiContext } from '../account/api-context.ts';
@@ -53,12 +54,12 @@ export class MemoriesFacade {
     const api = (await openApiContext())?.api;
     const accountId = api && (memory.accountId ?? (await api.me()).default_account_id);
     if (!api || !accountId) return undefined;
-    if (await isSyncTierAccount(api, accountId)) {
-      return { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
-    }
+    const gated = { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
+    if (await isSyncTierAccount(api, accountId)) return gated;
     const result = await save(api, accountId, memory);
     this.drainRememberQueue().catch(() => {});
-    return result;
+    // The windows show this one reason as it stands.
+    return result.outcome === gated.outcome ? gated : result;
   }
 
   /** The mode that refused the save, or else the one that was last known: an outage does not end it. */

@@ -1,5 +1,7 @@
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
@@ -28,7 +30,7 @@ export class MemorySyncFacade {
 
   get feryl(): MemorySync {
     const coordinator = this.#services.memory.ferylCoordinator;
-    if (!coordinator) throw new Error('Vextal Feryl sync is not running.');
+    if (!coordinator) throw new Failure(memoryFailures.notRunning);
     return coordinator;
   }
 

@@ -8,12 +8,20 @@ import type {
 } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures, syncRefusals } from '@tarrowind/shared/failures/memory.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { createAccountApiClient } from '../account/account-clients.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { AutoMemoryMode, MemoryServices } from '../services/memory.ts';
+import type { PrivateModeFacade } from './private-mode.ts';
+
+type Mode = Pick<PrivateModeFacade, 'getPrivateMode' | 'lastKnownLevel'>;
 
 const STATE_LIFETIME_MS = 5000;
 const REPORT_LIFETIME_MS = 15 * 60_000;
@@ -34,13 +42,15 @@ export class MemoryTakeoverFacade {
   readonly #log: Logger;
   readonly #tokens: TokenKeeper;
   readonly #services: MemoryServices;
+  readonly #mode: Mode;
   readonly #changes = new SerialQueue();
   #memoryReportCache: { at: number; accountId: string; report: Promise<MemoryReport | null> } | undefined;
 
-  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices) {
+  constructor(log: Logger, tokens: TokenKeeper, services: MemoryServices, mode: Mode) {
     this.#log = log;
     this.#tokens = tokens;
     this.#services = services;
+    this.#mode = mode;
   }
 
   /** The watcher's own checks are hours apart, too far for someone who presses "Refresh". */
@@ -56,14 +66,21 @@ export class MemoryTakeoverFacade {
   }
 
   takeoverNativeMemory(): Promise<TakeoverResult> {
-    const refused = (reason: string) => ({ status: 'refused' as const, reason, completed: [], disabled: false });
+    const refused = (reason: NonNullable<TakeoverResult['reason']>) => ({
+      status: 'refused' as const,
+      reason,
+      completed: [],
+      disabled: false,
+    });
     return this.#change(async () => {
       const accountId = await signedInAccount(this.#tokens);
       if (!accountId) return refused('not signed in');
       const api = await createAccountApiClient(accountId);
       if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
       const { takeover } = this.#services;
-      return takeover.takeOverNativeMemoryDirs((await takeover.scanClaudeMemoryDirs()).liveDirs, api, accountId);
+      const { liveDirs } = await takeover.scanClaudeMemoryDirs();
+      const paused = liveDirs.length > 0 && (await this.#modeRefusal());
+      return paused ? refused(paused) : takeover.takeOverNativeMemoryDirs(liveDirs, api, accountId);
     });
   }
 
@@ -72,7 +89,9 @@ export class MemoryTakeoverFacade {
     return this.#change(async () => {
       const { takeover } = this.#services;
       const archived = (await takeover.scanClaudeMemoryDirs()).archivedDirs.find((dir) => dir === resolve(memoryDir));
-      if (!archived) throw new Error('memory dir is not a currently-archived native memory dir');
+      if (!archived) {
+        throw new Failure(memoryFailures.notArchived, 'memory dir is not a currently-archived native memory dir');
+      }
       await this.#switch('off');
       return { report: await takeover.restoreClaudeMemoryArchive(archived) };
     });
@@ -116,9 +135,21 @@ export class MemoryTakeoverFacade {
   }
 
   async #switch(mode: AutoMemoryMode): Promise<{ changed: boolean }> {
-    const { status, detail } = await this.#services.takeover.setNativeAutoMemory(mode);
-    if (status === 'failed') throw new Error(`${SWITCH_FAILURES[mode]}: ${detail}`);
-    return { changed: status === 'applied' };
+    const result = await this.#services.takeover.setNativeAutoMemory(mode);
+    if (result.status !== 'failed') return { changed: result.status === 'applied' };
+    const { detail, failure } = result;
+    throw new Failure(UNEXPLAINED, `${SWITCH_FAILURES[mode]}: ${detail}`, { cause: failure });
+  }
+
+  /** Asked before anything is read: the service would refuse the memories only after they were sent. */
+  async #modeRefusal(): Promise<Sentence | undefined> {
+    try {
+      await this.#mode.getPrivateMode({ fresh: true });
+      const level = await this.#mode.lastKnownLevel();
+      return level && syncRefusals[`${level}_mode`];
+    } catch (failure) {
+      return told(this.#log, 'native memory stays, private mode is unknown', failure);
+    }
   }
 
   async #fetchReport(accountId: string): Promise<MemoryReport | null> {

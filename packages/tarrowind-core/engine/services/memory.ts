@@ -30,10 +30,8 @@ export interface MemoryWatcher extends BackgroundService {
 /** "disable" turns Claude Code's own memory off; "off" takes that setting away again. */
 export type AutoMemoryMode = 'disable' | 'off';
 
-export interface AutoMemorySwitchResult {
-  status: 'applied' | 'unchanged' | 'failed';
-  detail: string;
-}
+export type AutoMemorySwitchResult =
+  { status: 'applied' | 'unchanged'; detail: string } | { status: 'failed'; detail: string; failure: unknown };
 
 /** The work on Claude Code's files. Whether it may be done is the engine's to decide. */
 export interface MemoryTakeover {

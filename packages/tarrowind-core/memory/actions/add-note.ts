@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import type { AddedNote, NewNote } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
@@ -15,14 +16,14 @@ const LONGEST_TITLE = 256;
 export async function addMemoryNote(api: ApiClient, note: NewNote): Promise<AddedNote> {
   const title = redactSecrets(note.title.replace(/\s+/g, ' ').trim()).redacted;
   const content = redactSecrets(note.body).redacted.trim();
-  if (!title || title.length > LONGEST_TITLE) throw new Error(memoryFailures.noTitle);
-  if (!content) throw new Error(memoryFailures.noText);
+  if (!title || title.length > LONGEST_TITLE) throw new Failure(memoryFailures.noTitle);
+  if (!content) throw new Failure(memoryFailures.noText);
 
   const { mode, status } = await readMemorySyncMode(api);
-  if (mode === 'unknown') throw new Error(memoryFailures.unreachable);
-  if (mode === 'none' || !status?.project_id) throw new Error(memoryFailures.notEnrolled);
+  if (mode === 'unknown') throw new Failure(memoryFailures.unreachable);
+  if (mode === 'none' || !status?.project_id) throw new Failure(memoryFailures.notEnrolled);
   if (mode === 'feryl' && Buffer.byteLength(content) > memorySyncQuotas.fileBytes) {
-    throw new Error(memoryFailures.noteTooLarge);
+    throw new Failure(memoryFailures.noteTooLarge);
   }
 
   const { project_id } = status;

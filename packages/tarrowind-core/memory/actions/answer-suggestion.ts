@@ -1,4 +1,5 @@
 import type { MemorySyncSuggestion, SuggestionAction } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { isEndpointUnsupported } from '../store/service-refusals.ts';
@@ -22,10 +23,10 @@ export async function resolveMemorySuggestion(
   suggestion: MemorySyncSuggestion,
 ): Promise<SuggestionAnswer> {
   if (action === 'include_again' && suggestion.reason !== 'suppressed_changed') {
-    throw new Error('Only a changed forgotten item can be included again.');
+    throw new Failure(memoryFailures.notForgotten);
   }
   if (action === 'resume' && suggestion.reason !== 'source_drift') {
-    throw new Error('Only a frozen note whose source changed can resume.');
+    throw new Failure(memoryFailures.notFrozen);
   }
 
   const dismissed = action === 'dismiss';
@@ -33,7 +34,7 @@ export async function resolveMemorySuggestion(
   const lifted = action === 'include_again' ? await liftSuppressions(context.api, suggestion, server) : 0;
   const resumedKey = action === 'resume' ? suggestion.key : undefined;
   if (resumedKey) await storeResume(context, suggestion.kind, resumedKey);
-  else if (action === 'resume' && !server) throw new Error(memoryFailures.nothingToResume);
+  else if (action === 'resume' && !server) throw new Failure(memoryFailures.nothingToResume);
 
   await updateMemorySyncState(context, (state) => {
     if (dismissed && !server) {
@@ -64,7 +65,7 @@ async function tellService(api: ApiClient, { id }: MemorySyncSuggestion, dismiss
 /** @param answered the service has lifted what it knows of, so nothing here needs to succeed */
 async function liftSuppressions(api: ApiClient, suggestion: MemorySyncSuggestion, answered: boolean): Promise<number> {
   const ids = await suppressionIds(api, suggestion);
-  if (ids.length === 0 && !answered) throw new Error(memoryFailures.noLongerForgotten);
+  if (ids.length === 0 && !answered) throw new Failure(memoryFailures.noLongerForgotten);
   let lifted = 0;
   for (const id of ids) {
     try {

@@ -1,5 +1,6 @@
 import type { FerylSyncReport, ForgetRequest, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { ForgetResult } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
 import { readClaudeSettings } from '../agents/claude/settings.ts';
@@ -37,7 +38,7 @@ export async function forgetSyncedItem(
   const { kind = 'memory', key, reason = 'forget', items = [] } = request;
   const { mode, status } = await readMemorySyncMode(api);
   const project_id = status?.project_id;
-  if (mode === 'unknown' || !project_id) throw new Error(memoryFailures.cannotForget);
+  if (mode === 'unknown' || !project_id) throw new Failure(memoryFailures.cannotForget);
 
   const state = await readMemorySyncState(context);
   state.lastReport = shown ?? state.lastReport;

@@ -9,7 +9,7 @@ import type {
   WebTab,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
-import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
 import {
@@ -19,6 +19,7 @@ import {
   storeResume,
   storeSyncedKinds,
 } from '../actions/choices.ts';
+import { explained } from '../store/service-refusals.ts';
 import { readMemorySyncState } from '../store/state-file.ts';
 import { type CoordinatorOptions, Passes } from './passes.ts';
 import { memorySyncTrayLine } from './tray-line.ts';
@@ -64,6 +65,7 @@ export class MemorySyncCoordinator implements MemorySync {
       ferylRoot: context.ferylRoot,
       running: passes.running,
       lastReport: passes.lastReport,
+      failure: passes.failure,
       prefs: preferencesOf(state),
     };
   }
@@ -75,7 +77,7 @@ export class MemorySyncCoordinator implements MemorySync {
   async webUrl(tab: WebTab): Promise<string> {
     const { webBaseUrl, accountId } = await this.#requireContext();
     const link = memorySyncWebLink(webBaseUrl, accountId, tab);
-    if (!link) throw new Error(`Sign in to open Vextal Feryl on ${buildSettings.siteName}.`);
+    if (!link) throw new Failure(memoryFailures.signInForWeb);
     return link;
   }
 
@@ -93,16 +95,16 @@ export class MemorySyncCoordinator implements MemorySync {
     return (await readMemorySyncState(await this.#requireContext())).suggestions;
   }
 
-  async listSuppressions() {
-    return (await this.#requireContext()).api.listFerylSuppressions();
+  listSuppressions() {
+    return this.#act(({ api }) => api.listFerylSuppressions());
   }
 
-  async listAgents() {
-    return (await this.#requireContext()).api.listFerylAgents();
+  listAgents() {
+    return this.#act(({ api }) => api.listFerylAgents());
   }
 
-  async removeSuppression(id: string) {
-    return (await this.#requireContext()).api.ferylUnsuppress(id);
+  removeSuppression(id: string) {
+    return this.#act(({ api }) => api.ferylUnsuppress(id));
   }
 
   syncNow() {
@@ -173,10 +175,11 @@ export class MemorySyncCoordinator implements MemorySync {
 
   /** The note does not wait for a pass that is under way, nor for the one that delivers it. */
   async addNote(note: NewNote) {
-    const context = await this.#requireContext();
-    await refuseWhilePaused(context);
-    const { addMemoryNote } = await import('../actions/add-note.ts');
-    const added = await addMemoryNote(context.api, note);
+    const added = await this.#act(async (context) => {
+      await refuseWhilePaused(context);
+      const { addMemoryNote } = await import('../actions/add-note.ts');
+      return addMemoryNote(context.api, note);
+    });
     void this.#passes.queue.run(() => this.#passes.runOnce('manual', 'note'));
     return added;
   }
@@ -190,16 +193,24 @@ export class MemorySyncCoordinator implements MemorySync {
 
   /** The context is asked for in turn, so that actions keep the order in which they were called. */
   #inTurn<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
-    return this.#passes.queue.run(async () => action(await this.#requireContext()));
+    return this.#passes.queue.run(() => this.#act(action));
+  }
+
+  /** Whatever the user asks for: of the service's refusals, they hear in our words. */
+  async #act<Result>(action: (context: Context) => Promise<Result>): Promise<Result> {
+    const context = await this.#requireContext();
+    return action(context).catch((failure) => {
+      throw explained(failure);
+    });
   }
 
   async #requireContext(): Promise<Context> {
     const context = await this.#options.context();
-    if (!context) throw new Error(memoryFailures.notSetUp);
+    if (!context) throw new Failure(memoryFailures.notSetUp);
     return { ...context, home: this.#options.home };
   }
 }
 
 async function refuseWhilePaused(context: FerylContext): Promise<void> {
-  if (await context.isPaused()) throw new Error(memoryFailures.paused);
+  if (await context.isPaused()) throw new Failure(memoryFailures.paused);
 }

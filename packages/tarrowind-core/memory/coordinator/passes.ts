@@ -1,6 +1,8 @@
 import type { BlockReason, FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
 import type { HostItem } from '../host-files/host-items.ts';
@@ -32,6 +34,8 @@ export class Passes {
   /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
   readonly queue = new SerialQueue();
   lastReport: FerylSyncReport | null = null;
+  /** Why the last pass could not run. */
+  failure: Sentence | undefined;
 
   readonly #options: CoordinatorOptions;
   readonly #schedule = new Schedule((reason) => this.#runAuto(reason));
@@ -77,6 +81,7 @@ export class Passes {
   ): Promise<FerylSyncReport | null> {
     const { log, onReport } = this.#options;
     this.#running = true;
+    this.failure = undefined;
     try {
       const context = await this.#options.context().catch(() => undefined);
       this.#lackedContext = !context;
@@ -93,7 +98,8 @@ export class Passes {
       }
       return report;
     } catch (failure) {
-      if (!(failure instanceof FerylSyncBusyError)) log.warn(`feryl sync failed: ${errorMessage(failure)}`);
+      const isBusy = failure instanceof FerylSyncBusyError;
+      this.failure = isBusy ? failure.sentence : told(log, 'feryl sync failed', failure);
       this.#schedule.scheduleRetry();
       return null;
     } finally {
@@ -120,6 +126,7 @@ export class Passes {
     const { signal } = this.#stopping;
     const report = await runMemorySync({
       ...options,
+      log: this.#options.log,
       api,
       ferylRoot,
       home,

@@ -1,13 +1,17 @@
 /** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
 import { dirname, join } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { lockedIndex } from '@tarrowind/shared/failures/memory.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
 import { type Edit, editFile, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, toByteText } from './file-text.ts';
 import { updateExcludeBlock } from './git-exclude.ts';
 import { locateGitExclude } from './git-queries.ts';
 import { stripManagedSections, upsertManagedSection } from './managed-section.ts';
-import { bearsOwnedMarker, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS } from './owned-files.ts';
+import { bearsOwnedMarker, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS, readerOf } from './owned-files.ts';
 import { planIndexDelivery } from './plan-delivery.ts';
 
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
@@ -26,7 +30,11 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
   for (const op of ops) {
     const { path } = op.target;
     const unsafe = await hasUnsafeParent(ferylRoot, path);
-    const outcome = unsafe ? UNSAFE_PARENT : await editFile(join(ferylRoot, path), editFor(op));
+    const outcome = unsafe
+      ? UNSAFE_PARENT
+      : await editFile(join(ferylRoot, path), editFor(op)).catch((failure) => {
+          throw withFile(failure, path);
+        });
     if (outcome === 'changed') result[isWrite(op) ? 'written' : 'removed'].push(path);
     else if (outcome !== 'unchanged') result.skipped.push({ path, reason: outcome.skipped });
     else if (isWrite(op)) result.unchanged.push(path);
@@ -37,6 +45,12 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
     if (await updateExcludeBlock(exclude, [...excludePaths, ...stillThere], 'narrow')) result.excludeUpdated = true;
   }
   return result;
+}
+
+/** Which file of the project is locked, nobody would guess. */
+function withFile(failure: unknown, file: string): unknown {
+  if (sentenceOf(failure) !== appFailures.notPermitted) return failure;
+  return new Failure(lockedIndex.of({ file, agent: readerOf(file) }), errorMessage(failure), { cause: failure });
 }
 
 /** Takes every section and every file of ours out of a workspace. */

@@ -1,5 +1,7 @@
 /** What a delivery is going to do, and what must hold of that before any of it is done. */
 import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 
 export interface WriteOp {
   op: 'upsert_section' | 'write_owned';
@@ -27,11 +29,11 @@ export interface DeliveryPlan {
   excludePaths: string[];
 }
 
-export class FerylDeliveryInvariantError extends Error {
+export class FerylDeliveryInvariantError extends Failure {
   override readonly name = 'FerylDeliveryInvariantError';
 
   constructor(detail: string) {
-    super(`Feryl delivery invariant violated: ${detail}`);
+    super(UNEXPLAINED, `Feryl delivery invariant violated: ${detail}`);
   }
 }
 

@@ -7,6 +7,8 @@ import { type BigIntStats, lstatSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { savedMeanwhile } from '@tarrowind/shared/failures/memory.ts';
 import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
@@ -48,7 +50,7 @@ export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
         const edited = edit(theirs);
         return isSkipped(edited) ? theirs : edited;
       });
-      if (isSkipped(outcome)) throw new Error(`${basename(path)} was saved while it was replaced: check its text`);
+      if (isSkipped(outcome)) throw new Failure(savedMeanwhile.of({ file: basename(path) }));
     }
     return 'changed';
   }

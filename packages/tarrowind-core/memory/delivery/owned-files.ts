@@ -1,5 +1,6 @@
 /** The rule files that hold nothing but the index. Paths are below the workspace's root, with "/". */
 import { join, posix } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { isIndexLine } from '../shared-index/index-body.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
@@ -13,6 +14,17 @@ const RULE_FILES = {
   antigravity: ['.agents/rules/vextal-shared-memory.md', '.agent/rules/vextal-shared-memory.md'],
 } as const;
 
+/** Who reads shared memory there, by the first part of a path. */
+const READERS: Record<string, string> = {
+  'CLAUDE.md': codingAgentNames['claude-code'],
+  '.vextal': codingAgentNames['claude-code'],
+  '.cursor': codingAgentNames.cursor,
+  '.devin': 'Devin Desktop',
+  '.windsurf': 'Windsurf',
+  '.agents': codingAgentNames.antigravity,
+  '.agent': codingAgentNames.antigravity,
+};
+
 export const OWNED_PATHS: string[] = [CLAUDE_INDEX_FILE, ...Object.values(RULE_FILES).flat()];
 
 const MARKER_WITHIN = 1024;
@@ -24,6 +36,10 @@ export async function ruleFileOf(root: string, host: keyof typeof RULE_FILES): P
   const [usual, older] = RULE_FILES[host];
   const hasFolder = async (path: string) => (await statusOf(join(root, posix.dirname(path))))?.isDirectory();
   return older && !(await hasFolder(usual)) && (await hasFolder(older)) ? older : usual;
+}
+
+export function readerOf(path: string): string {
+  return READERS[path.split('/', 1)[0] ?? ''] ?? 'your agents';
 }
 
 export function bearsOwnedMarker(byteText: string): boolean {

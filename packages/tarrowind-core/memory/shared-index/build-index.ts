@@ -1,3 +1,5 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { indexBody } from './index-body.ts';
 import { formatNoteLine, formatPlanLine, type IndexNote, type IndexPlan, isMemoryNote } from './index-lines.ts';
 import { sanitizeIndexId, sanitizeIndexLine } from './safe-text.ts';
@@ -34,7 +36,7 @@ export function buildSharedMemoryIndex(target: IndexTarget, notes: IndexNote[], 
     if (!line || !fits([...included, line])) break;
     included.push(line);
   }
-  if (!fits(included)) throw new Error(`Feryl index for ${target} exceeds ${maxBytes} bytes`);
+  if (!fits(included)) throw new Failure(UNEXPLAINED, `Feryl index for ${target} exceeds ${maxBytes} bytes`);
 
   const text = textWith(included);
   return {

@@ -1,5 +1,10 @@
 /** The service names its refusals only in their text. */
+import type { RowReason } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { syncRefusals } from '@tarrowind/shared/failures/memory.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { apiErrorStatus, VextalApiError } from '../../engine/api/errors.ts';
 
 /** Of two in one text, the earlier here counts. */
@@ -30,12 +35,20 @@ export function memorySyncErrorCode(error: unknown): RefusalCode | null {
 }
 
 /** What a row says about a failed request. */
-export function refusalReason(error: unknown): string {
-  return memorySyncErrorCode(error) ?? errorMessage(error);
+export function refusalReason(error: unknown): RowReason {
+  return memorySyncErrorCode(error) ?? sentenceOf(error) ?? UNEXPLAINED;
+}
+
+/** The failure as a person should hear of it: the service's refusals in our words, and all else as it is. */
+export function explained(failure: unknown): unknown {
+  if (!(failure instanceof VextalApiError)) return failure;
+  const code = isModeRefusal(failure) ? failure.code : memorySyncErrorCode(failure);
+  const sentence = (syncRefusals as Partial<Record<string, Sentence>>)[code ?? ''];
+  return sentence ? new Failure(sentence, failure.message, { cause: failure }) : failure;
 }
 
 /** Whether the service refused because private or read-only mode is on. */
-export function isModeRefusal(error: unknown): boolean {
+export function isModeRefusal(error: unknown): error is VextalApiError {
   return error instanceof VextalApiError && (error.code === 'private_mode' || error.code === 'read_only_mode');
 }
 

@@ -3,6 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
@@ -72,7 +74,9 @@ function parseState(bytes: Buffer): MemorySyncState | undefined {
 async function readIfPresent(path: string): Promise<Buffer | undefined> {
   try {
     // Reading a pipe would never end.
-    if (!(await stat(path)).isFile()) throw new Error(`Feryl sync needs a regular file at ${path}`);
+    if (!(await stat(path)).isFile()) {
+      throw new Failure(memoryFailures.ownFilesBlocked, `Feryl sync needs a regular file at ${path}`);
+    }
     return await readFile(path);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;

@@ -7,6 +7,8 @@ import type {
   PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { fieldsOf, isRecord, textOrNull, textsOf } from '@tarrowind/shared/json.ts';
 
 /** The agents whose memory files are read. */
@@ -109,10 +111,18 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
       dayWrites: typeof cadence.dayWrites === 'number' ? cadence.dayWrites : 0,
     },
     cursorImports: textsOf(stored.cursorImports),
-    lastReport: isRecord(stored.lastReport) ? (stored.lastReport as unknown as FerylSyncReport) : null,
+    lastReport: isRecord(stored.lastReport) ? reportFrom(stored.lastReport as unknown as FerylSyncReport) : null,
     suggestions: Array.isArray(stored.suggestions) ? stored.suggestions : [],
     ...(stored.damaged === true && { damaged: true }),
   };
+}
+
+/** Earlier versions kept the failures' own messages, with folders and the service's words in them. */
+function reportFrom(stored: FerylSyncReport): FerylSyncReport {
+  const ownSentence = (text: string) => (isOwnSentence(text) ? text : UNEXPLAINED);
+  const { errors, delivery } = stored;
+  const error = delivery?.error ? ownSentence(delivery.error) : null;
+  return { ...stored, errors: textsOf(errors).map(ownSentence), delivery: { ...delivery, error } };
 }
 
 export function choicesFrom(value: unknown): MemorySyncChoices {

@@ -2,6 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
@@ -14,12 +16,12 @@ import { refuseLink } from './own-files.ts';
 
 const STALE_MS = 10 * 60_000;
 
-export class FerylSyncBusyError extends Error {
+export class FerylSyncBusyError extends Failure {
   override readonly name = 'FerylSyncBusyError';
   readonly code = 'feryl_sync_busy';
 
   constructor() {
-    super('Feryl sync is already running on this device.');
+    super(memoryFailures.busy, 'Feryl sync is already running on this device.');
   }
 }
 

@@ -1,4 +1,3 @@
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { readClaudeSettings } from '../agents/claude/settings.ts';
 import { readAllPlans, readHostMemory } from '../agents/read-agents.ts';
 import { readSkills } from '../skills/read-skills.ts';
@@ -15,9 +14,8 @@ export async function readSources(run: Run): Promise<void> {
     try {
       run.memories.set(host, await readHostMemory(host, { home, root, includeGlobal }));
     } catch (error) {
-      addError(run, `${host} memory`, error);
       const nothing = { flags: [], items: [], skipped: [], sources: [], experimental: false, counts: {} };
-      const notes = [`Reading failed: ${errorMessage(error)}`];
+      const notes = [`Reading failed: ${addError(run, `${host} memory`, error)}`];
       run.memories.set(host, { ...nothing, host, kind: 'memory', status: 'needs_attention', notes });
     }
   }

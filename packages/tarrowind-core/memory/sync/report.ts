@@ -1,5 +1,5 @@
 /** The report of a pass and its rows, as they begin. */
-import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncRow, RowReason } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import type { ClusterSummary } from '../consolidation/clusters.ts';
 import { memorySyncQuotas } from '../consolidation/edition-limits.ts';
@@ -75,7 +75,7 @@ export function newRow(
   };
 }
 
-export function markRow(row: MemorySyncRow, state: MemorySyncRow['state'], reason?: string): void {
+export function markRow(row: MemorySyncRow, state: MemorySyncRow['state'], reason?: RowReason): void {
   row.state = state;
   if (reason) row.reason = reason;
 }

@@ -6,7 +6,9 @@ import type {
   PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { FerylStatus, ServiceSuggestion } from '../../engine/api/operations/feryl.ts';
 import { memorySyncQuotas } from '../consolidation/edition-limits.ts';
@@ -15,12 +17,14 @@ import type { ConsolidatedPlan } from '../consolidation/plans.ts';
 import type { SuppressedItem, Suppression } from '../consolidation/suppressions.ts';
 import type { HostItem, HostReadResult } from '../host-files/host-items.ts';
 import type { SkillReadResult } from '../skills/read-skills.ts';
+import { explained } from '../store/service-refusals.ts';
 import type { MemorySyncState } from '../store/state.ts';
 import type { WorkspaceLock } from '../store/workspace-lock.ts';
 import type { Provenance } from './document-metadata.ts';
 import { LiveDocuments } from './live-documents.ts';
 
 export interface MemorySyncRunOptions {
+  log: Logger;
   api: ApiClient;
   ferylRoot: string;
   home: string;
@@ -138,6 +142,9 @@ export function hasPassed(run: Run, minutes: number, since: string | null | unde
   return !(age >= 0 && age < minutes * 60_000);
 }
 
-export function addError({ report }: Run, area: string, error: unknown): void {
-  report.errors.push(`${area}: ${errorMessage(error)}`);
+/** @param area what failed, for the log */
+export function addError({ report, options }: Run, area: string, error: unknown): Sentence {
+  const sentence = told(options.log, `feryl ${area}`, explained(error));
+  report.errors.push(sentence);
+  return sentence;
 }

@@ -2,6 +2,7 @@ import { execFile, execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -98,7 +99,7 @@ test('without the edition, or without an answer, a pass ends before it takes the
   await expect(computer.sync()).rejects.toThrow(FerylSyncBusyError);
 
   await standIn.fault({ path: '/feryl', status: 500, body: { error: 'down' }, times: 1 });
-  const errors = ['GET /feryl → 500: down'];
+  const errors = [appFailures.outage];
   expect(await computer.sync()).toMatchObject({ mode: 'unknown', ok: false, blocked: 'status_unavailable', errors });
   await standIn.update('accounts', standIn.demo.accountId, { feryl: null });
   expect(await computer.sync()).toMatchObject({ mode: 'none', ok: true, blocked: 'not_feryl', notes: [] });
@@ -118,7 +119,8 @@ test.for([
   await standIn.fault({ path, status: 403 });
 
   const report = await computer.sync();
-  expect(report).toMatchObject({ ok: false, blocked, errors: [expect.stringMatching(`^${area}: `)] });
+  expect(report).toMatchObject({ ok: false, blocked, errors: [appFailures.notPermitted] });
+  expect(computer.log.lines.join()).toContain(`feryl ${area}: `);
   expect(outcomes(report.notes)[0]).toBe(`waiting ${blocked}`);
   expect(await scene.liveTexts()).toEqual([fact(1)]);
   await standIn.clearFaults();

@@ -1,6 +1,7 @@
 /** One pass of memory sync. Only this file knows the order of its steps. */
 import { resolve } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
 import { readMemorySyncDeviceId } from '../store/device-id.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
 import { emptyState } from '../store/state.ts';
@@ -35,7 +36,8 @@ export async function runMemorySync(given: MemorySyncRunOptions): Promise<FerylS
   const edition = await readMemorySyncMode(options.api);
   const report = startReport(options, edition, now());
   if (!report.project_id && !dryRun) {
-    return { ...report, ok: edition.mode === 'none', errors: edition.error ? [edition.error] : [] };
+    if (edition.mode === 'none') return report;
+    return { ...report, ok: false, errors: [told(options.log, 'feryl status', edition.failure)] };
   }
 
   const lock = dryRun ? undefined : await acquireMemorySyncLock(ferylRoot);

@@ -2,6 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { flush, write } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
@@ -26,7 +28,7 @@ export async function createVerifiedBackup(memoryDir: string, names: string[]): 
 
   const files: VerifiedBackup['files'] = [];
   for (const name of names) {
-    if (basename(name) !== name) throw new Error(`refusing to back up a non-basename entry: ${name}`);
+    if (basename(name) !== name) throw new Failure(UNEXPLAINED, `refusing to back up a non-basename entry: ${name}`);
     const bytes = await readMemoryFile(join(source, name)).catch((error) => {
       if (errorCode(error) !== 'ENOENT') throw error;
     });
@@ -53,7 +55,10 @@ async function writeVerified(path: string, bytes: Buffer): Promise<string> {
   });
   const sha256 = sha256Hex(bytes);
   if (sha256Hex(await readFile(path)) !== sha256) {
-    throw new Error(`backup verification failed for ${basename(path)} (written copy does not match source)`);
+    throw new Failure(
+      UNEXPLAINED,
+      `backup verification failed for ${basename(path)} (written copy does not match source)`,
+    );
   }
   return sha256;
 }

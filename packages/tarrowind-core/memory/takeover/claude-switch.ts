@@ -3,6 +3,9 @@ import { readlink, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
@@ -41,7 +44,9 @@ export async function setNativeAutoMemory(mode: AutoMemoryMode): Promise<AutoMem
     await writeSettings(file, { ...settings, autoMemoryEnabled: mode === 'disable' ? false : undefined });
     return { status: 'applied', detail: DETAILS[mode].applied };
   } catch (error) {
-    return { status: 'failed', detail: errorMessage(error) };
+    const isLocked = sentenceOf(error) === appFailures.notPermitted;
+    const failure = isLocked ? new Failure(memoryFailures.claudeSettingsLocked, errorMessage(error)) : error;
+    return { status: 'failed', detail: errorMessage(error), failure };
   }
 }
 
@@ -58,7 +63,11 @@ async function readClaudeUserSettings(file: string): Promise<Record<string, unkn
     return fieldsOf(settings);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return {};
-    throw error instanceof SyntaxError ? new Error(`existing settings.json isn't valid JSON: ${error.message}`) : error;
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new Failure(
+      memoryFailures.claudeSettingsDamaged,
+      `existing settings.json isn't valid JSON: ${error.message}`,
+    );
   }
 }
 

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -35,7 +36,7 @@ test('three folders, of which the service refuses the second at first, go over a
   expect(await memory.takeoverNativeMemory()).toMatchObject({
     status: 'refused',
     refusedDir: dirs[1],
-    reason: 'over quota',
+    reason: UNEXPLAINED,
     completed: [{ dir: dirs[0] }],
     disabled: false,
     state: { managed: false, scan: { liveDirs: dirs.slice(1) } },

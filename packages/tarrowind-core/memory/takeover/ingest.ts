@@ -1,13 +1,17 @@
 /** Hands a memory folder to the service, without its secrets: those stay in the archive and the backup. */
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
+import { explained, isModeRefusal } from '../store/service-refusals.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
-export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string };
+export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string; sentence: Sentence };
 export type Ingest = (folder: ClaudeMemoryFolder) => Promise<IngestOutcome>;
 
 const LEAST_CHARACTERS = 8;
@@ -22,7 +26,8 @@ export function isBelowIngestThreshold({ indexRaw, satellites }: ClaudeMemoryFol
 export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string; cwd: string }): Ingest {
   const { api, accountId, cwd } = to;
   return async ({ indexRaw, satellites }) => {
-    if (await isSyncTierAccount(api, accountId)) return { ok: false, reason: gatedFeatureMessage('ingest_native') };
+    const gated = (await isSyncTierAccount(api, accountId)) && gatedFeatureMessage('ingest_native');
+    if (gated) return { ok: false, reason: gated, sentence: gated };
     try {
       const body = {
         memory_index_md: redactSecrets(indexRaw).redacted,
@@ -34,9 +39,11 @@ export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string
         cwd,
       };
       const reply = await api.ingestNativeMemory(body, { accountId });
-      return reply.skipped ? { ok: false, reason: reply.reason || 'skipped' } : { ok: true, summary: summaryOf(reply) };
+      if (!reply.skipped) return { ok: true, summary: summaryOf(reply) };
+      return { ok: false, reason: reply.reason || 'skipped', sentence: UNEXPLAINED };
     } catch (error) {
-      return { ok: false, reason: errorMessage(error) };
+      const refusal = isModeRefusal(error) ? sentenceOf(explained(error)) : undefined;
+      return { ok: false, reason: errorMessage(error), sentence: refusal ?? UNEXPLAINED };
     }
   };
 }

@@ -2,6 +2,8 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -46,8 +48,8 @@ export async function readClaudeMemoryDir(memoryDir: string): Promise<ClaudeMemo
 /** Looks first, since reading a pipe would never end. */
 export async function readMemoryFile(path: string, mostBytes = MOST_BYTES): Promise<Buffer> {
   const status = await stat(path);
-  if (!status.isFile()) throw new Error(`${path} is not a regular file`);
-  if (status.size > mostBytes) throw new Error(`${path} is too large`);
+  if (!status.isFile()) throw new Failure(UNEXPLAINED, `${path} is not a regular file`);
+  if (status.size > mostBytes) throw new Failure(UNEXPLAINED, `${path} is too large`);
   return readFile(path);
 }
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { type Effect, watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -59,7 +60,7 @@ test('a copy that differs from its source stops everything before a file has mov
   expect(await takeOver()).toEqual({
     status: 'backup-failed',
     refusedDir: dir,
-    reason: 'backup verification failed for topic.md (written copy does not match source)',
+    reason: UNEXPLAINED,
     completed: [],
     disabled: false,
   });

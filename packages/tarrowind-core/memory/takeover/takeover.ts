@@ -1,6 +1,9 @@
 /** Moves Claude Code's memory into the service. No file leaves its place before the service and a backup both have it. */
 import type { ArchiveReceipt, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -11,7 +14,7 @@ import { type Ingest, type IngestOutcome, isBelowIngestThreshold } from './inges
 import { type ClaudeMemoryFolder, type FileVersion, readClaudeMemoryDir } from './memory-files.ts';
 
 type DirTakeoverOutcome =
-  | { status: 'ingest-refused' | 'backup-failed'; detail: string }
+  | { status: 'ingest-refused' | 'backup-failed'; detail: string; reason: Sentence }
   | { status: 'archive-failed' | 'done'; detail: string; backupDir: string; receipt: ArchiveReceipt | null };
 
 const NOTHING_TO_LOSE: IngestOutcome = {
@@ -40,7 +43,7 @@ export async function takeOverNativeMemoryDirs(work: {
     log[outcome.status === 'done' ? 'info' : 'warn'](line);
     if (!('backupDir' in outcome)) {
       const status = outcome.status === 'backup-failed' ? 'backup-failed' : 'refused';
-      return { status, refusedDir: dir, reason: outcome.detail, completed, disabled: false };
+      return { status, refusedDir: dir, reason: outcome.reason, completed, disabled: false };
     }
     completed.push({ dir, receipt: outcome.receipt, backupDir: outcome.backupDir });
   }
@@ -57,16 +60,16 @@ async function takeOverClaudeMemoryDir(memoryDir: string, ingest: Ingest): Promi
     folder = await readClaudeMemoryDir(memoryDir);
     ingested = isBelowIngestThreshold(folder) ? NOTHING_TO_LOSE : await ingest(folder);
   } catch (error) {
-    return { status: 'ingest-refused', detail: errorMessage(error) };
+    return { status: 'ingest-refused', detail: errorMessage(error), reason: sentenceOf(error) ?? UNEXPLAINED };
   }
-  if (!ingested.ok) return { status: 'ingest-refused', detail: ingested.reason };
+  if (!ingested.ok) return { status: 'ingest-refused', detail: ingested.reason, reason: ingested.sentence };
 
   const names = folder.versions.map(({ name }) => name);
   let backup: VerifiedBackup;
   try {
     backup = await createVerifiedBackup(memoryDir, names);
   } catch (error) {
-    return { status: 'backup-failed', detail: errorMessage(error) };
+    return { status: 'backup-failed', detail: errorMessage(error), reason: sentenceOf(error) ?? UNEXPLAINED };
   }
 
   const { backupDir } = backup;

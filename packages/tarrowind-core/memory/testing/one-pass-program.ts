@@ -4,6 +4,7 @@
  */
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { ApiClient } from '../../engine/api/client.ts';
 import { runMemorySync } from '../sync/run.ts';
 
@@ -14,5 +15,6 @@ watchEffects(() => {
   if (effects++ === Number(diesAt)) process.kill(process.pid, 'SIGKILL');
 });
 const api = new ApiClient({ baseUrl: buildSettings.apiBaseUrl, getAccessToken: () => accessToken });
-await runMemorySync({ api, home, ferylRoot, trigger: 'manual', clientVersion: '0.0.0' });
+const log = recordingLogger();
+await runMemorySync({ log, api, home, ferylRoot, trigger: 'manual', clientVersion: '0.0.0' });
 process.stdout.write(String(effects), () => process.exit(0));

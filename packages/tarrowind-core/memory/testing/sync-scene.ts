@@ -3,6 +3,7 @@ import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
@@ -81,6 +82,7 @@ export class TestComputer {
   readonly home: string;
   readonly api: ApiClient;
   readonly projectId = projectId;
+  readonly log = recordingLogger();
   ferylRoot: string;
   /** Added to the real time, for its passes and its files. */
   minutesAhead = 0;
@@ -96,8 +98,8 @@ export class TestComputer {
 
   /** A manual pass, unless the options say otherwise. */
   sync(options: Partial<MemorySyncRunOptions> = {}): Promise<FerylSyncReport> {
-    const { api, home, ferylRoot, now } = this;
-    return runMemorySync({ api, home, ferylRoot, now, trigger: 'manual', clientVersion: '1.2.3', ...options });
+    const { log, api, home, ferylRoot, now } = this;
+    return runMemorySync({ log, api, home, ferylRoot, now, trigger: 'manual', clientVersion: '1.2.3', ...options });
   }
 
   auto(): Promise<FerylSyncReport> {

@@ -2,7 +2,9 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
@@ -11,7 +13,7 @@ import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded, memoryHosts } from '../../store/state.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
-import { addError, type Run } from '../run-record.ts';
+import type { Run } from '../run-record.ts';
 
 const HOST_FOLDERS: Record<SyncedHost, string[]> = {
   claude: ['.claude'],
@@ -46,8 +48,9 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
       await writeIndex(run, hosts);
     }
   } catch (error) {
-    delivery.error = errorMessage(error);
-    if (mode === 'feryl') addError(run, 'delivery', error);
+    const sentence = told(run.options.log, 'feryl delivery', error);
+    delivery.error = sentence === UNEXPLAINED ? memoryFailures.notShared : sentence;
+    if (mode === 'feryl') run.report.errors.push(delivery.error);
   }
 }
 

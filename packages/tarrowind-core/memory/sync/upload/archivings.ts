@@ -16,7 +16,7 @@ export async function archiveDocuments(run: Run, allowance: Allowance): Promise<
       await options.api.setDocumentStatus(document_id, 'archive');
     } catch (error) {
       if (row) markRow(row, 'error', refusalReason(error));
-      addError(run, kind === 'plan' ? 'plan archive' : 'note archive', refusalReason(error));
+      addError(run, kind === 'plan' ? 'plan archive' : 'note archive', error);
       continue;
     }
     const record = state.docs[kind][key];

@@ -9,7 +9,7 @@ export async function acquireLeases(run: Run): Promise<void> {
   const hosts = [...new Set(run.writes.flatMap(({ provenance }) => provenance.hosts))].sort();
   for (const host of hosts.length > 0 ? hosts : ['claude']) {
     const asked = { ...holderOf(run), project_id: report.project_id, host, ttl_seconds: LEASE_SECONDS };
-    const lease = await options.api.ferylAcquireLease(asked).catch((error) => addError(run, 'lease', error));
+    const lease = await options.api.ferylAcquireLease(asked).catch((error) => void addError(run, 'lease', error));
     if (lease?.acquired !== true || typeof lease.fencing_token !== 'number') {
       report.blocked = 'lease_held';
       return;

@@ -1,5 +1,5 @@
 /** How much of what was planned may happen now, so that the edition's writes last until their period ends. */
-import type { MemorySyncQuota, RowState, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { MemorySyncQuota, RowReason, RowState, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { memorySyncQuotas } from '../../consolidation/edition-limits.ts';
 import { hasPassed, type PlannedWrite, type Run } from '../run-record.ts';
 
@@ -15,7 +15,7 @@ const COUNT_OF = { memory: 'files', plan: 'plans', skill: 'skills' } as const;
 
 export interface Hold {
   state: RowState;
-  reason?: string;
+  reason?: RowReason;
 }
 
 export function autoGate(used: number): MemorySyncQuota['autoGate'] {
@@ -123,7 +123,7 @@ export class Allowance {
     if (!this.#rested) return { state: 'waiting', reason: 'upload_gap' };
     const gate = this.#run.report.quota.autoGate;
     if (gate === 'none' || (gate === 'new_only' && type === 'update')) {
-      return { state: 'quota_writes', reason: `auto_gate_${gate}` };
+      return { state: 'quota_writes', reason: `auto_gate_${gate}` as const };
     }
     const lastVersion = type === 'update' && row.kind === 'memory' ? this.#run.state.docs.memory[row.key] : undefined;
     if (hasPassed(this.#run, MINUTES_BETWEEN_NOTE_VERSIONS, lastVersion?.uploaded_at)) return undefined;

@@ -122,6 +122,7 @@ function noteFailure(run: Run, allowance: Allowance, write: PlannedWrite, error:
       break;
     default:
       row.state = 'error';
+      addError(run, 'write', error);
   }
 }
 

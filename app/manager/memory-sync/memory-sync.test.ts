@@ -62,7 +62,9 @@ test('while the edition is unknown there is only "Try again", and a paid plan ha
 
 test('during a sync nothing else can start, and one that came to nothing says so', async () => {
   const sync = Promise.withResolvers<FerylSyncReport | null>();
-  const { page, feryl, button, cards, alerts, calls } = await openScreen(viewOf(), { syncNow: () => sync.promise });
+  const { page, feryl, shell, button, cards, alerts, calls } = await openScreen(viewOf(), {
+    syncNow: () => sync.promise,
+  });
   await expect.poll(cards).toEqual(USUAL_CARDS);
   await button('Sync now').click();
   await button('Syncing…').waitFor();
@@ -73,6 +75,10 @@ test('during a sync nothing else can start, and one that came to nothing says so
   await expect.poll(alerts).toEqual(['Some memories couldn’t sync. Try Sync now again.']);
   await expectFocusOn(button('Sync now'));
   expect(calls.map(({ member }) => member)).not.toContain('feryl.setKinds');
+
+  shell.view = { ...viewOf(), failure: memoryFailures.ownFilesBlocked };
+  await button('Sync now').click();
+  await expect.poll(alerts).toEqual([memoryFailures.ownFilesBlocked]);
 
   feryl.syncNow = () => reportOf({ mode: 'unknown', blocked: 'status_unavailable', notes: [] });
   await button('Sync now').click();

@@ -45,7 +45,7 @@ export const syncRefusals = sentences({
   feryl_version_conflict: 'This was changed in Vextal in the meantime. Look at it there, then try again.',
   feryl_upgrade_required:
     'Vextal asks for an upgrade before it saves this. Check your plan on the Vextal website, and whether Tarrowind is up to date.',
-  feryl_owner_required: 'Only the owner of this Vextal Feryl project can do this.',
+  feryl_owner_required: 'Only the owner of this Vextal Feryl project can change it. Ask them to do this.',
   feryl_file_too_large: 'This is too large for Vextal Feryl. Shorten it, then try again.',
   feryl_write_limit: 'All saves of this month are used. Vextal Feryl saves again after the monthly reset.',
   feryl_file_limit: 'Vextal Feryl has no room for another note. Forget or delete one, then try again.',
@@ -84,7 +84,7 @@ export const editionRefusals = sentences({
 
 /** @example lockedIndex.of({ file: 'AGENTS.md', agent: 'Codex' }) */
 export const lockedIndex = template(
-  'Tarrowind isn’t allowed to write {file} in your project, through which {agent} reads shared memory. Check who may write there, then press Sync now.',
+  'Tarrowind isn’t allowed to write {file} in your project, which holds the shared memory for {agent}. Check who may write there, then press Sync now.',
   { file: '[\\w./-]+', agent: '[\\w ()]+' },
 );
 

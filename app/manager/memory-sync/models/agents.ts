@@ -85,10 +85,13 @@ function ferylHostRowModel(
   };
 }
 
-/** @example 'CLAUDE.md is not a regular file.' */
+/** @example 'CLAUDE.md is not saved as UTF-8.' */
 function fileInTheWay(delivery?: HostDeliveryStatus | null): string | undefined {
   if (delivery?.status !== 'needs_attention' || !delivery.reason) return undefined;
-  return `${delivery.reason.replace(/ is not ours$/, ' isn’t from Vextal, so it is left as it is')}.`;
+  const cause = delivery.reason
+    .replace('is not ours', 'isn’t from Vextal, or was changed. Move it away, then sync again')
+    .replace('is not a regular file', 'is a link or a folder. Put a file in its place, then sync again');
+  return `${cause}.`;
 }
 
 function ferylHistoryGroups(entry: MemorySyncHostRow | undefined, preview: HostPreview | undefined): number {

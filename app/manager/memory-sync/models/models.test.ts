@@ -103,6 +103,13 @@ test('all five agents have a row before any report', () => {
   expect(labels(rows[4]?.badges)).toEqual(['Experimental · coming', 'Not reported yet', 'Memory not shared yet']);
 });
 
+test('a file that keeps memory from an agent is named', () => {
+  const reason = '.cursor/rules/vextal-shared-memory.mdc is not ours';
+  const delivery = { host: 'cursor', status: 'needs_attention', index: null, reason } as const;
+  const row = ferylHostRows(after({ hosts: [hostRow('cursor', { delivery })] }), {})[2];
+  expect(row?.hints.at(-1)).toMatch(/^\.cursor\/rules\/vextal-shared-memory\.mdc isn’t from Vextal.* Move it away/);
+});
+
 test('Codex’s earlier groups are counted by the best source, and not told twice', () => {
   const notes = ['Codex memories are off — 2 earlier memory groups found.', 'Another note.'];
   const codex = (entry: object, previews = {}) =>

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { editionRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -92,6 +93,10 @@ test('an account on the memory-sync edition refuses a note, and keeps one that w
   });
   expect(await memories.drainRememberQueue()).toBe(0);
   expect(await waiting()).toEqual(['Written signed out']);
+
+  const body = { ok: false, outcome: 'feryl_gated', reason: 'policy 7' };
+  await standIn.fault({ path: '/memory/remember', status: 200, body });
+  expect(await memories.rememberMemory({ text: 'New' })).toEqual({ ...body, reason: editionRefusals.remember });
 });
 
 test.each([

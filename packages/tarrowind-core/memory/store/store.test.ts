@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -44,6 +45,18 @@ test('takes each field only in its own type', async () => {
     dismissed: dismissed.slice(100),
   });
   expect(['claude', 'codex', 'cursor', 'windsurf'].filter((host) => isHostIncluded(state, host))).toEqual(['codex']);
+});
+
+test('a report of an earlier version tells no message of a failure', async () => {
+  const lastReport = {
+    errors: ['pull: GET /documents → 500: network', appFailures.outage],
+    delivery: { mode: 'index', error: "EACCES: permission denied, open '/home/ann/lock'" },
+  };
+  const stored = JSON.stringify({ schemaVersion: 1, lastReport });
+  expect((await readMemorySyncState(workspaceWith({ [STATE]: stored }))).lastReport).toEqual({
+    errors: [UNEXPLAINED, appFailures.outage],
+    delivery: { mode: 'index', error: UNEXPLAINED },
+  });
 });
 
 test.for(['{"schemaVersion": 2}', '[]', '{'])('%s reads as damaged, and a change keeps it aside', async (text) => {

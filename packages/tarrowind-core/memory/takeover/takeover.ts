@@ -4,6 +4,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { told } from '@tarrowind/shared/failures/told.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -48,9 +49,10 @@ export async function takeOverNativeMemoryDirs(work: {
     completed.push({ dir, receipt: outcome.receipt, backupDir: outcome.backupDir });
   }
 
-  const { status, detail } = await setNativeAutoMemory('disable');
-  if (status === 'failed') log.warn(redactForLog(`couldn't turn native auto-memory off: ${detail}`));
-  return { status: 'done', completed, disabled: status !== 'failed' };
+  const off = await setNativeAutoMemory('disable');
+  if (off.status !== 'failed') return { status: 'done', completed, disabled: true };
+  const reason = told(log, "couldn't turn native auto-memory off", off.failure);
+  return { status: 'done', completed, disabled: false, reason };
 }
 
 async function takeOverClaudeMemoryDir(memoryDir: string, ingest: Ingest): Promise<DirTakeoverOutcome> {

@@ -1,5 +1,5 @@
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
-import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
+import { noteRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { expect, test } from 'vitest';
 import type { RememberCatalog } from '../bridge/records/capture.ts';
 import { expectFocusOn, openPage } from '../testing/open-page.ts';
@@ -69,7 +69,8 @@ test('tells each outcome in its own words, and keeps a note that was not saved',
     [{ ok: true, outcome: 'corroborated' }, 'Merged into existing memory ✓'],
     [{ ok: false, outcome: 'feryl_gated', reason: 'Not in this edition.' }, 'Not in this edition.'],
     [{ ok: false, outcome: 'suppressed_tombstone', reason: 'raw' }, 'Matches a previously rejected memory'],
-    [{ ok: false, outcome: 'private_mode', reason: 'raw' }, modeRefusals.private_mode],
+    [{ ok: false, outcome: 'private_mode', reason: 'raw' }, noteRefusals.private_mode],
+    [{ ok: false, reason: 'ai_access_blocked' }, noteRefusals.ai_access_blocked],
     [{ ok: false, outcome: 'other', reason: 'raw' }, 'Your note wasn’t saved. Try again, or open Tarrowind for help.'],
     [new Error('raw'), 'Your note wasn’t saved. Try again.'],
   ];

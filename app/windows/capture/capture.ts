@@ -1,8 +1,7 @@
 import { signal } from '@preact/signals';
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
-import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { RememberBridge } from '../bridge/contracts.ts';
-import { rowOf } from '../copy/row-of.ts';
+import { noteOutcome } from '../copy/note-outcome.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
 import { defaultScope, idsOf, scopesOf } from './scopes.ts';
 
@@ -78,11 +77,7 @@ export class Capture {
   }
 }
 
-function sentenceFor({ ok, queued, outcome, reason }: RememberResult): string {
-  if (ok && queued) return 'Saved locally — will sync when you sign in ✓';
-  if (ok) return outcome === 'corroborated' ? 'Merged into existing memory ✓' : 'Remembered ✓';
-  // Only this reason is the app's own sentence.
-  if (outcome === 'feryl_gated' && reason) return reason;
-  if (outcome === 'suppressed_tombstone') return 'Matches a previously rejected memory';
-  return rowOf(modeRefusals, outcome) ?? 'Your note wasn’t saved. Try again, or open Tarrowind for help.';
+function sentenceFor(result: RememberResult): string {
+  if (result.ok && result.queued) return 'Saved locally — will sync when you sign in ✓';
+  return noteOutcome(result, 'Your note wasn’t saved. Try again, or open Tarrowind for help.');
 }

@@ -56,10 +56,12 @@ export const syncRefusals = sentences({
   'project not bound': 'This project is no longer part of Vextal Feryl. Sign in and link the Feryl folder again.',
 });
 
-/** Why a one-line memory was neither saved nor queued, by its outcome. */
-export const modeRefusals = sentences({
+/** Why a one-line memory was neither saved nor queued, by its outcome or the service's reason. */
+export const noteRefusals = sentences({
   private_mode: 'Private mode is on, so your note wasn’t saved. Turn it off to save it.',
   read_only_mode: 'Read-only mode is on, so your note wasn’t saved. Turn it off to save it.',
+  suppressed_tombstone: 'Matches a previously rejected memory',
+  ai_access_blocked: 'AI access is blocked for this workspace',
 });
 
 /** What Vextal Feryl offers in place of the features that it lacks. The Memory screen shows these too. */

@@ -1,8 +1,6 @@
 /** A project's one-line memory. What is typed outlasts a reload and the hiding of its row. */
 import { signal } from '@preact/signals';
-import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
-import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
-import { rowOf } from '../../../windows/copy/row-of.ts';
+import { noteOutcome } from '../../../windows/copy/note-outcome.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { keptFor } from '../kept-for.ts';
@@ -29,7 +27,7 @@ export const quickRememberOf = keptFor((projectId) => {
     status.value = 'Saving…';
     try {
       const answer = await bridge.rememberMemory({ accountId, projectId, text: typed.trim() });
-      status.value = answerText(answer);
+      status.value = noteOutcome(answer, 'Not saved');
       // Whoever has typed on meanwhile keeps their line, and the row.
       if (!answer.ok || text.value !== typed) return;
       text.value = '';
@@ -48,11 +46,3 @@ export const quickRememberOf = keptFor((projectId) => {
 
   return { shown, saving, text, status, save, type, toggle: () => setShown(!shown.value) };
 });
-
-function answerText({ ok, outcome, reason }: RememberResult): string {
-  if (ok) return outcome === 'corroborated' ? 'Merged into existing memory ✓' : 'Remembered ✓';
-  if (outcome === 'feryl_gated' && reason) return reason;
-  if (outcome === 'suppressed_tombstone') return 'Matches a previously rejected memory';
-  if (reason === 'ai_access_blocked') return 'AI access is blocked for this workspace';
-  return rowOf(modeRefusals, outcome) ?? 'Not saved';
-}

@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { claudeFolder, writeMemory } from '@tarrowind/core/memory/takeover/testing/claude-home.ts';
@@ -39,10 +39,9 @@ function failEffectsIn(part: string, code: string): void {
 test('what stops the takeover of an agent’s memory is what the person reads', async () => {
   const { shell, home, ask, read, standIn } = await start();
   expect(homedir()).toBe(home);
-  const settings = join(claudeFolder(), 'settings.json');
-  writeFileSync(settings, '{');
+  writeFiles(claudeFolder(), { 'settings.json': '{' });
   expect(await read('disableMemoryOnly')).toBe(memoryFailures.claudeSettingsDamaged);
-  writeFileSync(settings, '{}');
+  writeFiles(claudeFolder(), { 'settings.json': '{}' });
   failEffectsIn('settings.json', 'EACCES');
   expect(await read('disableMemoryOnly')).toBe(memoryFailures.claudeSettingsLocked);
   failEffectsIn('settings.json', 'ENOSPC');
@@ -60,6 +59,7 @@ test('what stops the takeover of an agent’s memory is what the person reads', 
   await ask('setPrivateMode', '1h', 'private');
   const problem = async () => takeoverProblem((await ask('takeoverMemory')) as TakeoverResult);
   expect(await problem()).toMatch(/^Private mode is on.* Nothing was moved and native auto-memory is unchanged\.$/);
+  expect(await standIn.requests({ path: '/memory/ingest-native' })).toEqual([]);
   await standIn.stop();
   expect(await problem()).toMatch(new RegExp(`^${appFailures.outage} Nothing was moved`));
 });

@@ -1,7 +1,8 @@
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { modeRefusals } from '@tarrowind/shared/failures/memory.ts';
+import { noteRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { openApiContext } from '../account/api-context.ts';
@@ -39,7 +40,7 @@ export class MemoriesFacade {
     }
     // A queued note would be published when the mode ends.
     const outcome = await this.#modeAgainst(memory, failure);
-    if (outcome) return { ok: false, outcome, reason: modeRefusals[outcome] };
+    if (outcome) return { ok: false, outcome, reason: noteRefusals[outcome] };
     if (failure) this.#log.warn(`remember save failed, queueing locally: ${errorMessage(failure)}`);
     await this.#queue.enqueue(memory);
     return { ok: true, outcome: 'queued', queued: true };
@@ -63,7 +64,7 @@ export class MemoriesFacade {
   }
 
   /** The mode that refused the save, or else the one that was last known: an outage does not end it. */
-  async #modeAgainst({ accountId }: Memory, failure: unknown): Promise<keyof typeof modeRefusals | undefined> {
+  async #modeAgainst({ accountId }: Memory, failure: unknown): Promise<`${PrivateModeLevel}_mode` | undefined> {
     const code = errorCode(failure);
     if (code === 'private_mode' || code === 'read_only_mode') return code;
     const level = await this.#mode.lastKnownLevel(accountId);

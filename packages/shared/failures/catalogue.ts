@@ -4,7 +4,7 @@ import { creditRefusals, creditStops, creditTexts } from './credit.ts';
 import { desktopFailures } from './desktop.ts';
 import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
-import { memoryFailures } from './memory.ts';
+import { editionRefusals, lockedIndex, memoryFailures, noteRefusals, savedMeanwhile, syncRefusals } from './memory.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import type { Sentence, Template } from './sentence.ts';
 import { settingsFailures } from './settings.ts';
@@ -25,7 +25,7 @@ const tables = [
   desktopFailures,
   deviceFailures,
   hostCodeMessages,
-  memoryFailures,
+  ...[memoryFailures, syncRefusals, noteRefusals, editionRefusals],
   projectFailures,
   ...[settingsFailures, setupFailures, signInFailures],
   ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
@@ -35,7 +35,7 @@ const tables = [
 export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table): string[] => Object.values(table)));
 
 const templates: Template<never>[] = [
-  documentsToReview,
+  ...[documentsToReview, lockedIndex, savedMeanwhile],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

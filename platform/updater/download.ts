@@ -1,4 +1,8 @@
 import { join, posix } from 'node:path';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { close, createExclusive } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
@@ -30,28 +34,36 @@ export async function downloadToCache(
   await ensureFolder(cache, 0o700);
   const file = await createExclusive(join(cache, posix.basename(address.pathname)));
   const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(new Error('The update download stalled')), SILENCE_MS);
+  const timer = setTimeout(() => silence.abort(brokenOff('The update download stalled')), SILENCE_MS);
   const report = progressReporter(size, onProgress);
   try {
     const response = await serviceFetch(address, { redirect: 'error', signal: silence.signal });
     if (!response.ok) {
       await response.body?.cancel();
-      throw new Error(`The update download answered HTTP ${response.status}`);
+      throw brokenOff(`The update download answered HTTP ${response.status}`);
     }
     const received = await saveBodyUpTo(response, file, size, (_, transferred) => {
       timer.refresh();
       report(transferred);
     });
-    if (received !== size) throw new Error(`The update download did not have the ${size} bytes that the feed names`);
+    if (received !== size) {
+      const message = `The update download did not have the ${size} bytes that the feed names`;
+      throw new Failure(updateFailures.downloadUnverified, message);
+    }
     await close(file);
     return file.path;
   } catch (error) {
     await close(file).catch(() => {});
     await removeTree(cache).catch(() => {});
-    throw error;
+    // The disk's failures have a code of the system, and those of the connection have none.
+    throw error instanceof Failure || errorCode(error) ? error : brokenOff(errorMessage(error), { cause: error });
   } finally {
     clearTimeout(timer);
   }
+}
+
+function brokenOff(message: string, options?: ErrorOptions): Failure {
+  return new Failure(appFailures.outage, message, options);
 }
 
 function progressReporter(total: number, onProgress: (progress: DownloadProgress) => void) {

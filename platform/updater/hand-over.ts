@@ -1,6 +1,11 @@
 /** A running app cannot replace itself, so it leaves that to a program that outlives it. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { access, constants } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { Command } from '../desktop/system/system-programs.ts';
 
 /** Resolves once the command runs. */
@@ -28,13 +33,26 @@ const OWN_BUNDLE = /^(.*\/Vextal Tarrowind[^/]*\.app)\/Contents\//;
 /** The command that installs a downloaded update over the app with this executable, and starts the app again. */
 export function handOverCommand(platform: 'darwin' | 'win32', update: string, executable: string): Command {
   if (platform === 'win32') return { program: update, args: [`--wait-for=${process.pid}`, '--start-app'] };
-  const [, bundle] = OWN_BUNDLE.exec(executable) ?? [];
-  if (!bundle) throw new Error('Tarrowind does not run from an application bundle, so it cannot replace itself');
   return {
     program: '/bin/sh',
-    args: ['-c', SWAP_BUNDLE, 'tarrowind-update', String(process.pid), update, bundle],
+    args: ['-c', SWAP_BUNDLE, 'tarrowind-update', String(process.pid), update, ownBundle(executable)],
     env: { PATH: '/usr/bin:/bin' },
   };
+}
+
+/** Fails where no update can take the app's place, such as on a disk image. On Windows the installer asks for its rights. */
+export async function requireReplaceable(platform: 'darwin' | 'win32', executable: string): Promise<void> {
+  if (platform === 'win32') return;
+  await access(dirname(ownBundle(executable)), constants.W_OK).catch((cause) => {
+    throw new Failure(updateFailures.cannotReplaceItself, errorMessage(cause), { cause });
+  });
+}
+
+function ownBundle(executable: string): string {
+  const [, bundle] = OWN_BUNDLE.exec(executable) ?? [];
+  if (bundle) return bundle;
+  const message = 'Tarrowind does not run from an application bundle, so it cannot replace itself';
+  throw new Failure(updateFailures.cannotReplaceItself, message);
 }
 
 export const launchDetached: Launcher = async ({ program, args, env }) => {

@@ -1,4 +1,6 @@
 /** From the updater's state to the words of the screen. */
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { betaUpgradeText } from './trust-texts.ts';
@@ -82,7 +84,7 @@ function phaseCard(state: AppUpdateState): Card {
       return {
         tone: 'bad',
         title: 'Update verification failed',
-        detail: 'Tarrowind couldn’t verify this download. Check for updates to try again.',
+        detail: TarrowindCopy.error(state.detail, { fallback: updateFailures.downloadUnverified }),
       };
     case 'unsupported':
       return {
@@ -93,7 +95,11 @@ function phaseCard(state: AppUpdateState): Card {
       return {
         tone: 'bad',
         title: 'Could not check for updates',
-        detail: TarrowindCopy.error(state.detail, { fallback: 'Tarrowind couldn’t check for updates. Try again.' }),
+        // The updater's own sentence for this leaves out that it was the connection.
+        detail:
+          state.errorCode === 'NETWORK_ERROR'
+            ? appFailures.outage
+            : TarrowindCopy.error(state.detail, { fallback: 'Tarrowind couldn’t check for updates. Try again.' }),
       };
   }
 }

@@ -1,10 +1,7 @@
 import { batch, signal } from '@preact/signals';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import {
-  type AppUpdateState,
-  type BetaUpgradeProgress,
-  RESTART_CALLED_OFF,
-} from '../../windows/bridge/records/app-updates.ts';
+import type { AppUpdateState, BetaUpgradeProgress } from '../../windows/bridge/records/app-updates.ts';
 import { action } from '../../windows/kit/action.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { bridge } from '../frame/bridge.ts';
@@ -66,6 +63,9 @@ const PRIMARY_ACTIONS: Record<UpdateAction, () => Promise<unknown>> = {
 
 export const primaryAction = action((name: UpdateAction) => PRIMARY_ACTIONS[name](), requests);
 
+/** Refusals of a restart after which the update is as ready as before. */
+const STILL_READY: readonly string[] = [updateFailures.restartCalledOff, updateFailures.cannotReplaceItself];
+
 /** After a success the window only waits for its end. */
 async function restart(): Promise<void> {
   isRestarting.value = true;
@@ -73,7 +73,7 @@ async function restart(): Promise<void> {
     await bridge.restartAndInstallAppUpdate();
   } catch (failure) {
     isRestarting.value = false;
-    if (failure instanceof Error && failure.message === RESTART_CALLED_OFF) updateAlert.say(RESTART_CALLED_OFF);
+    if (failure instanceof Error && STILL_READY.includes(failure.message)) updateAlert.say(failure.message);
     // A file that was changed has been reported as a state already, in plainer words than a failed request has.
     else if (appUpdateSnapshot.value?.phase !== 'verification-failed') throw failure;
   }

@@ -1,9 +1,6 @@
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test } from 'vitest';
-import {
-  type AppUpdateState,
-  type BetaUpgradeResult,
-  RESTART_CALLED_OFF,
-} from '../../windows/bridge/records/app-updates.ts';
+import type { AppUpdateState, BetaUpgradeResult } from '../../windows/bridge/records/app-updates.ts';
 import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { openWindow } from '../testing/open-window.ts';
 import { updateStateOf } from '../testing/records.ts';
@@ -68,9 +65,9 @@ test('a download shows its progress, and a restart that was called off or refuse
   await expectFocusOn(heading);
   download.resolve(updateStateOf({ phase: 'ready' }));
 
-  answers.restartAndInstallAppUpdate = () => Promise.reject(new Error(RESTART_CALLED_OFF));
+  answers.restartAndInstallAppUpdate = () => Promise.reject(new Error(updateFailures.restartCalledOff));
   await button('Restart and install').click();
-  await expect.poll(alerts).toEqual([RESTART_CALLED_OFF]);
+  await expect.poll(alerts).toEqual([updateFailures.restartCalledOff]);
 
   answers.restartAndInstallAppUpdate = () => become({ phase: 'verification-failed' }).then(offline);
   await button('Restart and install').click();

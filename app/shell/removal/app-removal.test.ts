@@ -2,13 +2,15 @@ import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { expect, test, vi } from 'vitest';
+import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { type AppInstallContext, inspectAppRemoval } from './inspect-app-removal.ts';
 import { removalCommand, removeApp } from './remove-app.ts';
 import { appImageOf, writeProgram } from './testing/app-image.ts';
 
-const COMMON = { isPackaged: true, channel: 'stable', resourcesPath: '', env: {} } as const;
-const inHome = (...names: string[]) => join(homedir(), ...names);
+const COMMON = { isPackaged: true, channel: 'stable', resourcesPath: '', env: {}, log: recordingLogger() } as const;
+const inHome = (...names: string[]) => join(homedir(), 'network lock catalog', ...names);
 const bundle = () => inHome('Vextal Tarrowind.app');
 const uninstaller = () => inHome('Programs', 'Uninstall Vextal Tarrowind.exe');
 const powerShell = () => inHome('Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
@@ -40,12 +42,12 @@ test.each<[string, () => AppInstallContext, (context: AppInstallContext) => unkn
   ['not supported on freebsd', asAppImage, (context) => Object.assign(context, { platform: 'freebsd' })],
   ['AppImage path is not absolute', asAppImage, ({ env }) => Object.assign(env, { APPIMAGE: 'a.AppImage' })],
   ['AppImage is unsafe', asAppImage, ({ env }) => replaceByLink(env.APPIMAGE!)],
-  ['EACCES', asAppImage, ({ env }) => chmodSync(env.APPIMAGE!, 0o644)],
+  ['can’t remove itself', asAppImage, ({ env }) => chmodSync(env.APPIMAGE!, 0o644)],
   ['macOS application does not match', onMac, (context) => Object.assign(context, { resourcesPath: inHome('a/b/c') })],
   ['bundle is unsafe', onMac, () => replaceByLink(bundle())],
   ['not inside the verified', onMac, (context) => Object.assign(context, { execPath: process.execPath })],
   ['Windows executable does not match', onWindows, (context) => Object.assign(context, { execPath: inHome('a.exe') })],
-  ['ENOENT', onWindows, () => rmSync(uninstaller())],
+  ['can’t remove itself', onWindows, () => rmSync(uninstaller())],
   ['uninstaller is unsafe', onWindows, () => replaceByLink(uninstaller())],
   ['SystemRoot is invalid', onWindows, ({ env }) => Object.assign(env, { SystemRoot: 'Windows' })],
   ['PowerShell is unsafe', onWindows, () => replaceByLink(powerShell())],
@@ -55,15 +57,16 @@ test.each<[string, () => AppInstallContext, (context: AppInstallContext) => unkn
   spoil(context);
   const check = await inspectAppRemoval(context);
   expect([approved.status, check.status]).toEqual(['ready', 'blocked']);
+  expect(TarrowindCopy.error('blockedReason' in check && check.blockedReason)).toContain(reason);
 
-  const trash = vi.fn();
+  const trash = vi.fn(async () => {});
   await expect(removeApp(check, context, trash)).rejects.toThrow(reason);
   await expect(removeApp(approved, context, trash)).rejects.toThrow('changed after the uninstall preview');
   expect(trash).not.toHaveBeenCalled();
 });
 
 test('a bundle and an AppImage go to the trash', async () => {
-  const trash = vi.fn();
+  const trash = vi.fn(async (_path: string) => {});
   const [mac, linux] = [onMac(), asAppImage()];
   for (const context of [mac, linux]) await removeApp(await inspectAppRemoval(context), context, trash);
   expect(trash.mock.calls).toEqual([[dirname(dirname(dirname(mac.execPath)))], [linux.env.APPIMAGE]]);

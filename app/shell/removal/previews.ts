@@ -1,5 +1,6 @@
 /** What a preview of a removal says, and which findings about the agents rule one out. */
 import type { IntegrationInspection, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import type {
   AppRemovalCheck,
   IntegrationRemoval,
@@ -21,12 +22,6 @@ const READY_WARNINGS: Record<UninstallMode, string> = {
     'Only verified Vextal-owned integrations will be removed. Recovery copies are kept for managed integration files.',
 };
 const BLOCKED_WARNING = 'Tarrowind will remain installed until every requested integration is safe to remove.';
-
-const CODEX_UNVERIFIED =
-  'Tarrowind could not safely verify the existing Codex ownership, so full removal stopped before preparing any Codex operation. All Codex files were preserved.';
-const CODEX_UNMIGRATED =
-  'Tarrowind must finish the approved Codex migration before full removal. Tarrowind preserved the native Codex plugin and legacy wiring; no Codex files were changed.';
-const UNPROVEN = 'Tarrowind could not prove whether this Vextal integration is safely removable.';
 
 /** Ready unless one of its entries is blocked. */
 export function previewOf(
@@ -66,12 +61,12 @@ export function previewOfBlockedApp(
 export function blockedByInspection(agents: IntegrationInspection[]): IntegrationRemoval[] {
   const codex = agents.find(({ hostId }) => hostId === 'codex');
   if (codex?.codexLegacyInspectionPending) {
-    return [blockedEntry(codex, [codex.inspectionWarning, CODEX_UNVERIFIED].filter(Boolean).join(' '))];
+    return [blockedEntry(codex, [codex.inspectionWarning, removalFailures.codexUnverified].filter(Boolean).join(' '))];
   }
-  if (codex?.codexLegacyMigrationAvailable) return [blockedEntry(codex, CODEX_UNMIGRATED)];
+  if (codex?.codexLegacyMigrationAvailable) return [blockedEntry(codex, removalFailures.codexUnmigrated)];
   return agents
     .filter(({ vextalInstalled, inspectionError }) => vextalInstalled === null || (vextalInstalled && inspectionError))
-    .map((agent) => blockedEntry(agent, agent.inspectionError || UNPROVEN));
+    .map((agent) => blockedEntry(agent, agent.inspectionError || removalFailures.pluginUnproven));
 }
 
 export function plannedEntry(agent: IntegrationInspection, plan: IntegrationPlan): IntegrationRemoval {

@@ -1,6 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Command } from '@tarrowind/platform/desktop/system/system-programs.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { AppRemovalCheck } from '../../windows/bridge/records/removal.ts';
 import {
   APT_GET,
@@ -31,15 +35,21 @@ export async function removeApp(
   context: AppInstallContext,
   moveToTrash: (path: string) => Promise<void>,
 ): Promise<void> {
-  if (check.status !== 'ready') throw new Error(check.blockedReason || 'Tarrowind app removal is blocked.');
+  if (check.status !== 'ready') throw new Failure(check.blockedReason);
   await requireUnchanged(check, context);
   const command = removalCommand(check, context.env);
-  if (!command) return moveToTrash(check.targetLabel);
+  if (!command) return moveToTrash(check.targetLabel).catch(failWith(removalFailures.notTrashed));
 
   const env = { ...context.env, ...command.env };
   const child = spawn(command.program, command.args, { env, detached: true, stdio: 'ignore', windowsHide: true });
   child.unref();
-  await once(child, 'spawn');
+  await once(child, 'spawn').catch(failWith(removalFailures.notByItself));
+}
+
+function failWith(sentence: Sentence): (cause: unknown) => never {
+  return (cause) => {
+    throw new Failure(sentence, errorMessage(cause), { cause });
+  };
 }
 
 /** The program that removes the app and outlives it. None for an app that is just moved to the trash. */

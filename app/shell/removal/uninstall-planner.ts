@@ -8,6 +8,10 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { programWords } from '@tarrowind/shared/failures/program-words.ts';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import type {
   IntegrationRemoval,
   UninstallMode,
@@ -89,7 +93,7 @@ export class UninstallPlanner {
         integrationResults.push(result);
         if (!result.ok) return stop(result.status === 'blocked' ? 'blocked' : 'failed', refusal(displayName, result));
       } catch (error) {
-        return stop('failed', `${displayName} could not be removed: ${errorMessage(error)}`);
+        return stop('failed', `${displayName} could not be removed: ${reasonOf(error)}`);
       }
     }
     return { ...about, ok: true, status: 'ready-for-app-removal' };
@@ -117,7 +121,7 @@ export class UninstallPlanner {
       const plan = await this.#removals.prepareIntegrationRemoval(agent.hostId);
       plans.push({ id: plan.id, displayName: agent.displayName });
       if (plan.action !== 'uninstall') {
-        throw new Error(`Tarrowind prepared an unexpected ${plan.action} plan for ${agent.hostId}.`);
+        throw new Failure(UNEXPLAINED, `Tarrowind prepared an unexpected ${plan.action} plan for ${agent.hostId}.`);
       }
       entries.push(plannedEntry(agent, plan));
       if (plan.status !== 'ready') break;
@@ -128,7 +132,7 @@ export class UninstallPlanner {
   #requireFresh(planId: string): PendingRemoval {
     const pending = this.#pending.get(planId);
     if (pending && pending.expiresAt > Date.now()) return pending;
-    throw new Error('Tarrowind uninstall preview is missing or expired; review it again.');
+    throw new Failure(removalFailures.previewExpired);
   }
 
   async #dropExpired(): Promise<void> {
@@ -140,6 +144,12 @@ export class UninstallPlanner {
   async #release(plans: PendingRemoval['plans']): Promise<void> {
     await Promise.allSettled(plans.map(({ id }) => this.#removals.discardIntegrationRemoval(id)));
   }
+}
+
+/** The dialog shows this as it comes, so it names no folder. */
+function reasonOf(error: unknown): string {
+  const sentence = sentenceOf(error) ?? UNEXPLAINED;
+  return sentence === UNEXPLAINED ? programWords(errorMessage(error)) : sentence;
 }
 
 /** The dialog shows this sentence alone, and an agent's own failure need not say whose it is. */

@@ -1,8 +1,8 @@
 import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test, vi } from 'vitest';
 import { ask, failToSaveDrafts } from '../../testing/fixture-pages.ts';
-import { RESTART_CALLED_OFF } from '../../windows/bridge/records/app-updates.ts';
 import { shutdownApp } from '../life/shutdown.ts';
 import { startShell } from '../testing/start-shell.ts';
 import { createAppUpdateController, type UpdateFacts } from '../updates/create-controller.ts';
@@ -42,7 +42,7 @@ test('on Windows an update is installed only untouched, with the drafts saved an
   expect(statSync(dirname(installer)).mode & 0o777).toBe(0o700);
 
   writeFileSync(installer, '!', { flag: 'r+' });
-  expect(await install()).toEqual({ refused: 'Downloaded update changed before installation' });
+  expect(await install()).toEqual({ refused: updateFailures.downloadUnverified });
   expect(await ask(manager, 'getAppUpdateState')).toMatchObject({ phase: 'verification-failed' });
 
   await ask(manager, 'setAppAutoDownload', true);
@@ -52,7 +52,7 @@ test('on Windows an update is installed only untouched, with the drafts saved an
   await expect.poll(() => driver.openFiles()).toHaveLength(2);
   expect(await install()).toEqual({ refused: 'Tarrowind update installation is already running.' });
   await driver.answer('Keep window open');
-  expect(await calledOff).toEqual({ refused: RESTART_CALLED_OFF });
+  expect(await calledOff).toEqual({ refused: updateFailures.restartCalledOff });
   expect([engine.stopped, steps]).toEqual([false, []]);
 
   await manager.exposeFunction('saveNow', () => ({ saved: steps.push('draft saved') > 0 && !engine.stopped }));

@@ -1,3 +1,5 @@
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { noBetaInstaller, updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { appUpdates } from '../../windows/bridge/areas/app.ts';
 import type { Done } from '../../windows/bridge/define.ts';
 import type { BetaUpgradeResult } from '../../windows/bridge/records/app-updates.ts';
@@ -40,7 +42,7 @@ function requireUpdater({ appUpdater }: Shell): AppUpdateController {
 
 async function restartAndInstall(shell: Shell): Promise<Done> {
   const updater = requireUpdater(shell);
-  if (shell.installingUpdate) throw new Error('Tarrowind update installation is already running.');
+  if (shell.installingUpdate) throw new Failure(updateFailures.installing);
   shell.installingUpdate = true;
   try {
     await updater.restartAndInstall();
@@ -53,16 +55,14 @@ async function restartAndInstall(shell: Shell): Promise<Done> {
 
 async function upgradeBeta(shell: Shell, windowId: string): Promise<BetaUpgradeResult> {
   const updater = requireUpdater(shell);
-  if (shell.downloadingBeta) return { status: 'failed', reason: 'A Tarrowind Beta download is already running.' };
+  if (shell.downloadingBeta) return { status: 'failed', reason: updateFailures.betaDownloading };
   const candidate = updater.getBetaCandidate();
-  if (!candidate) {
-    return { status: 'failed', reason: 'No published Tarrowind Beta is available. Check for updates and try again.' };
-  }
+  if (!candidate) return { status: 'failed', reason: updateFailures.noBetaOffered };
   const { platform, arch } = updater.getState();
   const [artifact] = candidate.artifacts
     .filter((offered) => offered.platform === platform && offered.arch === arch)
     .sort((a, b) => PREFERRED_FORMATS.indexOf(a.format) - PREFERRED_FORMATS.indexOf(b.format));
-  if (!artifact) return { status: 'failed', reason: `The published Beta has no ${platform} ${arch} installer.` };
+  if (!artifact) return { status: 'failed', reason: noBetaInstaller.of({ platform, arch }) };
 
   const { desktop, slots, log } = shell;
   shell.downloadingBeta = true;

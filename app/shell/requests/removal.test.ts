@@ -82,7 +82,9 @@ test('the app stays and works on when start at login stays on, or the trash refu
     refused: 'Tarrowind could not disable Start at login, so the app was not removed.',
   });
   vi.spyOn(shell.desktop.opener, 'moveToTrash').mockRejectedValueOnce(new Error('No trash here.'));
-  expect(await apply(await prepare())).toEqual({ refused: 'No trash here.' });
+  expect(await apply(await prepare())).toEqual({
+    refused: 'Tarrowind couldn’t be moved to the trash. Remove it with your file manager.',
+  });
   expect([shell.shutdown, shell.uninstalling, updater.running, trashed()]).toEqual([undefined, false, true, []]);
 });
 

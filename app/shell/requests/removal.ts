@@ -1,5 +1,7 @@
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { releaseChannel } from '@tarrowind/shared/build-settings.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import { removal } from '../../windows/bridge/areas/app.ts';
 import type { UninstallMode, UninstallPlanPreview, UninstallResult } from '../../windows/bridge/records/removal.ts';
 import { requireUninstallMode, requireUninstallPlanId } from '../gate/argument-checks.ts';
@@ -46,12 +48,12 @@ export function answerRemoval(shell: Shell, endApp: () => void): Route[] {
 }
 
 function requirePlanner({ uninstalling, removalPlanner }: Shell): UninstallPlanner {
-  if (uninstalling) throw new Error('Tarrowind uninstall is already in progress.');
+  if (uninstalling) throw new Failure(removalFailures.running);
   if (!removalPlanner) throw new Error('Tarrowind uninstall is not initialized.');
   return removalPlanner;
 }
 
-function appInstallContext({ desktop: { application } }: Shell): AppInstallContext {
+function appInstallContext({ desktop: { application }, log }: Shell): AppInstallContext {
   return {
     platform: process.platform,
     isPackaged: application.packaged,
@@ -59,6 +61,7 @@ function appInstallContext({ desktop: { application } }: Shell): AppInstallConte
     execPath: application.executable,
     resourcesPath: application.resources,
     env: process.env,
+    log,
   };
 }
 
@@ -80,17 +83,14 @@ async function preview(
 async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string): Promise<UninstallResult> {
   const app = planner.approvedApp(planId);
   // The app will end without asking, and a draft can be saved only until the removal begins.
-  if (!(await shell.quitApproval.windowsAgree()))
-    throw new Error('Tarrowind stayed installed. Save your draft, then try again.');
+  if (!(await shell.quitApproval.windowsAgree())) throw new Failure(removalFailures.draftUnsaved);
   await requireUnchanged(app, appInstallContext(shell)).catch(async (error) => {
     await planner.discard(planId);
     throw error;
   });
   // Another removal may have begun during that look, and this one's failure would lower its flag.
   requirePlanner(shell);
-  if (isUpdating(shell)) {
-    throw new Error('Wait for the active Tarrowind update operation to finish before uninstalling.');
-  }
+  if (isUpdating(shell)) throw new Failure(removalFailures.updating);
 
   shell.uninstalling = true;
   shell.appUpdater?.stop();
@@ -119,9 +119,7 @@ async function removeAppItself(shell: Shell, app: ReadyCheck, mode: UninstallMod
     await runtime.removeUnreferenced(await requireEngine(shell).integrations.inspectIntegrationsLocal());
   }
   await startAtLogin.setStartAtLogin(false);
-  if (await startAtLogin.isStartAtLoginEnabled()) {
-    throw new Error('Tarrowind could not disable Start at login, so the app was not removed.');
-  }
+  if (await startAtLogin.isStartAtLoginEnabled()) throw new Failure(removalFailures.startsAtLogin);
   await removeApp(app, appInstallContext(shell), (path) => desktop.opener.moveToTrash(path));
   log.info(`uninstall started: ${app.kind}, ${mode}`);
 }

@@ -2,6 +2,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { RuntimeStatus } from '../../windows/bridge/records/runtime.ts';
 import { type Computer, executableName, readBundleManifest } from './bundle.ts';
 import { copyName, installCopy } from './install-copy.ts';
@@ -13,13 +15,13 @@ import { checkBundleAndCopy } from './verify-copy.ts';
 const PLATFORMS = ['darwin', 'win32', 'linux'];
 const ARCHITECTURES = ['arm64', 'x64'];
 
-const REPAIR_REQUIRED: RuntimeStatus = {
+const REPAIR_REQUIRED = {
   state: 'repair-required',
   message: 'Tarrowind could not prepare its included runtime. Choose Repair and retry.',
-};
+} as const;
 const UNSUPPORTED: RuntimeStatus = {
   state: 'unsupported-platform',
-  message: 'This Tarrowind package does not support this computer.',
+  message: updateFailures.packageUnsupported,
 };
 
 /** Keeps a verified copy of the included runtime in the user's configuration directory, for the agents' plugins. */
@@ -38,7 +40,12 @@ export class ManagedRuntimeInstaller {
 
   /** Verifies the copy, or installs one. Never fails; callers who come during a pass share its result. */
   ensure(): Promise<RuntimeStatus> {
-    return this.#pass.run(() => this.#install().catch(() => REPAIR_REQUIRED));
+    // A full disk, say, is for the person to see to: no repair and no newer app would help.
+    const needsRepair = (failure: unknown) => ({
+      ...REPAIR_REQUIRED,
+      message: sentenceOf(failure) ?? REPAIR_REQUIRED.message,
+    });
+    return this.#pass.run(() => this.#install().catch(needsRepair));
   }
 
   /** Removes the copies that are provably ours, but only when every agent is known to have no plugin left. */

@@ -1,11 +1,15 @@
 import { existsSync, readdirSync } from 'node:fs';
 import type { UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { appUpdatePresentation } from '../../manager/updates/presentation.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { updatesFolder } from './stable/feed-check.ts';
 import { type UpdateTarget, withinBounds } from './state.ts';
+import { failDisk } from './testing/fail-disk.ts';
 import { updaterFor } from './testing/updater-for.ts';
 
 const FEED = `${updatesFolder.pathname}tarrowind-feed.json`;
@@ -13,6 +17,7 @@ const INSTALLER = `${updatesFolder.pathname}vextal-tarrowind-2.0.0-win-x64.exe`;
 const AUTOMATIC = { automaticDownloadEnabled: true };
 const ELSEWHERE = { status: 302, headers: { location: '/elsewhere' } };
 const UNVERIFIED = { phase: 'verification-failed', errorCode: 'UPDATE_VERIFICATION_FAILED' } as const;
+const { downloadUnverified: BAD_FILE, betaUnverified: BAD_BETA, notChecked: NOT_CHECKED } = updateFailures;
 const FAILED = { phase: 'error', errorCode: 'UPDATE_CHECK_FAILED' } as const;
 
 async function withRelease(): Promise<StandIn> {
@@ -45,6 +50,16 @@ test.each<[Partial<UpdateTarget>, Partial<AppUpdateState>, string[]]>([
   await updater.checkForUpdates();
   expect(await updater.checkForUpdates()).toMatchObject(state);
   expect(notices).toEqual(told);
+});
+
+test.each<[string, Partial<UpdateTarget>, (standIn: StandIn) => unknown, string]>([
+  ['no connection', {}, (standIn) => standIn.fault({ drop: true }), appFailures.outage],
+  ['a forged release', {}, (standIn) => standIn.publishRelease('{}'), updateFailures.releaseUnverified],
+  ['no release for this computer', { arch: 'arm64' }, () => {}, updateFailures.notForThisComputer],
+  ['no Beta in order', { channel: 'beta-test' }, (standIn) => standIn.fault({ status: 200 }), BAD_BETA],
+])('the screen tells of %s, and asks for nothing that cannot help', async (_, target, spoil, text) => {
+  await spoil(await withRelease());
+  expect(appUpdatePresentation(await updaterFor(target).updater.checkForUpdates()).detail).toBe(text);
 });
 
 test('a failed check withdraws the offer and keeps the time of the last good one', async () => {
@@ -112,17 +127,22 @@ test('with automatic download on, only the signed file is fetched and only "read
   expect(log.lines[0]).toMatch(/^error Tarrowind update state listener failed/);
 });
 
-test.each<[string, (standIn: StandIn) => Promise<void>, object]>([
-  ['one wrong byte', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'wrong-byte' }), UNVERIFIED],
-  ['one byte more', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'extra-byte' }), FAILED],
-  ['one byte less', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'missing-byte' }), FAILED],
-  ['a redirect', (standIn) => standIn.fault({ path: INSTALLER, ...ELSEWHERE }), FAILED],
-  ['a redirect of the feed', (standIn) => standIn.fault({ path: FEED, ...ELSEWHERE }), FAILED],
-])('a download with %s leaves nothing', async (_, spoil, state) => {
+test.each<[string, (standIn: StandIn) => unknown, object, string]>([
+  ['one wrong byte', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'wrong-byte' }), UNVERIFIED, BAD_FILE],
+  ['one byte more', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'extra-byte' }), FAILED, BAD_FILE],
+  ['one byte less', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'missing-byte' }), FAILED, BAD_FILE],
+  ['a redirect', (standIn) => standIn.fault({ path: INSTALLER, ...ELSEWHERE }), FAILED, appFailures.outage],
+  ['an error page', (standIn) => standIn.fault({ path: INSTALLER, status: 503 }), FAILED, appFailures.outage],
+  ['a full disk', () => failDisk('write', 'ENOSPC'), FAILED, appFailures.diskFull],
+  ['a redirect of the feed', (standIn) => standIn.fault({ path: FEED, ...ELSEWHERE }), FAILED, NOT_CHECKED],
+])('a download with %s leaves nothing, and the person reads why', async (_, spoil, state, text) => {
+  process.env.HOME += '/network lock catalog';
   const standIn = await withRelease();
-  await spoil(standIn);
   const { updater, cache, notices } = updaterFor({}, AUTOMATIC);
-  expect(await updater.checkForUpdates()).toMatchObject(state);
+  await spoil(standIn);
+  const failed = await updater.checkForUpdates();
+  expect(failed).toMatchObject(state);
+  expect(appUpdatePresentation(failed).detail).toBe(text);
   expect(existsSync(cache) ? readdirSync(cache) : []).toEqual([]);
   expect([notices, await standIn.requests({ path: '/elsewhere' })]).toEqual([[], []]);
 });

@@ -1,8 +1,10 @@
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { type AppUpdateState, RESTART_CALLED_OFF } from '../../windows/bridge/records/app-updates.ts';
+import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import type { BetaReleaseManifest } from './beta/manifest.ts';
 import { classifyUpdateFailure } from './failures.ts';
 import type { PlatformUpdater } from './stable/platform-updater.ts';
@@ -119,7 +121,7 @@ export class AppUpdateController {
     const { backend } = this.#options;
     const update = this.#update;
     if (this.#state.phase !== 'available' || !update || !backend) {
-      throw new Error('A verified Tarrowind update is not ready to download.');
+      throw new Failure(updateFailures.notReadyToDownload);
     }
     return this.#download.run(() => this.#performDownload(backend, update));
   }
@@ -191,10 +193,11 @@ export class AppUpdateController {
   async #performInstall(): Promise<void> {
     const { backend, mayQuit, beforeInstall } = this.#options;
     if (this.#state.phase !== 'ready' || !backend) {
-      throw new Error('A verified Tarrowind update is not ready to install.');
+      throw new Failure(updateFailures.notReadyToInstall);
     }
-    // First, since saving a draft needs the engine, and the user may take long over the question.
-    if (!(await mayQuit())) throw new Error(RESTART_CALLED_OFF);
+    if (this.#update?.path) await backend.requireReplaceable();
+    // Before the shutdown, since saving a draft needs the engine, and the user may take long over the question.
+    if (!(await mayQuit())) throw new Failure(updateFailures.restartCalledOff);
     const path = await this.#verifiedAgain();
     try {
       await beforeInstall();

@@ -1,9 +1,13 @@
 import { AppUpdateManifestError } from '@tarrowind/core/engine/release/manifest-error.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { ReleaseChannel } from '../../windows/bridge/records/app-updates.ts';
 import { BetaUpdateManifestError } from './beta/manifest-error.ts';
 
 /** The feed or the downloaded file is not what the signed release says. */
-export class AppUpdateVerificationError extends Error {
+export class AppUpdateVerificationError extends Failure {
   override readonly name = 'AppUpdateVerificationError';
   readonly code = 'UPDATE_VERIFICATION_FAILED';
 }
@@ -11,30 +15,24 @@ export class AppUpdateVerificationError extends Error {
 export interface UpdateFailure {
   phase: 'unpublished' | 'verification-failed' | 'error';
   code: string;
-  detail: string;
+  detail: Sentence;
 }
 
+/** Any other code means that the release is not trusted. */
+const PHASES: Record<string, UpdateFailure['phase']> = {
+  RELEASE_NOT_PUBLISHED: 'unpublished',
+  NETWORK_ERROR: 'error',
+  UPDATE_CHECK_FAILED: 'error',
+};
+
 export function classifyUpdateFailure(error: unknown, channel: ReleaseChannel): UpdateFailure {
-  if (error instanceof AppUpdateVerificationError) {
-    const detail =
-      'Tarrowind did not download or install this release because its update metadata could not be verified.';
-    return { phase: 'verification-failed', code: error.code, detail };
-  }
-  const isBeta = error instanceof BetaUpdateManifestError;
-  const code = isBeta || error instanceof AppUpdateManifestError ? error.code : 'UPDATE_CHECK_FAILED';
-  if (code === 'RELEASE_NOT_PUBLISHED') {
-    const detail = isBeta
-      ? 'No Tarrowind beta is published yet. Tarrowind will check again automatically.'
-      : 'No signed Tarrowind release has been published yet. Tarrowind will check again automatically.';
-    return { phase: 'unpublished', code, detail };
-  }
-  if (code === 'NETWORK_ERROR' || code === 'UPDATE_CHECK_FAILED') {
-    const updates = channel === 'beta-test' ? 'Beta updates' : 'updates';
-    const detail = `Could not check for Tarrowind ${updates}. You can keep using Tarrowind and try again.`;
-    return { phase: 'error', code, detail };
-  }
-  const detail = isBeta
-    ? 'Tarrowind did not offer this Beta because its published release metadata was invalid.'
-    : 'Tarrowind did not download or install this release because its signed release manifest could not be verified.';
-  return { phase: 'verification-failed', code, detail };
+  const isOfRelease =
+    error instanceof AppUpdateManifestError ||
+    error instanceof BetaUpdateManifestError ||
+    error instanceof AppUpdateVerificationError;
+  const code = isOfRelease ? error.code : 'UPDATE_CHECK_FAILED';
+  const sentence = sentenceOf(error) ?? UNEXPLAINED;
+  const unexplained = channel === 'beta-test' ? updateFailures.betaNotChecked : updateFailures.notChecked;
+  const detail = sentence === UNEXPLAINED ? unexplained : sentence;
+  return { phase: PHASES[code] ?? 'verification-failed', code, detail };
 }

@@ -1,5 +1,7 @@
 import { signal } from '@preact/signals';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import type { UninstallMode, UninstallPlanPreview } from '../../../windows/bridge/records/removal.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { reloadScreen } from '../../connections/inventory.ts';
@@ -43,7 +45,7 @@ export async function previewRemoval(): Promise<void> {
     if (!isCurrent()) return discard(answer.planId);
     preview.value = answer;
     if (answer.status === 'ready') pendingPlanId.value = answer.planId;
-    else removalErrors.show(answer.blockedReason, NOT_PREPARED);
+    else removalErrors.say(whyBlocked(answer));
   } catch (failure) {
     if (!isCurrent()) return;
     removalErrors.show(failure, NOT_FINISHED);
@@ -67,6 +69,16 @@ export async function uninstall(): Promise<void> {
   }
   // Some plugins may be gone by now, and start at login may be off.
   if (stage.value === 'failed') void reloadScreen();
+}
+
+/** Each agent's reason by itself, behind its name: only a whole sentence is known for the app's own. */
+function whyBlocked({ integrations, blockedReason }: UninstallPlanPreview): string {
+  const ofAgents = integrations.flatMap(({ displayName, hostId, blockedReason: reason = '' }) => {
+    // What was in doubt about the agent may stand in front.
+    const own = Object.values(removalFailures).find((sentence) => reason.endsWith(sentence));
+    return reason ? `${displayName}: ${own ?? TarrowindCopy.error(reason, { hostId, ...NOT_PREPARED })}` : [];
+  });
+  return ofAgents.join(' ') || TarrowindCopy.error(blockedReason, NOT_PREPARED);
 }
 
 /** Gives up the preview, also one that is still on its way. */

@@ -1,9 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
+import type { BetaUpgradeResult } from '../../../windows/bridge/records/app-updates.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
+import { failDisk } from '../testing/fail-disk.ts';
 import { updaterFor } from '../testing/updater-for.ts';
 import { downloadBetaInstaller } from './installer.ts';
 import { validateBetaManifest } from './manifest.ts';
@@ -60,18 +65,28 @@ test.each([
   expect(updater.getBetaCandidate()).toBeUndefined();
 });
 
-test.each<[string, (standIn: StandIn) => Promise<void>, string]>([
-  ['one wrong byte', (standIn) => standIn.publishApp({ ...BETA, fault: 'wrong-byte' }), 'hash-mismatch'],
-  ['one byte more', (standIn) => standIn.publishApp({ ...BETA, fault: 'extra-byte' }), 'hash-mismatch'],
-  ['one byte less', (standIn) => standIn.publishApp({ ...BETA, fault: 'missing-byte' }), 'hash-mismatch'],
-  ['a redirect', (standIn) => standIn.fault({ ...ELSEWHERE, times: 1 }), 'failed'],
-  ['an error page', (standIn) => standIn.fault({ status: 503 }), 'failed'],
-])('an installer with %s is neither kept nor opened', async (_, spoil, status) => {
+/** The screen's text for an installer that isn't there; undefined when the screen words it by the status. */
+function textRead(result: BetaUpgradeResult): string | undefined {
+  return result.status === 'failed' ? TarrowindCopy.error(result.reason, { fallback: 'Fallback.' }) : undefined;
+}
+
+test.each<[string, (standIn: StandIn) => unknown, string | undefined]>([
+  ['one wrong byte', (standIn) => standIn.publishApp({ ...BETA, fault: 'wrong-byte' }), undefined],
+  ['one byte more', (standIn) => standIn.publishApp({ ...BETA, fault: 'extra-byte' }), undefined],
+  ['one byte less', (standIn) => standIn.publishApp({ ...BETA, fault: 'missing-byte' }), undefined],
+  ['a redirect', (standIn) => standIn.fault({ ...ELSEWHERE, times: 1 }), updateFailures.betaUnreachable],
+  ['no answer', (standIn) => standIn.fault({ drop: true }), updateFailures.betaUnreachable],
+  ['503', (standIn) => standIn.fault({ status: 503 }), 'The Beta download server returned HTTP 503. Try again later.'],
+  ['a full disk', () => failDisk('write', 'ENOSPC'), appFailures.diskFull],
+  ['a folder that is read-only', () => failDisk('create', 'EROFS'), appFailures.notPermitted],
+  ['a broken disk', () => failDisk('rename', 'EIO'), 'Fallback.'],
+])('an installer with %s is neither kept nor opened, and the person reads why', async (_, spoil, text) => {
   const { standIn, manifest, log } = await offeredBeta();
+  const downloads = join(homedir(), 'network lock catalog');
   await spoil(standIn);
-  const downloads = join(homedir(), 'Downloads');
   const surroundings = { downloads, openFile: vi.fn(), onProgress() {}, log };
-  expect(await downloadBetaInstaller(manifest, manifest.artifacts[0]!, surroundings)).toMatchObject({ status });
+  const result = await downloadBetaInstaller(manifest, manifest.artifacts[0]!, surroundings);
+  expect([result.status, textRead(result)]).toEqual([text ? 'failed' : 'hash-mismatch', text]);
   expect(existsSync(downloads) ? readdirSync(downloads) : []).toEqual([]);
   expect(surroundings.openFile).not.toHaveBeenCalled();
 });
@@ -82,9 +97,8 @@ test("an installer that cannot be opened stays, beside the user's files and no e
   const downloads = join(homedir(), 'Downloads');
   writeFiles(downloads, { '.film.partial': 'theirs', [`.${artifact.file}.71.${crypto.randomUUID()}.partial`]: 'ours' });
   const surroundings = { downloads, openFile: async () => 'no handler', onProgress() {}, log };
-  expect(await downloadBetaInstaller(manifest, artifact, surroundings)).toEqual({
-    status: 'failed',
-    reason: `The verified installer was saved to ${join(downloads, artifact.file)}, but it could not be opened: no handler`,
-  });
+  const result = await downloadBetaInstaller(manifest, artifact, surroundings);
+  expect(textRead(result)).toBe('The Beta installer is in your Downloads folder. Open it from there.');
+  expect(log.lines.at(-1)).toMatch(/ saved to .* could not be opened: no handler$/);
   expect(readdirSync(downloads).sort()).toEqual(['.film.partial', artifact.file]);
 });

@@ -1,6 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
+import { errorCode, errorMessage, failureText } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { betaServerRefused, updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { close, createExclusive, flush, type OpenFile, setModeOfOpenFile } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
@@ -38,20 +42,24 @@ export async function downloadBetaInstaller(
     redirect: 'error',
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch((error) => void log.error(`Tarrowind Beta installer download failed: ${errorMessage(error)}`));
-  if (!response) return failed('Could not download the Beta installer. Check your connection and try again.');
+  if (!response) return failed(updateFailures.betaUnreachable);
 
   try {
-    if (!response.ok) return failed(`The Beta download server returned HTTP ${response.status}. Try again later.`);
-    if (!response.body) return failed('The Beta download response did not contain a body.');
+    if (!response.ok) return failed(betaServerRefused.of(response));
+    if (!response.body) return failed(updateFailures.betaReplyEmpty);
     const file = join(downloads, artifact.file);
     if (!(await saveVerified(response, artifact, file, surroundings))) return { status: 'hash-mismatch' };
     const problem = await openFile(file);
-    if (problem) return failed(`The verified installer was saved to ${file}, but it could not be opened: ${problem}`);
+    if (problem) {
+      log.error(`The verified installer was saved to ${file}, but it could not be opened: ${problem}`);
+      return failed(updateFailures.betaNotOpened);
+    }
     log.info(`Tarrowind Beta ${version} installer verified and opened: ${file}`);
     return { status: 'opened', file, version };
   } catch (error) {
     log.error(`Tarrowind Beta upgrade failed: ${failureText(error)}`);
-    return failed(errorMessage(error));
+    // The disk's failures have a code of the system, and those of the connection have none.
+    return failed(sentenceOf(error) ?? (errorCode(error) ? UNEXPLAINED : updateFailures.betaUnreachable));
   } finally {
     await response.body?.cancel();
   }
@@ -110,6 +118,6 @@ async function receive(
   return false;
 }
 
-function failed(reason: string): BetaUpgradeResult {
+function failed(reason: Sentence): BetaUpgradeResult {
   return { status: 'failed', reason };
 }

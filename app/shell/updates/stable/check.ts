@@ -3,6 +3,8 @@ import { fetchUpdateManifest } from '@tarrowind/core/engine/release/fetch-manife
 import type { UpdateManifest } from '@tarrowind/core/engine/release/manifest.ts';
 import { compareAppVersions } from '@tarrowind/core/engine/release/versions.ts';
 import { trustedKeys } from '@tarrowind/core/integrations/releases/trusted-keys.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 import type { UpdateFinding, UpdateTarget } from '../state.ts';
 import { checkUpdaterFeed } from './feed-check.ts';
@@ -28,7 +30,7 @@ export async function checkStableChannel(
   }
   if (target.platform !== 'linux') return findInFeed(manifest, target, backend);
   if (!selectUpdateArtifact(manifest, 'linux', target.arch, 'download', ['AppImage', 'deb'])) {
-    throw new AppUpdateVerificationError(`The signed release has no Linux ${target.arch} installer`);
+    throw unsupported(`The signed release has no Linux ${target.arch} installer`);
   }
   const detail = `Tarrowind ${version} is available. Installation remains manual on Linux.`;
   return { shown: { ...release, phase: 'available', detail } };
@@ -42,8 +44,8 @@ async function findInFeed(
   const { version } = manifest;
   const release = { availableVersion: version, releaseDate: manifest.publishedAt };
   const artifact = selectUpdateArtifact(manifest, platform, arch, 'update');
-  if (!artifact) throw new AppUpdateVerificationError(`The signed release has no ${platform} ${arch} update`);
-  if (!backend) throw new AppUpdateVerificationError('The platform updater is unavailable');
+  if (!artifact) throw unsupported(`The signed release has no ${platform} ${arch} update`);
+  if (!backend) throw new AppUpdateVerificationError(UNEXPLAINED, 'The platform updater is unavailable');
 
   const feed = await backend.checkForUpdates();
   if (!feed) {
@@ -51,10 +53,15 @@ async function findInFeed(
     return { shown: { ...release, phase: 'ready', installMode: 'relaunch', detail } };
   }
   if (feed.version !== version) {
-    throw new AppUpdateVerificationError('The updater feed version did not match the signed release manifest');
+    const message = 'The updater feed version did not match the signed release manifest';
+    throw new AppUpdateVerificationError(updateFailures.feedUnverified, message);
   }
   return {
     shown: { ...release, phase: 'available', detail: `Tarrowind ${version} is verified and available.` },
     update: { artifact, source: checkUpdaterFeed(feed, artifact) },
   };
+}
+
+function unsupported(message: string): AppUpdateVerificationError {
+  return new AppUpdateVerificationError(updateFailures.notForThisComputer, message);
 }

@@ -3,7 +3,12 @@ import { compareAppVersions } from '@tarrowind/core/engine/release/versions.ts';
 import type { Application } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import { type DownloadProgress, downloadToCache } from '@tarrowind/platform/updater/download.ts';
 import { type FeedFile, readFeed, type UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
-import { handOverCommand, type Launcher, launchDetached } from '@tarrowind/platform/updater/hand-over.ts';
+import {
+  handOverCommand,
+  type Launcher,
+  launchDetached,
+  requireReplaceable,
+} from '@tarrowind/platform/updater/hand-over.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -17,6 +22,8 @@ export interface PlatformUpdater {
   checkForUpdates(): Promise<UpdaterFeed | undefined>;
   /** Resolves to the path of the file, whose contents nobody has checked yet. */
   downloadUpdate(file: FeedFile, onProgress: (progress: DownloadProgress) => void): Promise<string>;
+  /** Fails where no update can take the app's place. */
+  requireReplaceable(): Promise<void>;
   quitAndInstall(path: string): Promise<void>;
   relaunch(): void;
 }
@@ -46,6 +53,7 @@ export function createPlatformUpdater(options: PlatformUpdaterOptions): Platform
       log.info(`self-update: downloading ${address}`);
       return downloadToCache(address, size, cache, onProgress);
     },
+    requireReplaceable: () => requireReplaceable(platform, application.executable),
     async quitAndInstall(path) {
       log.info(`self-update: installing ${path}`);
       await launch(handOverCommand(platform, path, application.executable));

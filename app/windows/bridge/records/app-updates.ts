@@ -1,3 +1,5 @@
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+
 export type AppUpdatePhase =
   | 'idle'
   | 'unsupported'
@@ -37,13 +39,10 @@ export interface AppUpdateState {
 export type BetaUpgradeResult =
   | { status: 'opened'; file: string; version: string }
   | { status: 'hash-mismatch' }
-  | { status: 'failed'; reason: string };
+  | { status: 'failed'; reason: Sentence };
 
 /** In bytes. */
 export interface BetaUpgradeProgress {
   received: number;
   total: number;
 }
-
-/** How an install is refused when the user chose to keep a window open. The update stays ready. */
-export const RESTART_CALLED_OFF = 'Tarrowind didn’t restart. Save your draft, then try again.';

@@ -1,4 +1,5 @@
 import type { IntegrationApplyResult, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { ReleaseChannel } from './app-updates.ts';
 
 export type UninstallMode = 'tarrowind-only' | 'tarrowind-and-integrations';
@@ -6,7 +7,7 @@ export type UninstallMode = 'tarrowind-only' | 'tarrowind-and-integrations';
 /** Whether and how this installation of the app can remove itself. */
 export type AppRemovalCheck = { channel: ReleaseChannel; displayName: string; platform: string; detail: string } & (
   | { status: 'ready'; kind: 'mac-trash' | 'windows-nsis' | 'linux-appimage' | 'linux-deb'; targetLabel: string }
-  | { status: 'blocked'; blockedReason: string }
+  | { status: 'blocked'; blockedReason: Sentence }
 );
 
 export interface IntegrationRemoval {

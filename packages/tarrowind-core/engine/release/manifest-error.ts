@@ -1,3 +1,7 @@
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
+
 export type AppUpdateManifestErrorCode =
   | 'INVALID_MANIFEST'
   | 'EXPIRED_MANIFEST'
@@ -8,13 +12,18 @@ export type AppUpdateManifestErrorCode =
   | 'RELEASE_NOT_PUBLISHED'
   | 'MANIFEST_TOO_LARGE';
 
+const SENTENCES: Partial<Record<AppUpdateManifestErrorCode, Sentence>> = {
+  NETWORK_ERROR: updateFailures.notChecked,
+  RELEASE_NOT_PUBLISHED: updateFailures.unpublished,
+};
+
 /** Why there is no release to offer. Every code but NETWORK_ERROR and RELEASE_NOT_PUBLISHED means it is not trusted. */
-export class AppUpdateManifestError extends Error {
+export class AppUpdateManifestError extends Failure {
   override readonly name = 'AppUpdateManifestError';
   readonly code: AppUpdateManifestErrorCode;
 
   constructor(code: AppUpdateManifestErrorCode, message: string, options?: ErrorOptions) {
-    super(message, options);
+    super(SENTENCES[code] ?? updateFailures.releaseUnverified, message, options);
     this.code = code;
   }
 }

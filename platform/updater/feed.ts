@@ -1,3 +1,5 @@
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
@@ -28,10 +30,10 @@ export async function readFeed(folder: URL): Promise<UpdaterFeed> {
     signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   const body = await readBodyUpTo(response, MAX_BYTES);
-  if (!response.ok) throw new Error(`The update feed answered HTTP ${response.status}`);
-  if (body.length > MAX_BYTES) throw new Error('The update feed exceeds the size limit');
+  if (!response.ok) throw new Failure(UNEXPLAINED, `The update feed answered HTTP ${response.status}`);
+  if (body.length > MAX_BYTES) throw new Failure(UNEXPLAINED, 'The update feed exceeds the size limit');
   const feed = parseJson(body.toString());
-  if (!isFeed(feed)) throw new Error('The update feed is malformed');
+  if (!isFeed(feed)) throw new Failure(UNEXPLAINED, 'The update feed is malformed');
   return feed;
 }
 

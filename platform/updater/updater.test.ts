@@ -6,10 +6,11 @@ import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { downloadToCache } from './download.ts';
-import { handOverCommand, launchDetached } from './hand-over.ts';
+import { handOverCommand, launchDetached, requireReplaceable } from './hand-over.ts';
 
 async function serve(listener: RequestListener): Promise<URL> {
   const server = createServer(listener).listen(0, '127.0.0.1');
@@ -40,6 +41,13 @@ test('an installer that cannot start is a failure of the hand-over', async () =>
   const command = handOverCommand('win32', join(homedir(), 'missing.exe'), 'tarrowind');
   await expect(launchDetached(command)).rejects.toThrow('ENOENT');
   expect(() => handOverCommand('darwin', '/update.zip', '/usr/local/bin/tarrowind')).toThrow('application bundle');
+});
+
+test('an app on a disk that it cannot change says so before it ends', async () => {
+  const on = (folder: string) =>
+    requireReplaceable('darwin', `${folder}/Vextal Tarrowind.app/Contents/MacOS/tarrowind`);
+  await expect(on(join(homedir(), 'ejected'))).rejects.toMatchObject({ sentence: updateFailures.cannotReplaceItself });
+  await on(homedir());
 });
 
 test('the bundle that is replaced is never that of another app', () => {

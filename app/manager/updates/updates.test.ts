@@ -65,9 +65,11 @@ test('a download shows its progress, and a restart that was called off or refuse
   await expectFocusOn(heading);
   download.resolve(updateStateOf({ phase: 'ready' }));
 
-  answers.restartAndInstallAppUpdate = () => Promise.reject(new Error(updateFailures.restartCalledOff));
-  await button('Restart and install').click();
-  await expect.poll(alerts).toEqual([updateFailures.restartCalledOff]);
+  for (const refusal of [updateFailures.restartCalledOff, updateFailures.cannotReplaceItself]) {
+    answers.restartAndInstallAppUpdate = () => Promise.reject(new Error(refusal));
+    await button('Restart and install').click();
+    await expect.poll(alerts).toEqual([refusal]);
+  }
 
   answers.restartAndInstallAppUpdate = () => become({ phase: 'verification-failed' }).then(offline);
   await button('Restart and install').click();

@@ -4,6 +4,8 @@ import type {
   IntegrationInspection,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { inspectionOf, NOT_INSTALLED, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { UninstallMode } from '../../windows/bridge/records/removal.ts';
@@ -92,6 +94,8 @@ test.each<[Codex, string]>([
 
 test.each<[Codex['result'] & {}, string, string, number]>([
   [new Error('Gone.'), 'failed', 'codex could not be removed: Gone.', 1],
+  [new Error("no '/srv/network lock'"), 'failed', 'codex could not be removed: no …', 1],
+  [new Failure(appFailures.diskFull, '/srv/lock'), 'failed', `codex could not be removed: ${appFailures.diskFull}`, 1],
   [{ ok: false, status: 'failed' }, 'failed', 'codex could not be removed.', 2],
   [{ ok: false, status: 'failed', error: 'Exit 1.' }, 'failed', 'codex could not be removed: Exit 1.', 2],
   [{ ok: false, status: 'blocked', error: 'Close codex first.' }, 'blocked', 'Close codex first.', 2],

@@ -73,7 +73,8 @@ async function preview(
   sender: Sender,
 ): Promise<UninstallPlanPreview> {
   const app = await inspectAppRemoval(appInstallContext(shell));
-  const prepared = app.status === 'ready' ? await planner.prepare(mode, app) : previewOfBlockedApp(mode, app);
+  if (app.status !== 'ready') return previewOfBlockedApp(mode, app);
+  const prepared = await planner.prepare(mode, app);
   if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
   if (!prepared.planId || shell.slots.isStillMain(sender)) return prepared;
   await planner.discard(prepared.planId);

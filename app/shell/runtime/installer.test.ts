@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -126,6 +127,13 @@ describe('ensure', () => {
     watchEffects(() => writeFiles(runtime.folder, { node: `#!/bin/sh\ntouch ${root('ran')}\necho v24.1.0\n` }));
     expect(await ensure(runtime)).toEqual(REPAIR);
     expect(readdirSync(root())).toEqual([]);
+  });
+
+  test('a full disk is told as such, since no repair and no newer app would help', async () => {
+    watchEffects(() => {
+      throw Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' });
+    });
+    expect(await ensure(bundle())).toEqual({ ...REPAIR, message: appFailures.diskFull });
   });
 
   test.each([

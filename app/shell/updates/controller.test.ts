@@ -155,6 +155,14 @@ test('when the feed has nothing newer, the app only starts again', async () => {
   expect(steps).toEqual(['shutdown', 'relaunch', 'quit']);
 });
 
+test('an app that lies where no update can replace it says so, and keeps running', async () => {
+  await withRelease();
+  const { updater, steps } = updaterFor({ platform: 'darwin' }, AUTOMATIC);
+  await updater.checkForUpdates();
+  await expect(updater.restartAndInstall()).rejects.toMatchObject({ sentence: updateFailures.cannotReplaceItself });
+  expect([updater.getState().phase, steps]).toEqual(['ready', []]);
+});
+
 test('an installer that does not start after the shutdown brings the present version back', async () => {
   await withRelease();
   const { updater, steps, launch } = updaterFor({}, AUTOMATIC);

@@ -1,5 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -16,10 +18,10 @@ export async function readAppUpdateSettings(path: string, log: Logger): Promise<
   try {
     const status = await stat(path);
     if (!status.isFile() || status.size === 0 || status.size > MAX_BYTES) {
-      throw new Error('settings file has an invalid type or size');
+      throw new Failure(UNEXPLAINED, 'settings file has an invalid type or size');
     }
     const settings: unknown = JSON.parse(await readFile(path, 'utf8'));
-    if (!isSettings(settings)) throw new Error('settings file has an unsupported shape');
+    if (!isSettings(settings)) throw new Failure(UNEXPLAINED, 'settings file has an unsupported shape');
     return settings.automaticDownload;
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return true;

@@ -1,4 +1,13 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { cacheVersion, writeLegacyWiring } from '@tarrowind/core/integrations/codex/testing/codex-files.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import { expect, test } from 'vitest';
+import { appImageOf } from '../../../shell/removal/testing/app-image.ts';
+import { pretendWindow } from '../../../shell/testing/pretend-window.ts';
+import { startShell } from '../../../shell/testing/start-shell.ts';
 import type { UninstallPlanPreview, UninstallResult } from '../../../windows/bridge/records/removal.ts';
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { openWindow } from '../../testing/open-window.ts';
@@ -85,6 +94,39 @@ test('a blocked preview names the agent and allows nothing', async () => {
   await expect.poll(alerts).toEqual(['Tarrowind couldn’t prepare this removal. Try again.']);
   expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);
   expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
+});
+
+test.each([
+  ['Out of order.', 'Tarrowind couldn’t prepare this removal. Try again.'],
+  [appFailures.diskFull, appFailures.diskFull],
+  [`The network is locked. ${removalFailures.codexUnverified}`, removalFailures.codexUnverified],
+])('an agent’s reason is told behind its name, in the app’s own words: %s', async (blockedReason, sentence) => {
+  const { answers, press, alerts } = await openDialog();
+  const integrations = [{ ...READY.integrations[0]!, status: 'blocked', blockedReason } as const];
+  answers.prepareTarrowindUninstall = () => ({ ...READY, status: 'blocked', integrations });
+  await press('Preview');
+  await expect.poll(alerts).toEqual([`Codex: ${sentence}`]);
+});
+
+test('an app that cannot be removed says why, whatever its home is called', async () => {
+  const home = join(homedir(), 'network lock catalog');
+  mkdirSync(home);
+  process.env.HOME = home;
+  const { shell } = await startShell();
+  const ask = pretendWindow(shell, 'manager');
+  const { answers, press, alerts } = await openDialog();
+  answers.prepareTarrowindUninstall = () =>
+    ask('prepareTarrowindUninstall', 'tarrowind-and-integrations') as Promise<UninstallPlanPreview>;
+  await press('Preview');
+  await expect.poll(alerts).toEqual([removalFailures.developmentBuild]);
+
+  const { application } = shell.desktop;
+  Object.assign(application, { packaged: true });
+  Object.assign(process.env, appImageOf(application.executable));
+  writeLegacyWiring(home);
+  cacheVersion(home, '0.9.0');
+  await press('Preview');
+  await expect.poll(alerts).toEqual([`Codex: ${removalFailures.codexUnmigrated}`]);
 });
 
 test.each([

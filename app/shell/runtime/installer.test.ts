@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync,
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -129,7 +130,7 @@ describe('ensure', () => {
     expect(readdirSync(root())).toEqual([]);
   });
 
-  test('a full disk is told as such, since no repair and no newer app would help', async () => {
+  test('a full disk is told as such, since a repair alone would not help', async () => {
     watchEffects(() => {
       throw Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' });
     });
@@ -137,15 +138,15 @@ describe('ensure', () => {
   });
 
   test.each([
-    '.config',
-    '.config/vextal/runtimes',
-    '.config/vextal/runtimes/current',
-    '.config/vextal/runtimes/previous',
-  ])('refuses a link at %s', async (name) => {
+    ['.config', updateFailures.runtimeBehindLink],
+    ['.config/vextal/runtimes', updateFailures.runtimeBehindLink],
+    ['.config/vextal/runtimes/current', REPAIR.message],
+    ['.config/vextal/runtimes/previous', REPAIR.message],
+  ])('refuses a link at %s', async (name, message) => {
     const [link, elsewhere] = [join(homedir(), name), temporaryFolder()];
     mkdirSync(dirname(link), { recursive: true });
     symlinkSync(elsewhere, link);
-    expect(await ensure(bundle())).toEqual(REPAIR);
+    expect(await ensure(bundle())).toEqual({ ...REPAIR, message });
     expect(readdirSync(elsewhere)).toEqual([]);
   });
 

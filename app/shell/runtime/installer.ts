@@ -40,7 +40,7 @@ export class ManagedRuntimeInstaller {
 
   /** Verifies the copy, or installs one. Never fails; callers who come during a pass share its result. */
   ensure(): Promise<RuntimeStatus> {
-    // A full disk, say, is for the person to see to: no repair and no newer app would help.
+    // A full disk, say, is for the person to see to: a repair alone would not help.
     const needsRepair = (failure: unknown) => ({
       ...REPAIR_REQUIRED,
       message: sentenceOf(failure) ?? REPAIR_REQUIRED.message,

@@ -196,7 +196,7 @@ export class AppUpdateController {
       throw new Failure(updateFailures.notReadyToInstall);
     }
     if (this.#update?.path) await backend.requireReplaceable();
-    // Before the shutdown, since saving a draft needs the engine, and the user may take long over the question.
+    // Before the file's last check, since the user may take long over it; and saving a draft needs the engine.
     if (!(await mayQuit())) throw new Failure(updateFailures.restartCalledOff);
     const path = await this.#verifiedAgain();
     try {

@@ -1,6 +1,6 @@
 import { sentences, template } from './sentence.ts';
 
-/** Why the app is not brought up to date, and what keeps a Beta's installer from being opened. */
+/** Why the app, or the runtime that it carries, is not brought up to date. */
 export const updateFailures = sentences({
   notChecked: 'Could not check for Tarrowind updates. You can keep using Tarrowind and try again.',
   unpublished: 'No signed Tarrowind release has been published yet. Tarrowind will check again automatically.',
@@ -10,13 +10,16 @@ export const updateFailures = sentences({
     'Tarrowind did not download or install this release because its update metadata could not be verified.',
   downloadUnverified: 'Tarrowind couldn’t verify this download. Check for updates to try again.',
   notForThisComputer: 'The latest Tarrowind release doesn’t support this computer. You can keep using this version.',
-  packageUnsupported: 'This Tarrowind package does not support this computer.',
   notReadyToDownload: 'A verified Tarrowind update is not ready to download.',
   notReadyToInstall: 'A verified Tarrowind update is not ready to install.',
   installing: 'Tarrowind update installation is already running.',
   restartCalledOff: 'Tarrowind didn’t restart. Save your draft, then try again.',
   cannotReplaceItself:
     'Tarrowind can’t update itself where it is now. Quit it, move it to a folder that you can change, such as Applications, then open it there.',
+
+  packageUnsupported: 'This Tarrowind package does not support this computer.',
+  runtimeBehindLink:
+    'Tarrowind’s included runtime can’t be kept behind a link. Make .config/vextal/runtimes in your home folder a real folder, then retry.',
 
   betaNotChecked: 'Could not check for Tarrowind Beta updates. You can keep using Tarrowind and try again.',
   betaUnpublished: 'No Tarrowind beta is published yet. Tarrowind will check again automatically.',

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
-import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { RuntimeStatus } from '../../windows/bridge/records/runtime.ts';
 import { type Computer, executableName, readBundleManifest } from './bundle.ts';
@@ -43,7 +43,7 @@ export class ManagedRuntimeInstaller {
     // A full disk, say, is for the person to see to: a repair alone would not help.
     const needsRepair = (failure: unknown) => ({
       ...REPAIR_REQUIRED,
-      message: sentenceOf(failure) ?? REPAIR_REQUIRED.message,
+      message: explanationOf(failure) ?? REPAIR_REQUIRED.message,
     });
     return this.#pass.run(() => this.#install().catch(needsRepair));
   }

@@ -6,6 +6,7 @@ import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { editionRefusals, lockedIndex, memoryFailures, noteRefusals, savedMeanwhile, syncRefusals } from './memory.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
+import { removalFailures, removalUnsupported } from './removal.ts';
 import type { Sentence, Template } from './sentence.ts';
 import { settingsFailures } from './settings.ts';
 import { setupFailures } from './setup.ts';
@@ -19,6 +20,7 @@ import {
   statusMessages,
   taskFailures,
 } from './tasks.ts';
+import { betaServerRefused, noBetaInstaller, updateFailures } from './updates.ts';
 
 const tables = [
   appFailures,
@@ -27,6 +29,7 @@ const tables = [
   hostCodeMessages,
   ...[memoryFailures, syncRefusals, noteRefusals, editionRefusals],
   projectFailures,
+  ...[removalFailures, updateFailures],
   ...[settingsFailures, setupFailures, signInFailures],
   ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
   ...[inventoryFailureMessages, resolverFailureMessages],
@@ -36,6 +39,7 @@ export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table
 
 const templates: Template<never>[] = [
   ...[documentsToReview, lockedIndex, savedMeanwhile],
+  ...[betaServerRefused, noBetaInstaller, removalUnsupported],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

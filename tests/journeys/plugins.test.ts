@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { BINDING, type PageRequest } from '@tarrowind/platform/desktop/windows/bridge-script.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
   writeCleanAntigravity,
@@ -78,7 +79,7 @@ test('a plan whose dialog was closed while it was being prepared can never be ap
   });
   await expect.poll(() => discarded, STEP).toHaveLength(1);
   await expect(manager.evaluate(`tarrowind.applyIntegration(${JSON.stringify(discarded[0])})`)).rejects.toThrow(
-    'Integration plan is missing or expired; preview it again.',
+    appFailures.previewExpired,
   );
   expect([agentsFiles(), await manager.getByRole('dialog').count()]).toEqual([before, 0]);
   expect(claude.calls().filter((call) => !/list|--version|--help/.test(call))).toEqual([]);

@@ -1,4 +1,5 @@
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { inspectionOf, NOT_DETECTED, NOT_INSTALLED } from '@tarrowind/shared/testing/integration-records.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
@@ -126,4 +127,20 @@ test('a check for updates goes on when the app’s own fails, and ends on the fi
   await button('Check for updates').click();
   await expectFocusOn(card('Cursor').getByRole('button', { name: 'Update' }));
   expect([await alerts(), await button('Update all (1)').count()]).toEqual([[], 0]);
+});
+
+test('the card of an agent that could not be checked says what to do, and names the file', async () => {
+  const unchecked = { ...NOT_INSTALLED, vextalInstalled: null, inspectionError: 'EACCES /home/lock' };
+  const { card } = await openConnections([
+    inspectionOf('codex', unchecked),
+    inspectionOf('cursor', {
+      ...unchecked,
+      sentence: agentFailures.cursor.heldUp,
+      attentionPath: '/home/ada/mcp.json',
+    }),
+  ]);
+  await card('Codex').getByText('Tarrowind couldn’t check this connection. Try Refresh.').waitFor();
+  expect(await card('Cursor').textContent()).toContain(
+    `${agentFailures.cursor.heldUp}Needs attention: /home/ada/mcp.json`,
+  );
 });

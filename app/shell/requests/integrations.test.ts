@@ -1,9 +1,25 @@
-import { readFileSync, symlinkSync } from 'node:fs';
+import { readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import {
+  type IntegrationAction,
+  type IntegrationApplyResult,
+  type IntegrationHostId,
+  type IntegrationPlanPreview,
+  toldBy,
+} from '@tarrowind/shared/app-records/integrations.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { processStart } from '@tarrowind/shared/processes/process-start.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { planOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { expect, test, vi } from 'vitest';
+import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
 
@@ -36,4 +52,67 @@ test('a chosen program is saved only if the agent runs from it', async () => {
   expect(saved()).toEqual({ codex: executable });
   await send('clearIntegrationLocation', 'codex');
   expect(saved()).toEqual({});
+});
+
+/** As the plan dialog tells of it, in a home whose name would decide if words did. */
+async function refusalsScene() {
+  const home = join(homedir(), 'network lock catalog');
+  Object.assign(process.env, { HOME: home, USERPROFILE: home });
+  const { shell, agents, standIn } = await startShell();
+  writeCleanCursor(home);
+  const executable = layOutRuntime(home);
+  vi.spyOn(shell.runtime, 'ensure').mockResolvedValue({ state: 'ready', executable, version: '24.0.0' });
+  const send = pretendWindow(shell, 'manager');
+  await send('getIntegrations');
+  const told = (answer: object, hostId: IntegrationHostId) =>
+    TarrowindCopy.error('refused' in answer ? answer.refused : toldBy(answer), { hostId, fallback: 'Try again.' });
+  async function change(hostId: IntegrationHostId, action: IntegrationAction, meanwhile?: () => unknown) {
+    const plan = (await send('planIntegration', hostId, action)) as IntegrationPlanPreview;
+    if (plan.status !== 'ready') return told(plan, hostId);
+    await meanwhile?.();
+    const result = (await send('applyIntegration', plan.planId)) as IntegrationApplyResult;
+    watchEffects();
+    return result.ok ? 'done' : told(result, hostId);
+  }
+  return { home, agents, standIn, change };
+}
+
+test('a person reads the true cause of each refusal, whatever the home is called', async () => {
+  const { home, agents, standIn, change } = await refusalsScene();
+  const { codex, cursor, antigravity } = agentFailures;
+  const place = (path: string, text: string) => writeFiles(home, { [path]: text });
+
+  place('.cursor/mcp.json', '{ "mcpServers": {');
+  expect(await change('cursor', 'install')).toBe(settingsInTheWay.of({ agent: 'Cursor', file: 'mcp.json' }));
+  rmSync(join(home, '.cursor/mcp.json'));
+  place('.cursor/rules/vextal.mdc', 'mine');
+  expect(await change('cursor', 'install')).toBe(fileInTheWay.of({ agent: 'Cursor', file: 'vextal.mdc' }));
+  rmSync(join(home, '.cursor/rules'), { recursive: true });
+
+  const full = Object.assign(new Error(`write ${home}`), { code: 'ENOSPC' });
+  const failDisk = () => watchEffects(() => Promise.reject(full));
+  expect(await change('cursor', 'install', failDisk)).toBe(appFailures.diskFull);
+  expect(await change('codex', 'install', failDisk)).toBe(appFailures.diskFull);
+
+  const start = await processStart(process.pid);
+  const running = () =>
+    place(
+      '.cursor/vextal-tarrowind-backups/.vextal.tarrowind-command.json',
+      JSON.stringify({ pid: process.pid, start }),
+    );
+  expect(await change('cursor', 'install', running)).toBe(cursor.busy);
+
+  agents.codex.fault('plugin add', { exitCode: 1, stderr: `Cannot use ${home}/.codex` });
+  expect(await change('codex', 'install')).toBe('Try again.');
+  agents.codex.fault('plugin add', { exitCode: 1, stderr: `EBUSY ${home}` });
+  expect(await change('codex', 'install')).toBe(codex.busy);
+
+  expect(await change('antigravity', 'install')).toBe('done');
+  agents.agy.fault('plugin uninstall', { effect: false });
+  expect(await change('antigravity', 'uninstall')).toBe(antigravity.stillActive);
+
+  await standIn.fault({ path: '/dist/*', status: 404 });
+  expect(await change('codex', 'install')).toBe(pluginFailures.releaseMissing);
+  await standIn.stop();
+  expect(await change('codex', 'install')).toBe(appFailures.outage);
 });

@@ -1,3 +1,4 @@
+import { type ToldFailure, toldBy } from '@tarrowind/shared/app-records/integrations.ts';
 import { agentName } from './agent-name.ts';
 import { updateError } from './failures/error.ts';
 import { activation } from './plans.ts';
@@ -21,9 +22,12 @@ const linesByKind = (agent: string) => ({
 /** One line about the last automatic update of an agent's plugin. */
 export function activity(
   hostId: string | undefined,
-  { kind, detail }: { kind?: string | undefined; detail?: string | undefined },
+  { kind, detail, ...failure }: ToldFailure & { kind?: string | undefined; detail?: string | undefined },
 ): string {
-  if (kind === 'failed' || kind === 'skipped-inspection-unavailable') return updateError(hostId, detail);
+  // Results of earlier versions have a detail alone.
+  if (kind === 'failed' || kind === 'skipped-inspection-unavailable') {
+    return updateError(hostId, toldBy(failure) ?? detail);
+  }
   if (kind === 'succeeded') {
     return asksForRestart.test(detail ?? '')
       ? activation({ hostId, action: 'update', restartRequired: true })

@@ -1,5 +1,18 @@
 import type { codingAgentNames, codingCliIds } from '../coding-agents.ts';
 import type { PluginRuntimeStatus } from '../control-socket/status.ts';
+import type { Sentence } from '../failures/sentence.ts';
+
+/** What a person is told of a failure in a record, whose own text is for the log and for programs. */
+export interface ToldFailure {
+  sentence?: Sentence;
+  /** What an agent's program said, where nothing else tells what happened. The windows judge it, and never show it. */
+  agentWords?: string;
+}
+
+/** What the windows judge of a record, in place of its own text. */
+export function toldBy({ sentence, agentWords }: ToldFailure): string | undefined {
+  return sentence ?? agentWords;
+}
 
 /** A coding agent that the app installs the plugin in. */
 export type IntegrationHostId = keyof typeof codingAgentNames;
@@ -19,7 +32,7 @@ export interface IntegrationRuntime {
 }
 
 /** What was found of one agent and its plugin on this computer. Null stands for "could not be proven". */
-export interface IntegrationInspection {
+export interface IntegrationInspection extends ToldFailure {
   hostId: IntegrationHostId;
   displayName: string;
   executable: string;
@@ -75,7 +88,7 @@ export interface NodePrerequisite {
 }
 
 /** A change to an agent's plugin, prepared for the user to review. */
-export interface IntegrationPlan {
+export interface IntegrationPlan extends ToldFailure {
   id: string;
   hostId: IntegrationHostId;
   action: IntegrationAction;
@@ -107,7 +120,7 @@ export interface StepResult {
   errorCode?: string;
 }
 
-export interface IntegrationApplyResult {
+export interface IntegrationApplyResult extends ToldFailure {
   planId: string;
   hostId: IntegrationHostId;
   action: IntegrationAction;

@@ -1,4 +1,4 @@
-import type { IntegrationHostId } from './integrations.ts';
+import type { IntegrationHostId, ToldFailure } from './integrations.ts';
 
 export const AUTO_UPDATE_KINDS = [
   'running',
@@ -18,7 +18,7 @@ export const AUTO_UPDATE_KINDS = [
 export type AutoUpdateKind = (typeof AUTO_UPDATE_KINDS)[number];
 
 /** The outcome of one automatic update check of one agent. */
-export interface AutoUpdateResult {
+export interface AutoUpdateResult extends ToldFailure {
   kind: AutoUpdateKind;
   at: string;
   planId?: string;

@@ -5,6 +5,7 @@ import { desktopFailures } from './desktop.ts';
 import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import { editionRefusals, lockedIndex, memoryFailures, noteRefusals, savedMeanwhile, syncRefusals } from './memory.ts';
+import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from './plugins.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
 import type { Sentence, Template } from './sentence.ts';
@@ -30,6 +31,7 @@ const tables = [
   ...[memoryFailures, syncRefusals, noteRefusals, editionRefusals],
   projectFailures,
   ...[removalFailures, updateFailures],
+  ...[pluginFailures, ...Object.values(agentFailures)],
   ...[settingsFailures, setupFailures, signInFailures],
   ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
   ...[inventoryFailureMessages, resolverFailureMessages],
@@ -40,6 +42,7 @@ export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table
 const templates: Template<never>[] = [
   ...[documentsToReview, lockedIndex, savedMeanwhile],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
+  ...[settingsInTheWay, fileInTheWay],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

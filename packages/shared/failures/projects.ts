@@ -26,7 +26,6 @@ export const projectFailures = sentences({
     'Phone access is not yet supported for a project owned by another account. Your local project link can stay unchanged.',
   phoneNeedsLink: 'Link this exact folder to a project in your signed-in Vextal workspace first.',
 
-  sourcePreviewExpired: 'This preview has expired. Try again to prepare a fresh preview.',
   sourcesSignedOut: 'Sign in to Vextal before linking a local source.',
   sourceNotHere: 'This local source is not connected on this device.',
   documentsSignedOut: 'Sign in to Vextal before syncing selected knowledge.',

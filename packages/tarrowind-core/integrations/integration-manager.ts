@@ -8,11 +8,15 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { codingAgentIds, codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import { isKeyOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
+import { failureOf, telling } from './failures.ts';
 import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
@@ -101,17 +105,21 @@ export class IntegrationManager implements IntegrationManagerService {
   async applyPlan(plan: IntegrationPlan): Promise<IntegrationApplyResult> {
     if (this.#stopping) {
       await this.discardPlan(plan);
-      throw new Error('IntegrationManager is stopping; no new plans can be applied');
+      throw new Failure(UNEXPLAINED, 'IntegrationManager is stopping; no new plans can be applied');
     }
     // The plan is spent from this moment, not from when its turn comes.
     const prepared = this.#issuedPlans.get(plan);
-    if (!this.#issuedPlans.delete(plan)) throw new Error('Integration plan was not created by this IntegrationManager');
+    if (!this.#issuedPlans.delete(plan))
+      throw new Failure(UNEXPLAINED, 'Integration plan was not created by this IntegrationManager');
     return this.#enqueueApply(async () => {
-      if (!prepared) return applyResultOf(plan, [], plan.blockedReason ?? 'Integration plan is blocked');
+      if (!prepared)
+        return applyResultOf(plan, [], failureOf(plan, plan.blockedReason ?? 'Integration plan is blocked'));
       try {
-        if (!prepared.matchesAllowlist(plan))
-          throw new Error('Integration plan no longer matches the native command allowlist');
-        return await prepared.apply(plan);
+        if (!prepared.matchesAllowlist(plan)) {
+          const reason = 'Integration plan no longer matches the native command allowlist';
+          throw new Failure(agentFailures[plan.hostId].changed, reason);
+        }
+        return await prepared.apply(plan).catch(telling(agentFailures[plan.hostId].changed));
       } finally {
         await prepared.discard().catch(() => {});
       }
@@ -130,10 +138,10 @@ export class IntegrationManager implements IntegrationManagerService {
 
   setExecutableOverride(hostId: IntegrationHostId, path: string | null): Promise<void> {
     return this.#enqueueApply(() => {
-      if (!isKeyOf(codingAgentNames, hostId)) throw new Error('Unknown integration host');
+      if (!isKeyOf(codingAgentNames, hostId)) throw new Failure(UNEXPLAINED, 'Unknown integration host');
       if (path === null) this.#session.executableOverrides.delete(hostId);
       else if (isAbsoluteAnywhere(path)) this.#session.executableOverrides.set(hostId, path);
-      else throw new Error('Agent location must be an absolute local path');
+      else throw new Failure(UNEXPLAINED, 'Agent location must be an absolute local path');
       this.#session.forgetProgram(hostId);
     });
   }
@@ -169,10 +177,12 @@ export class IntegrationManager implements IntegrationManagerService {
 
   /** `work` must call no public operation of the manager, which would wait for it in turn. */
   #enqueueApply<T>(work: (drivers: HostDrivers) => T | Promise<T>): Promise<T> {
-    return this.#queue.run(async () => {
+    const run = async () => {
       this.#drivers ??= await this.#load();
       return work(this.#drivers);
-    });
+    };
+    // A window would judge a failure without a sentence by its words, and these name folders.
+    return this.#queue.run(() => run().catch(telling(UNEXPLAINED)));
   }
 
   async #load(): Promise<HostDrivers> {

@@ -1,5 +1,6 @@
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
+import { inspectionProblem } from '../../../windows/copy/inspection-problem.ts';
 import { AgentInitials } from '../../../windows/look/art/AgentInitials.tsx';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Badge } from '../../../windows/look/feedback/Badge.tsx';
@@ -23,6 +24,8 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
   const card = integrationCardPresentation(agent, { auto, manual: manualUpdateCurrent.value[hostId] });
   const { action } = card;
   const badge = integrationStatusBadgeLabel(card);
+  const identity = identityLine(agent);
+  const problem = inspectionProblem(agent);
 
   const title = (
     <div class="cluster">
@@ -57,7 +60,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
     <Row
       lead={<AgentInitials hostId={hostId} />}
       title={title}
-      detail={identityLine(agent)}
+      detail={identity}
       actions={(!inline || card.update || action) && controls}
     >
       {card.reason && (
@@ -65,6 +68,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
           {card.reason}
         </p>
       )}
+      {problem && problem !== identity && problem !== card.reason && <p class="agent-reason">{problem}</p>}
       {agent.attentionPath && (
         <p class="agent-reason" data-tone="muted">
           Needs attention: <span class="agent-path">{agent.attentionPath}</span>

@@ -1,4 +1,5 @@
 import type { IntegrationApplyResult, IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { inspectionOf, NOT_INSTALLED, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -70,12 +71,16 @@ describe('one plan', () => {
 
   test('that is blocked is pending, unless it shows the agent to be current', async () => {
     const blockedReason = 'Vextal 1.0.0 is already installed in Antigravity. No update is needed.';
-    const { press, button, card, dialog, dialogButtons } = await openConnections(
+    const sentence = appFailures.diskFull;
+    const { press, button, card, dialog, dialogButtons, alerts } = await openConnections(
       [inspectionOf('codex'), inspectionOf('antigravity')],
-      { planIntegration: (hostId, action) => previewOf(hostId, action, { status: 'blocked', blockedReason }) },
+      {
+        planIntegration: (hostId, action) => previewOf(hostId, action, { status: 'blocked', blockedReason, sentence }),
+      },
     );
     await press('Codex', 'Check');
     await dialog.getByText('Update pending for Codex').waitFor();
+    expect(await alerts()).toEqual([sentence]);
     expect(await dialogButtons()).toEqual(['Get help', 'Close', 'Check again']);
     await button('Close').click();
     await press('Antigravity', 'Check');

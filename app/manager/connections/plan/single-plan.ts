@@ -1,8 +1,9 @@
 /** Prepares, shows and applies one change to one agent. */
-import type {
-  IntegrationAction,
-  IntegrationHostId,
-  IntegrationPlanPreview,
+import {
+  type IntegrationAction,
+  type IntegrationHostId,
+  type IntegrationPlanPreview,
+  toldBy,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
@@ -59,7 +60,7 @@ function review(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView 
 }
 
 function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView {
-  const { hostId, action, blockedReason, blockedCode: code } = plan;
+  const { hostId, action, blockedCode: code } = plan;
   const host = hostDisplayName(hostId);
   const evidence = evidenceOfBlockedPlan(plan);
   if (evidence) {
@@ -70,11 +71,14 @@ function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView
 
   const title = action === 'update' ? `Update pending for ${host}` : preparingTexts(hostId, action).title;
   const fallback = `Tarrowind couldn’t prepare this ${action === 'uninstall' ? 'removal' : 'connection'}. Try again.`;
-  const reason = TarrowindCopy.error(blockedReason, { hostId, code, fallback });
+  const reason = TarrowindCopy.error(toldBy(plan), { hostId, code, fallback });
   const retry = () => openPlan(hostId, action);
   if (code !== 'RUNTIME_REPAIR_REQUIRED') {
-    const copy = action === 'update' ? 'The update isn’t ready to install yet.' : reason;
-    return { title, copy, help: true, retry: { label: 'Check again', run: retry } };
+    const texts =
+      action === 'update'
+        ? { copy: 'The update isn’t ready to install yet.', ...(reason !== fallback && { error: reason }) }
+        : { copy: reason };
+    return { title, ...texts, help: true, retry: { label: 'Check again', run: retry } };
   }
 
   const view: PlanDialogView = { title, copy: reason, help: true, runtime: { repair, retry } };

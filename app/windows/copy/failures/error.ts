@@ -3,6 +3,7 @@ import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import {
   copyFailures,
   modelFailures,
@@ -47,7 +48,7 @@ export function error(detail: unknown, { fallback, hostId, code }: ErrorOptions 
   const text = messageOf(detail).replace(codeSuffix, '');
   const known = rowOf(hostCodeMessages, hostCode(detail)) ?? ownSentenceIn(text);
   if (known) return known;
-  if (code === 'RUNTIME_REPAIR_REQUIRED') return 'Tarrowind needs a quick repair before you can continue.';
+  if (code === 'RUNTIME_REPAIR_REQUIRED') return pluginFailures.runtimeRepair;
   return adviceFor(text, hostId) ?? (fallback || UNEXPLAINED);
 }
 

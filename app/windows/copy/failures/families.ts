@@ -1,5 +1,7 @@
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { agentName } from '../agent-name.ts';
 import { rowOf } from '../row-of.ts';
@@ -43,7 +45,7 @@ const families: Family[] = [
   },
   {
     signs: ['preview … expired', 'plan … expired', 'plan … consumed', 'plan … not found'],
-    advice: projectFailures.sourcePreviewExpired,
+    advice: appFailures.previewExpired,
   },
   {
     signs: ['account changed'],
@@ -114,11 +116,11 @@ const families: Family[] = [
   },
   {
     signs: ['signature', 'checksum', 'sha256', 'catalog', 'verification', 'manifest'],
-    advice: 'The download couldn’t be verified. Try again.',
+    advice: pluginFailures.downloadDamaged,
   },
   {
     signs: ['interrupted before completion', 'download interrupted'],
-    advice: 'The last update was interrupted when Tarrowind closed. Try again to finish it.',
+    advice: pluginFailures.interrupted,
   },
   {
     signs: ['could not prepare a verified  … artifact'],

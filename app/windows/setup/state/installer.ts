@@ -1,8 +1,8 @@
 import { signal } from '@preact/signals';
-import type {
-  IntegrationApplyResult,
-  IntegrationHostId,
-  IntegrationPlanPreview,
+import {
+  type IntegrationHostId,
+  type IntegrationPlanPreview,
+  toldBy,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
 import { TarrowindCopy } from '../../copy/tarrowind-copy.ts';
@@ -95,7 +95,7 @@ export class Installer {
 
   async #apply(plan: IntegrationPlanPreview): Promise<void> {
     const result = await this.#bridge.applyIntegration(plan.planId);
-    if (!result.ok) throw new Error(reasonOf(result));
+    if (!result.ok) throw new Error(toldBy(result));
     this.#activation.set(
       plan.hostId,
       TarrowindCopy.activation(plan) || 'Start a new task in this agent. It may ask you to trust or enable Vextal.',
@@ -109,8 +109,4 @@ export class Installer {
     }
     await this.#progress.send({ action: 'include-host', host });
   }
-}
-
-function reasonOf({ error, stepResults }: IntegrationApplyResult): string {
-  return error || stepResults.find((step) => !step.success)?.stderr || UNFINISHED;
 }

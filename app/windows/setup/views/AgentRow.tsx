@@ -1,6 +1,7 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { ComponentChildren } from 'preact';
 import { hostDisplayName } from '../../bridge/records/hosts.ts';
+import { inspectionProblem } from '../../copy/inspection-problem.ts';
 import { AgentInitials } from '../../look/art/AgentInitials.tsx';
 import { StatusDot } from '../../look/feedback/Badge.tsx';
 import { Row } from '../../look/layout/List.tsx';
@@ -43,6 +44,7 @@ export function FoundAgentRow({ agent }: { agent: Agent }) {
   const { hostId } = agent;
   const main = useMainButton(agent);
   const later = !hasWorkingPlugin(agent) && <LaterButton agent={agent} />;
+  const problem = inspectionProblem(agent);
   return (
     <AgentRow
       agent={agent}
@@ -55,6 +57,8 @@ export function FoundAgentRow({ agent }: { agent: Agent }) {
         )
       }
     >
+      {problem && <p class="caption agent-advice">{problem}</p>}
+      {agent.attentionPath && <p class="caption agent-advice">Needs attention: {agent.attentionPath}</p>}
       {awaitsActivation(agent) && <p class="caption agent-advice">{activationGuidance(hostId)}</p>}
       {hasOnlyDesktopApp(agent) && (
         <div class="agent-advice">

@@ -1,4 +1,4 @@
-import type { IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
+import { type IntegrationPlanPreview, toldBy } from '@tarrowind/shared/app-records/integrations.ts';
 import { hostDisplayName } from '../../bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../copy/tarrowind-copy.ts';
 import { AgentInitials } from '../../look/art/AgentInitials.tsx';
@@ -74,7 +74,7 @@ function PlanReview({ attempt }: { attempt: InstallAttempt }) {
       {!plan && (
         <Card>
           <EmptyState icon="connections">
-            {attempt.outcome ?? 'The installation preview could not be prepared. Check your connection and try again.'}
+            {attempt.outcome ?? 'The installation preview could not be prepared. Try again.'}
           </EmptyState>
         </Card>
       )}
@@ -114,7 +114,7 @@ function ReadyPlan({ attempt: { hostId, action }, plan }: PlanProps) {
 function BlockedPlan({ attempt, plan }: PlanProps) {
   const { installer } = useSetup();
   const needsRepair = plan.blockedCode === 'RUNTIME_REPAIR_REQUIRED';
-  const reason = TarrowindCopy.error(plan.blockedReason, {
+  const reason = TarrowindCopy.error(toldBy(plan), {
     hostId: attempt.hostId,
     code: plan.blockedCode,
     fallback: 'Tarrowind couldn’t prepare this connection. Try again.',

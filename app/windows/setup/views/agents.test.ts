@@ -124,16 +124,11 @@ describe('a plan', () => {
   });
 
   const result = { planId: 'plan-1', hostId: 'codex', action: 'install', status: 'failed' } as const;
-  const step = { step: planOf('').steps[0]!, exitCode: 1, stdout: '' };
-  const stepResults = [
-    { ...step, success: true, stderr: 'ENOSPC' },
-    { ...step, success: false, stderr: 'EBUSY /home/ada' },
-  ];
   test.each([
     ['the request fails', failing('fetch failed'), 'Check your internet connection, then try again.', 'did not finish'],
     [
       'a step fails',
-      () => ({ ...result, ok: false, stepResults }),
+      () => ({ ...result, ok: false, stepResults: [], error: 'ENOSPC', agentWords: 'EBUSY' }),
       'Codex is busy. Wait a moment, then try again.',
       'did not finish',
     ],

@@ -1,13 +1,15 @@
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { AutoUpdateResult } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures, pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isComparableVersion, versionAtLeast } from '../../engine/release/plugin-versions.ts';
+import { because } from '../failures.ts';
 import { isMarketplaceHost } from '../releases/release-folders.ts';
 import { notDetected, reasonToLeaveAlone } from './hands-off.ts';
 import { cursorInstalledTreeFingerprint } from './installed-cursor-tree.ts';
 import type { AutoUpdateSettings, Outcome } from './settings.ts';
-import { needsProofOfFiles, type Updater, updateInstalledHost, upToDate } from './update-attempt.ts';
+import { failed, needsProofOfFiles, type Updater, updateInstalledHost, upToDate } from './update-attempt.ts';
 
 const RETRY_DELAY_MS = 3000;
 const HOPELESS = /wrong host or action|mismatched update result|is stopping|interrupted before completion/i;
@@ -34,8 +36,8 @@ export class CheckRun {
       this.#inspection ??= this.#manager.inspectAll();
       agent = (await this.#inspection).find((found) => found.hostId === hostId);
     } catch (error) {
-      const detail = `Integration inspection failed: ${errorMessage(error)}`;
-      return record({ kind: 'skipped-inspection-unavailable', detail });
+      const failure = because('Integration inspection failed', error);
+      return record({ ...failed(failure), kind: 'skipped-inspection-unavailable' });
     }
     if (!agent) return record(notDetected(hostId));
     const reason = reasonToLeaveAlone(agent);
@@ -82,12 +84,14 @@ export class CheckRun {
     if (!isComparableVersion(installed)) {
       const detail =
         'The installed Vextal version could not be verified; auto-update will not replace an unknown build';
-      return { kind: 'skipped-inspection-unavailable', detail };
+      return { kind: 'skipped-inspection-unavailable', detail, sentence: agentFailures[hostId].otherCopy };
     }
     try {
       this.#catalog ??= this.#manager.publishedIntegrationCatalog();
       const artifact = (await this.#catalog).artifacts.find(({ host }) => host === hostId);
-      if (!artifact) throw new Error(`signed integration catalog has no ${hostId} artifact`);
+      if (!artifact) {
+        throw new Failure(pluginFailures.releaseMissing, `signed integration catalog has no ${hostId} artifact`);
+      }
       if (agent.cursorBackendOverlayStale || !versionAtLeast(installed, artifact.version)) return undefined;
       if (!needsProofOfFiles(hostId, installed, artifact.version)) {
         return upToDate(`Vextal ${installed} is already current (catalog ${artifact.version})`);
@@ -97,7 +101,7 @@ export class CheckRun {
         `Vextal ${installed} is already current and its installed tree still matches the verified signed artifact`,
       );
     } catch (error) {
-      return { kind: 'failed', detail: `Could not check signed integration catalog: ${errorMessage(error)}` };
+      return failed(because('Could not check signed integration catalog', error));
     }
   }
 

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync }
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { NOT_DETECTED, NOT_INSTALLED, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
@@ -88,9 +89,10 @@ describe('the settings', () => {
     const off = { enabled: false, lastCheckedAt: null, lastAttemptAt: null, lastResult: null };
     const { hosts } = await updates.getState();
     const detail = 'The previous update was interrupted before completion';
+    const sentence = pluginFailures.interrupted;
     expect(hosts).toEqual({
       'claude-code': off,
-      codex: { ...off, ...ON, lastResult: { kind: 'failed', at: ago(0), planId: 'plan-1', detail } },
+      codex: { ...off, ...ON, lastResult: { kind: 'failed', at: ago(0), planId: 'plan-1', detail, sentence } },
       cursor: {
         ...off,
         lastResult: { kind: 'skipped-ownership-unresolved', at, detail: expect.stringMatching(/^Cursor own/) },

@@ -6,6 +6,8 @@ import type {
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { PluginAutoUpdates } from '../../engine/services/integrations.ts';
@@ -105,7 +107,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   }
 
   async #enqueue<Result>(work: () => Result | Promise<Result>): Promise<Result> {
-    if (this.#stopping.signal.aborted) throw new Error('Plugin auto-update coordinator is stopping');
+    if (this.#stopping.signal.aborted) throw new Failure(UNEXPLAINED, 'Plugin auto-update coordinator is stopping');
     return this.#queue.run(() => this.#settings.ensureLoaded().then(work));
   }
 

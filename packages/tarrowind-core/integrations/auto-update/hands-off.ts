@@ -1,9 +1,11 @@
 /** When an automatic update leaves an agent alone, whatever is published. */
+
 import {
   type IntegrationHostId,
   type IntegrationInspection,
   isEarlierCursorInstall,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { toldIn } from '../failures.ts';
 import type { Outcome } from './settings.ts';
 
 export function notDetected(hostId: IntegrationHostId, inspectionError?: string): Outcome {
@@ -25,7 +27,7 @@ export function reasonToLeaveAlone(agent: IntegrationInspection): Outcome | unde
   }
   if (agent.vextalInstalled === null) {
     const detail = inspectionError || 'Vextal installation state could not be verified';
-    return { kind: 'skipped-inspection-unavailable', detail };
+    return { kind: 'skipped-inspection-unavailable', detail, ...toldIn(agent) };
   }
   if (agent.codexLegacyMigrationAvailable) {
     const detail =

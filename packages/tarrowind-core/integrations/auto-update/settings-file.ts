@@ -1,4 +1,5 @@
 /** The file that says whose plugins update by themselves, and how each one's last check ended. */
+
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
@@ -11,6 +12,9 @@ import {
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
@@ -41,7 +45,7 @@ export async function readAutoUpdateSettings(path: string): Promise<HostStates> 
     throw error;
   }
   const hosts = isRecord(settings) && settings.schemaVersion === 1 && settings.hosts;
-  if (!isRecord(hosts)) throw new Error('unsupported or malformed settings schema');
+  if (!isRecord(hosts)) throw new Failure(UNEXPLAINED, 'unsupported or malformed settings schema');
   return byHost((hostId) => readHost(hostId, hosts[hostId]));
 }
 
@@ -73,12 +77,14 @@ function readResult(hostId: IntegrationHostId, stored: unknown): AutoUpdateResul
   const kind = AUTO_UPDATE_KINDS.find((known) => known === stored.kind);
   const at = readTime(stored.at);
   if (!kind || !at) return null;
-  const { planId, detail } = stored;
+  const { planId, detail, sentence, agentWords } = stored;
   const result = {
     kind,
     at,
     ...(typeof planId === 'string' && { planId }),
     ...(typeof detail === 'string' && { detail }),
+    ...(typeof sentence === 'string' && isOwnSentence(sentence) && { sentence }),
+    ...(typeof agentWords === 'string' && { agentWords }),
   };
   if (hostId !== 'cursor' || !tellsOfCursorOwnership(result)) return result;
   return {

@@ -6,6 +6,7 @@ import type {
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import {
   byHost,
@@ -72,7 +73,8 @@ export class AutoUpdateSettings {
     for (const hostId of interrupted) {
       const entry = this.#hosts[hostId];
       const detail = 'The previous update was interrupted before completion';
-      this.#hosts[hostId] = { ...entry, lastResult: { ...entry.lastResult, kind: 'failed', at: nowIso(), detail } };
+      const told = { detail, sentence: pluginFailures.interrupted };
+      this.#hosts[hostId] = { ...entry, lastResult: { ...entry.lastResult, kind: 'failed', at: nowIso(), ...told } };
     }
     if (interrupted.length > 0) await this.#persist(this.#hosts);
   }

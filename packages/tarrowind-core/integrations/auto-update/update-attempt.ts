@@ -1,4 +1,5 @@
 /** One try at updating one agent's plugin, from the plan to the recorded result. */
+
 import type {
   IntegrationApplyResult,
   IntegrationHostId,
@@ -7,8 +8,11 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import type { AutoUpdateResult } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isDevelopmentVersion, versionAtLeast } from '../../engine/release/plugin-versions.ts';
 import type { IntegrationManagerService } from '../../engine/services/integrations.ts';
+import { because, toldIn, toldOf } from '../failures.ts';
 import { type AutoUpdateSettings, nowIso, type Outcome } from './settings.ts';
 import { verifiedArtifactOf } from './settings-file.ts';
 
@@ -27,6 +31,10 @@ export function needsProofOfFiles(hostId: IntegrationHostId, installed: string, 
   return hostId === 'cursor' && installed === published && !isDevelopmentVersion(installed);
 }
 
+export function failed(failure: unknown): Outcome {
+  return { kind: 'failed', detail: errorMessage(failure), ...toldOf(failure) };
+}
+
 export function upToDate(detail: string): Outcome {
   return { kind: 'skipped-up-to-date', detail };
 }
@@ -43,8 +51,7 @@ export async function updateInstalledHost(
   try {
     plan = await manager.prepareMaintenanceUpdatePlan(hostId);
   } catch (error) {
-    const detail = `Could not create update plan: ${errorMessage(error)}`;
-    return settings.recordResult(hostId, { kind: 'failed', detail }, { lastCheckedAt });
+    return settings.recordResult(hostId, failed(because('Could not create update plan', error)), { lastCheckedAt });
   }
 
   const record = ({ kind, ...rest }: Outcome, changes = {}) =>
@@ -63,12 +70,12 @@ export async function updateInstalledHost(
     // Stored first, so that a crash in the middle is known at the next start.
     await record({ kind: 'running' }, { lastAttemptAt: lastCheckedAt }).catch(async (error) => {
       // Left as it is, the screen would tell for hours of an update that never began.
-      await record({ kind: 'failed', detail: errorMessage(error) }).catch(() => {});
+      await record(failed(error)).catch(() => {});
       throw error;
     });
     const outcome = await manager.applyPlan(plan).then(
       (result) => outcomeOf(result, plan),
-      (error): Outcome => ({ kind: 'failed', detail: `Update execution failed: ${errorMessage(error)}` }),
+      (error) => failed(because('Update execution failed', error)),
     );
     return await record(outcome, outcome.kind === 'succeeded' ? proof : {});
   } finally {
@@ -81,7 +88,7 @@ function reasonNotToApply(plan: IntegrationPlan, agent: IntegrationInspection): 
   const { hostId, vextalVersion: installed } = agent;
   const { targetVersion: target, installedArtifactMatchesTarget: filesMatch } = plan;
   if (plan.hostId !== hostId || plan.action !== 'update') {
-    return { kind: 'failed', detail: 'IntegrationManager returned a plan for the wrong host or action' };
+    return failed(new Failure(UNEXPLAINED, 'IntegrationManager returned a plan for the wrong host or action'));
   }
   if (hostId === 'cursor' && filesMatch) {
     return upToDate(
@@ -90,7 +97,9 @@ function reasonNotToApply(plan: IntegrationPlan, agent: IntegrationInspection): 
         : 'The installed Cursor plugin exactly matches the signed catalog artifact',
     );
   }
-  if (plan.status !== 'ready') return { kind: 'blocked', detail: plan.blockedReason || 'Update plan is blocked' };
+  if (plan.status !== 'ready') {
+    return { kind: 'blocked', detail: plan.blockedReason || 'Update plan is blocked', ...toldIn(plan) };
+  }
   if (!installed || !target || !versionAtLeast(installed, target)) return undefined;
   if (filesMatch === false && needsProofOfFiles(hostId, installed, target)) return undefined;
   return upToDate(`Vextal ${installed} is already current (catalog ${target})`);
@@ -98,11 +107,11 @@ function reasonNotToApply(plan: IntegrationPlan, agent: IntegrationInspection): 
 
 function outcomeOf(result: IntegrationApplyResult, plan: IntegrationPlan): Outcome {
   if (result.planId !== plan.id || result.hostId !== plan.hostId || result.action !== plan.action) {
-    return { kind: 'failed', detail: 'IntegrationManager returned a mismatched update result' };
+    return failed(new Failure(UNEXPLAINED, 'IntegrationManager returned a mismatched update result'));
   }
   const failure = result.status === 'blocked' ? 'blocked' : 'failed';
   const kind = result.ok && result.status === 'succeeded' ? 'succeeded' : failure;
-  if (result.error) return { kind, detail: result.error };
+  if (result.error) return { kind, detail: result.error, ...toldIn(result) };
   if (kind !== 'succeeded' || !plan.restartRequired) return { kind };
   const restart = 'Restart or reload the agent before using the updated Vextal integration.';
   return { kind, detail: plan.activationInstruction || restart };

@@ -1,8 +1,9 @@
 /** The search for an agent: the user's saved location first, then the usual places. */
 import { stat } from 'node:fs/promises';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent/cli/discovery/desktop-apps.ts';
-import { commandFailureText } from '../files/failure-text.ts';
+import { commandFailureText, failureOf } from '../failures.ts';
 import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 import { extractSemver } from '../versions.ts';
 import type { IntegrationHostDefinition } from './host-table.ts';
@@ -15,7 +16,7 @@ export interface FoundCommandLine {
   /** The path to show: the script or batch file, not what runs it. */
   executable: string;
   hostVersion: string | null;
-  versionError: string | undefined;
+  versionFailure: Failure | undefined;
 }
 
 export interface FoundAgent {
@@ -49,9 +50,9 @@ export async function findAgent(session: IntegrationSession, hostId: Integration
   const commandLine = {
     executable: shownPath,
     hostVersion: extractSemver(`${version.stdout}\n${version.stderr}`),
-    versionError: succeeded(version)
+    versionFailure: succeeded(version)
       ? undefined
-      : `${host.displayName} version check failed: ${commandFailureText(version)}`,
+      : failureOf(version, `${host.displayName} version check failed: ${commandFailureText(version)}`),
   };
   return { host, applicationPath, commandLine };
 }

@@ -1,13 +1,15 @@
 /** What the inspections of all agents have in common. A driver adds what it learns of the plugin. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because, toldOf } from '../failures.ts';
 import type { FoundAgent, FoundCommandLine } from './find-agent.ts';
 import type { IntegrationHostDefinition } from './host-table.ts';
 
 /** What the folders of an agent say of our plugin when its program is not there to be asked. */
 export interface Leftovers {
   installed: boolean | null;
-  detail?: string;
+  failure?: Failure;
 }
 
 function nothingKnown({ hostId, displayName }: IntegrationHostDefinition) {
@@ -25,10 +27,10 @@ function nothingKnown({ hostId, displayName }: IntegrationHostDefinition) {
 
 export function commandLineInspection(
   { host, applicationPath }: FoundAgent,
-  { executable, hostVersion, versionError }: FoundCommandLine,
-  errors: readonly (string | undefined)[] = [],
+  { executable, hostVersion, versionFailure }: FoundCommandLine,
+  failures: readonly (Failure | undefined)[] = [],
 ): IntegrationInspection {
-  const inspectionError = [versionError, ...errors].filter(Boolean).join('; ');
+  const [first, ...others] = [versionFailure, ...failures].filter((failure) => failure !== undefined);
   return {
     ...nothingKnown(host),
     executable,
@@ -37,7 +39,7 @@ export function commandLineInspection(
     cliAvailable: true,
     hostVersion,
     ...(applicationPath && { applicationPath }),
-    ...(inspectionError && { inspectionError }),
+    ...(first && { inspectionError: [first, ...others].map(({ message }) => message).join('; '), ...toldOf(first) }),
   };
 }
 
@@ -58,7 +60,7 @@ export function applicationInspection(
 
 export function undetectedInspection(
   { host, applicationPath }: FoundAgent,
-  { installed, detail }: Leftovers,
+  { installed, failure }: Leftovers,
 ): IntegrationInspection {
   return {
     ...nothingKnown(host),
@@ -70,7 +72,8 @@ export function undetectedInspection(
     vextalInstalled: installed,
     vextalEnabled: installed === false ? false : null,
     inspectionError:
-      detail ?? `${host.displayName} executable was not found; no known Vextal integration state remains`,
+      failure?.message ?? `${host.displayName} executable was not found; no known Vextal integration state remains`,
+    ...(failure && toldOf(failure)),
   };
 }
 
@@ -78,13 +81,14 @@ export function undetectedInspection(
 export function unprovenLeftovers(error: unknown): Leftovers {
   return {
     installed: null,
-    detail: `The host executable was not found and Tarrowind could not safely prove that its Vextal integration is absent: ${errorMessage(error)}`,
+    failure: because(
+      'The host executable was not found and Tarrowind could not safely prove that its Vextal integration is absent',
+      error,
+    ),
   };
 }
 
-export function remainingLeftovers({ displayName }: IntegrationHostDefinition): Leftovers {
-  return {
-    installed: true,
-    detail: `${displayName} executable was not found, but Vextal plugin or hook state remains. Restore ${displayName} and refresh before removing all integrations.`,
-  };
+export function remainingLeftovers({ hostId, displayName }: IntegrationHostDefinition): Leftovers {
+  const text = `${displayName} executable was not found, but Vextal plugin or hook state remains. Restore ${displayName} and refresh before removing all integrations.`;
+  return { installed: true, failure: new Failure(agentFailures[hostId].notFound, text) };
 }

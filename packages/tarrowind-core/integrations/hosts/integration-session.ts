@@ -3,8 +3,12 @@ import { isDeepStrictEqual } from 'node:util';
 import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures, pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { commandFailureText, failedStep } from '../failures.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
   type CommandOptions,
@@ -13,6 +17,7 @@ import {
   defaultCommandRunner,
   failureResult,
   placesOf,
+  succeeded,
 } from '../runtime/command-runner.ts';
 import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
 import { type HostTable, integrationHostDefinitions } from './host-table.ts';
@@ -132,17 +137,13 @@ export class IntegrationSession {
     env = this.env,
     beforeStart?: CommandOptions['beforeStart'],
   ): Promise<CommandResult> {
-    try {
-      return await this.#runner(executable, args, {
-        env,
-        home: this.home,
-        platform: this.platform,
-        timeoutMs,
-        beforeStart,
-      });
-    } catch (error) {
-      return failureResult(errorMessage(error), errorCode(error));
-    }
+    const { home, platform } = this;
+    const result = await this.#runner(executable, args, { env, home, platform, timeoutMs, beforeStart }).catch(
+      (error) => failureResult(errorMessage(error), errorCode(error)),
+    );
+    if (succeeded(result)) return result;
+    if (result.errorCode === 'ETIMEDOUT') return { ...result, sentence: pluginFailures.tookTooLong };
+    return { ...result, agentWords: programWords(commandFailureText(result), [home]) };
   }
 
   runProgram(program: AgentProgram, args: readonly string[], timeoutMs?: number): Promise<CommandResult> {
@@ -158,10 +159,8 @@ export class IntegrationSession {
     const program = this.programs.get(hostId);
     if (!program) {
       const { displayName } = this.hosts[hostId];
-      return failureResult(
-        `${displayName} command-line entry was not found; the application was not started.`,
-        'ENOENT',
-      );
+      const text = `${displayName} command-line entry was not found; the application was not started.`;
+      return failedStep(new Failure(agentFailures[hostId].notFound, text), 'ENOENT');
     }
     const askingLimit = this.#timeoutMs ?? (hostId === 'codex' ? CODEX_LIST_TIMEOUT_MS : undefined);
     return this.runProgram(program, args, timeoutMs ?? askingLimit);

@@ -21,17 +21,17 @@ describe.skipIf(process.platform === 'win32')('the note of a running command', (
     const running = run(folder, script, '$HOME; "x" *');
     await expect.poll(() => existsSync(join(folder, 'started'))).toBe(true);
     const note = readFileSync(join(folder, NOTE), 'utf8');
-    await expect(assertNoCommandRunning(folder, 'Cursor')).rejects.toThrow(/Cursor command \(process \d+\) is still/);
+    await expect(assertNoCommandRunning(folder, 'cursor')).rejects.toThrow(/Cursor command \(process \d+\) is still/);
 
     writeFileSync(join(folder, 'end'), '');
-    expect(await running).toEqual({ exitCode: 3, stdout: '$HOME; "x" *\n', stderr: '' });
+    expect(await running).toMatchObject({ exitCode: 3, stdout: '$HOME; "x" *\n', stderr: '' });
     expect(existsSync(join(folder, NOTE))).toBe(false);
 
     const ofReusedId = JSON.stringify({ ...JSON.parse(note), pid: process.pid });
     const withoutStart = JSON.stringify({ pid: JSON.parse(note).pid });
     for (const leftover of [note, ofReusedId, withoutStart, note.slice(0, 9), '']) {
       writeFileSync(join(folder, NOTE), leftover);
-      await assertNoCommandRunning(folder, 'Cursor');
+      await assertNoCommandRunning(folder, 'cursor');
       expect(existsSync(join(folder, NOTE))).toBe(false);
     }
   });

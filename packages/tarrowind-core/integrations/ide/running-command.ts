@@ -2,7 +2,11 @@
  * An agent's command outlives our own death. So a note beside the journal names it while it runs, and no recovery
  * works on the agent's folders until it has ended.
  */
+
 import { join } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
@@ -10,6 +14,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isStillRunning, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
 import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
+import type { IdeHostId } from '../releases/artifact-allowlist.ts';
 import type { CommandResult } from '../runtime/command-runner.ts';
 
 const NOTE_NAME = '.vextal.tarrowind-command.json';
@@ -35,15 +40,17 @@ export async function runNotedCommand(
 }
 
 /** Fails while a command noted in `folder` lives, and removes the note of one that has ended. */
-export async function assertNoCommandRunning(folder: string, agentName: string): Promise<void> {
+export async function assertNoCommandRunning(folder: string, hostId: IdeHostId): Promise<void> {
   const path = join(folder, NOTE_NAME);
   if (!(await linkStatus(path))) return;
+  const agentName = codingAgentNames[hostId];
   const file = await readTextWithIdentity(path, MAX_NOTE_BYTES);
   if (!file) throw new Error(`${agentName} command note is unsafe: ${path}`);
   // Half a note, or one without a start, names a command that never began.
   const note = parseJson(file.text);
   if (isRecord(note) && (await isStillRunning(note))) {
-    throw new Error(
+    throw new Failure(
+      agentFailures[hostId].busy,
       `An earlier ${agentName} command (process ${note.pid}) is still running; Tarrowind will go on once it has ended`,
     );
   }

@@ -1,4 +1,6 @@
 /** The one exact record of our plugin in the list of Claude Code or Codex: what a removal or migration relies on. */
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
@@ -39,7 +41,10 @@ export function readNativePluginInventory(host: MarketplaceHostId, output: strin
   const list = parseJsonLenient(output);
   if (list === undefined) throw new Error(`The ${host} plugin inventory was not valid JSON`);
   const [record, another] = findProductPluginRecords(host, list);
-  if (!record) throw new Error('The exact Vextal plugin installed by Tarrowind is not present');
+  if (!record) {
+    const text = 'The exact Vextal plugin installed by Tarrowind is not present';
+    throw new Failure(agentFailures[host].notInstalled, text);
+  }
   if (another) throw new Error('Multiple installed records matched the exact Vextal plugin identity');
   const version = versionOf(record);
   if (!isStrictVersion(version)) throw new Error('The installed Vextal plugin has no safe semantic version');

@@ -55,7 +55,7 @@ test.each([
   if (hasDispatcher) writeFileSync(migration.launcherPath, 'mine');
   const before = readFiles(homedir());
   const result = await migrateLegacyCliLauncher(homedir(), migration, async () => hasDispatcher);
-  expect(result).toEqual({ exitCode: 1, stdout: '', stderr, errorCode: 'MANAGED_LAUNCHER_FAILED' });
+  expect(result).toMatchObject({ exitCode: 1, stdout: '', stderr, errorCode: 'MANAGED_LAUNCHER_FAILED' });
   expect(readFiles(homedir())).toEqual(before);
 });
 

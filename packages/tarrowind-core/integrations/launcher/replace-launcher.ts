@@ -1,14 +1,16 @@
 /** Exchanges a legacy `vextal` command for the current one in a single rename, so that there is always one that works. */
+
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { link, rename, setMode, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { failedStep } from '../failures.ts';
 import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
 import { syncDirectory, writeFlushedFile } from '../files/durable-writes.ts';
 import { identityOf, isSameIdentity } from '../files/entry-identity.ts';
-import { type CommandResult, failureResult, successResult } from '../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../runtime/command-runner.ts';
 import { safeCliLauncherPath } from './launcher-path.ts';
 import { runtimeCliLauncherScript } from './launcher-scripts.ts';
 import type { LauncherMigration } from './legacy-launchers.ts';
@@ -30,7 +32,7 @@ export async function migrateLegacyCliLauncher(
   } catch (error) {
     // The backup is but a second name of the launcher: renamed over it, both names would stay.
     for (const path of [temporary, backup]) await removeFile(path).catch(() => {});
-    return failureResult(errorMessage(error), FAILED);
+    return failedStep(error, FAILED);
   }
   try {
     await syncDirectory(dirname(launcherPath));
@@ -41,7 +43,7 @@ export async function migrateLegacyCliLauncher(
       () => '',
       (second) => `; launcher backup preserved at ${backup}: ${errorMessage(second)}`,
     );
-    return failureResult(errorMessage(error) + trouble, FAILED);
+    return failedStep(error, FAILED, trouble);
   }
   // The new launcher is on the disk already; at worst a power cut brings the backup's name back.
   await syncDirectory(dirname(launcherPath)).catch(() => {});

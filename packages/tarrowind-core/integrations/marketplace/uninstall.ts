@@ -1,7 +1,9 @@
 /** Removes the plugin from Claude Code or Codex by the agent's own command, after keeping a copy of exactly what goes. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { commandFailureText } from '../files/failure-text.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because, commandFailureText, failedStep, failureOf } from '../failures.ts';
 import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
 import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
 import { inventoryText, parseJsonLenient } from '../inventory/lenient-json.ts';
@@ -18,7 +20,7 @@ import { hasExactSteps } from '../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../plans/prepared-plan.ts';
 import { appendArchiveNote, runSteps } from '../plans/run-steps.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
-import { type CommandResult, failureResult, succeeded } from '../runtime/command-runner.ts';
+import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 import { captureSettledWiring } from './inspect/codex-state.ts';
 import { refreshNativeMarketplace } from './inspect/marketplace.ts';
 import { commandStep, NATIVE_COMMANDS } from './plugin-commands.ts';
@@ -46,36 +48,36 @@ export async function prepareNativeUninstallPlan(
   session: IntegrationSession,
   hostId: MarketplaceHostId,
 ): Promise<IssuedPlan> {
-  const blocked = (reason: string) => issueBlockedPlan(hostId, 'uninstall', reason);
+  const blocked = (refusal: Failure) => issueBlockedPlan(hostId, 'uninstall', refusal);
+  const told = agentFailures[hostId];
   const program = session.programs.get(hostId);
   if (!program) {
     const { displayName } = session.hosts[hostId];
-    return blocked(`${displayName} has not been detected. Refresh integrations before removing Vextal.`);
+    const reason = `${displayName} has not been detected. Refresh integrations before removing Vextal.`;
+    return blocked(new Failure(told.notFound, reason));
   }
   try {
     if (hostId === 'codex' && (await captureSettledWiring(session))) {
-      return blocked(
-        'Tarrowind found exact legacy Codex wiring. Review and complete the Tarrowind migration before removing the native plugin so no stale direct MCP, hook, trust, or launcher wiring is left behind.',
-      );
+      const reason =
+        'Tarrowind found exact legacy Codex wiring. Review and complete the Tarrowind migration before removing the native plugin so no stale direct MCP, hook, trust, or launcher wiring is left behind.';
+      return blocked(new Failure(told.updateFirst, reason));
     }
-    const { marketplace } = await refreshNativeMarketplace(session, hostId);
+    const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
     const { state, source } = marketplace;
     if (state === 'unknown' || state === 'conflict') {
-      return blocked(
-        `Tarrowind cannot safely verify the Vextal marketplace before removal: ${state}${source ? ` (${source})` : ''}. Refresh or repair the marketplace first.`,
-      );
+      const reason = `Tarrowind cannot safely verify the Vextal marketplace before removal: ${state}${source ? ` (${source})` : ''}. Refresh or repair the marketplace first.`;
+      return blocked(failure ? failureOf(failure, reason) : new Failure(told.otherCopy, reason));
     }
     const listed = await listPlugins(session, hostId);
     if (!succeeded(listed)) {
-      return blocked(
-        `Tarrowind could not verify the installed Vextal plugin before removal: ${commandFailureText(listed)}`,
-      );
+      const reason = 'Tarrowind could not verify the installed Vextal plugin before removal';
+      return blocked(failureOf(listed, `${reason}: ${commandFailureText(listed)}`));
     }
     const record = readNativePluginInventory(hostId, inventoryText(listed));
     const pluginTree = await captureNativePluginTree(session.home, hostId, record, session.env);
     return issueUninstallPlan(session, { hostId, program, marketplace, record, pluginTree });
   } catch (error) {
-    return blocked(`Tarrowind could not safely prepare the Vextal removal: ${errorMessage(error)}`);
+    return blocked(because('Tarrowind could not safely prepare the Vextal removal', error));
   }
 }
 
@@ -99,7 +101,7 @@ function issueUninstallPlan(session: IntegrationSession, removal: PreparedNative
         return runSteps(plan, async (step) => {
           const result = await uninstallNativePluginWithArchive(session, step, removal);
           const doubt = succeeded(result) && (await doubtOfRemoval(session, hostId));
-          return doubt ? { ...failureResult(doubt, 'NATIVE_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout } : result;
+          return doubt ? { ...failedStep(doubt, 'NATIVE_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout } : result;
         });
       },
       discard: async () => {},
@@ -112,25 +114,30 @@ async function assertNativeUninstallGuard(
   removal: PreparedNativeUninstall,
 ): Promise<void> {
   const { hostId, program, marketplace: previewed, record, pluginTree } = removal;
+  const told = agentFailures[hostId];
   if (!session.stillRunsAs(hostId, program)) {
-    throw new Error('The native host executable changed after the removal preview');
+    throw new Failure(told.changed, 'The native host executable changed after the removal preview');
   }
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
-  if (failure) throw new Error(`Tarrowind could not revalidate the Vextal marketplace before removal: ${failure}`);
+  if (failure) {
+    const reason = 'Tarrowind could not revalidate the Vextal marketplace before removal';
+    throw failureOf(failure, `${reason}: ${commandFailureText(failure)}`);
+  }
   const sourceOf = ({ source }: MarketplaceState) => normalizeGitSource(source ?? '');
   if (marketplace.state !== previewed.state || sourceOf(marketplace) !== sourceOf(previewed)) {
-    throw new Error(
+    throw new Failure(
+      told.changed,
       'The Vextal marketplace changed after the removal preview; Tarrowind left the installed plugin untouched',
     );
   }
   const listed = await listPlugins(session, hostId);
   if (!succeeded(listed)) {
-    throw new Error(
-      `Tarrowind could not revalidate the installed Vextal plugin before removal: ${commandFailureText(listed)}`,
-    );
+    const reason = 'Tarrowind could not revalidate the installed Vextal plugin before removal';
+    throw failureOf(listed, `${reason}: ${commandFailureText(listed)}`);
   }
   if (readNativePluginInventory(hostId, inventoryText(listed)).fingerprint !== record.fingerprint) {
-    throw new Error('The installed Vextal plugin changed after the removal preview; Tarrowind left it untouched');
+    const reason = 'The installed Vextal plugin changed after the removal preview; Tarrowind left it untouched';
+    throw new Failure(told.changed, reason);
   }
   await assertNativePluginUnchanged(hostId, record.version, pluginTree);
 }
@@ -150,21 +157,23 @@ async function uninstallNativePluginWithArchive(
     );
     await assertNativePluginUnchanged(hostId, record.version, pluginTree);
   } catch (error) {
-    return failureResult(
-      `Tarrowind left the Vextal plugin installed because its reversible archive could not be created and verified: ${errorMessage(error)}`,
-      'REVERSIBLE_ARCHIVE_FAILED',
-    );
+    const what =
+      'Tarrowind left the Vextal plugin installed because its reversible archive could not be created and verified';
+    return failedStep(because(what, error), 'REVERSIBLE_ARCHIVE_FAILED');
   }
   return appendArchiveNote(await session.run(step.executable, step.args, session.applyTimeoutMs, program.env), archive);
 }
 
 /** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */
-async function doubtOfRemoval(session: IntegrationSession, hostId: MarketplaceHostId): Promise<string | undefined> {
+async function doubtOfRemoval(session: IntegrationSession, hostId: MarketplaceHostId): Promise<Failure | undefined> {
   const but = (doubt: string) => `The host plugin manager returned success, but ${doubt}`;
   const listed = await listPlugins(session, hostId);
-  if (!succeeded(listed)) return but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`);
+  if (!succeeded(listed)) {
+    return failureOf(listed, but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`));
+  }
   const list = parseJsonLenient(inventoryText(listed));
-  if (list === undefined) return but('its inventory was not valid JSON');
+  if (list === undefined) return new Failure(UNEXPLAINED, but('its inventory was not valid JSON'));
   const left = findProductPluginRecords(hostId, list).filter((record) => !isForProject(record));
-  return left.length > 0 ? but('the exact Vextal plugin is still installed') : undefined;
+  if (left.length === 0) return undefined;
+  return new Failure(agentFailures[hostId].stillActive, but('the exact Vextal plugin is still installed'));
 }

@@ -3,6 +3,9 @@ import type {
   IntegrationHostId,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { toldOf } from '../failures.ts';
 import { minimumNodeMajor } from '../hosts/host-table.ts';
 import { type IssuedPlan, issuePlan } from './prepared-plan.ts';
 
@@ -12,7 +15,7 @@ const NODE_DOWNLOAD_URL = 'https://nodejs.org/en/download';
 export function issueBlockedPlan(
   hostId: IntegrationHostId,
   action: IntegrationAction,
-  blockedReason: string,
+  refusal: Failure,
   blockedCode: NonNullable<IntegrationPlan['blockedCode']> | null = 'INSPECTION_REQUIRED',
 ): IssuedPlan {
   return issuePlan({
@@ -21,7 +24,8 @@ export function issueBlockedPlan(
     status: 'blocked',
     steps: [],
     restartRequired: false,
-    blockedReason,
+    blockedReason: refusal.message,
+    ...toldOf(refusal),
     ...(blockedCode && { blockedCode }),
     ...(blockedCode === 'NODE_REQUIRED' && {
       prerequisite: {
@@ -34,7 +38,8 @@ export function issueBlockedPlan(
   });
 }
 
+/** The user is offered a repair only of a plugin that is switched off. */
 export function refuseRepair(hostId: IntegrationHostId): IssuedPlan {
   const reason = 'Tarrowind repair is currently limited to Tarrowind-managed native Cursor plugins.';
-  return issueBlockedPlan(hostId, 'repair', reason, null);
+  return issueBlockedPlan(hostId, 'repair', new Failure(agentFailures[hostId].turnedOff, reason), null);
 }

@@ -4,21 +4,24 @@ import type {
   IntegrationPlanStep,
   StepResult,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { failureOf, toldOf } from '../failures.ts';
 import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 
 export function stepResultOf(step: IntegrationPlanStep, result: CommandResult): StepResult {
   return { step, success: succeeded(result), ...result };
 }
 
-/** A plan succeeded exactly when there is no `error`. */
+/** A plan succeeded exactly when there is no `failure`. */
 export function applyResultOf(
   plan: IntegrationPlan,
   stepResults: StepResult[],
-  error?: string,
+  failure?: Failure,
 ): IntegrationApplyResult {
   const outcome = { planId: plan.id, hostId: plan.hostId, action: plan.action, stepResults };
-  if (error === undefined) return { ...outcome, ok: true, status: 'succeeded' };
-  return { ...outcome, ok: false, status: plan.status === 'blocked' ? 'blocked' : 'failed', error };
+  if (!failure) return { ...outcome, ok: true, status: 'succeeded' };
+  const status = plan.status === 'blocked' ? 'blocked' : 'failed';
+  return { ...outcome, ok: false, status, error: failure.message, ...toldOf(failure) };
 }
 
 /** Performs the steps in order, up to and including the first that fails. */
@@ -32,7 +35,7 @@ export async function runSteps(
     stepResults.push(stepResultOf(step, result));
     if (succeeded(result)) continue;
     const detail = result.stderr.trim() || result.errorCode || `exit code ${result.exitCode}`;
-    return applyResultOf(plan, stepResults, `${step.description} failed: ${detail}`);
+    return applyResultOf(plan, stepResults, failureOf(result, `${step.description} failed: ${detail}`));
   }
   return applyResultOf(plan, stepResults);
 }

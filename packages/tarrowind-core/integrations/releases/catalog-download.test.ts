@@ -5,6 +5,8 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -47,14 +49,19 @@ describe('a catalog', () => {
   });
 
   test.each<[string, Answer, object]>([
-    ['a failure', (to) => to.writeHead(503).end(), { message: 'integration catalog request failed with HTTP 503' }],
+    ['a failure', (to) => to.writeHead(503).end(), { sentence: appFailures.outage }],
+    ['none for this computer', (to) => to.writeHead(404).end(), { sentence: pluginFailures.releaseMissing }],
     [
       'a redirect',
       (to) => to.writeHead(302, { location: '/other' }).end(),
       { cause: { message: 'unexpected redirect' } },
     ],
     ['no body', (to) => to.writeHead(204).end(), { message: 'response did not contain a body' }],
-    ['too much announced', (to) => to.writeHead(200, { 'content-length': 11 }).flushHeaders(), { code: 'TOO_LARGE' }],
+    [
+      'too much announced',
+      (to) => to.writeHead(200, { 'content-length': 11 }).flushHeaders(),
+      { code: 'TOO_LARGE', sentence: pluginFailures.releaseUntrusted },
+    ],
     ['too much, without end', (to) => to.write('a'.repeat(11)), { message: 'response exceeds 10 bytes' }],
     [
       'broken UTF-8',

@@ -1,9 +1,13 @@
 /** Fetches the catalogs and what they name: over HTTPS, without redirects, bounded in size and time. */
+
 import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { flush, type OpenFile, unlink, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
@@ -67,7 +71,7 @@ export async function readPublishedNativeVersion(
   { catalogUrl }: { catalogUrl?: string | undefined } = {},
 ): Promise<string> {
   const artifact = (await fetchNativeCatalog(catalogUrl)).artifacts.find((one) => one.host === host);
-  if (!artifact) throw new Error('The signed catalog does not include this agent.');
+  if (!artifact) throw new Failure(pluginFailures.releaseMissing, 'The signed catalog does not include this agent.');
   return artifact.version;
 }
 
@@ -189,7 +193,10 @@ async function request(url: string, accept: string, label: string, signal: Abort
   const response = await serviceFetch(url, { headers: { accept }, redirect: 'error', signal });
   if (response.ok) return response;
   await response.body?.cancel();
-  throw new IntegrationCatalogError('HTTP_ERROR', `${label} request failed with HTTP ${response.status}`);
+  const isOutage = response.status >= 500 || response.status === 408 || response.status === 429;
+  throw new IntegrationCatalogError('HTTP_ERROR', `${label} request failed with HTTP ${response.status}`, {
+    sentence: isOutage ? appFailures.outage : pluginFailures.releaseMissing,
+  });
 }
 
 /** Refuses at once what announces too much; the rest is counted as it comes, whatever was announced. */

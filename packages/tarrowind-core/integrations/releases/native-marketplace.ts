@@ -1,7 +1,11 @@
 /** Lays a verified release out as a marketplace folder, which is never changed again, and names the active one. */
+
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
@@ -26,7 +30,7 @@ export async function stageNativeMarketplace(home: string, artifact: PreparedNat
   await makeFolder(stage);
   try {
     for (const { relativePath, bytes, sha256 } of artifact.files) {
-      if (sha256Hex(bytes) !== sha256) throw new Error('Prepared plugin changed after verification.');
+      if (sha256Hex(bytes) !== sha256) throw new Failure(UNEXPLAINED, 'Prepared plugin changed after verification.');
       await ensureFolder(dirname(join(stage, relativePath)));
       await writeFlushedFile(join(stage, relativePath), bytes);
     }
@@ -52,30 +56,31 @@ async function ensureRoot(home: string, host: MarketplaceHostId): Promise<string
 }
 
 async function assertRealFolder(path: string): Promise<void> {
-  if (!(await lstat(path)).isDirectory()) throw new Error('Unsafe native marketplace directory.');
+  if (!(await lstat(path)).isDirectory()) throw new Failure(UNEXPLAINED, 'Unsafe native marketplace directory.');
 }
 
 /** Passes only if the folder holds the artifact's files, byte for byte, and nothing else. */
-export async function verifyNativeMarketplace(folder: string, { files }: PreparedNativeArtifact): Promise<void> {
+export async function verifyNativeMarketplace(folder: string, { host, files }: PreparedNativeArtifact): Promise<void> {
+  const { filesChanged } = agentFailures[host];
   const awaited = new Map(files.map(({ relativePath, sha256 }) => [relativePath, sha256]));
   async function enter(path: string, prefix: string): Promise<void> {
     await assertRealFolder(path);
     for (const entry of await readdir(path, { withFileTypes: true })) {
       const [entryPath, relativePath] = [join(path, entry.name), prefix + entry.name];
-      if (entry.isSymbolicLink()) throw new Error('Native marketplace contains a symbolic link.');
+      if (entry.isSymbolicLink()) throw new Failure(filesChanged, 'Native marketplace contains a symbolic link.');
       if (entry.isDirectory()) {
         await enter(entryPath, `${relativePath}/`);
         continue;
       }
       const sha256 = entry.isFile() && awaited.get(relativePath);
       if (!sha256 || (await digestFile(entryPath)).sha256 !== sha256) {
-        throw new Error('Native marketplace contents changed.');
+        throw new Failure(filesChanged, 'Native marketplace contents changed.');
       }
       awaited.delete(relativePath);
     }
   }
   await enter(folder, '');
-  if (awaited.size > 0) throw new Error('Native marketplace is incomplete.');
+  if (awaited.size > 0) throw new Failure(filesChanged, 'Native marketplace is incomplete.');
 }
 
 /** Points the user's `vextal` command to a staged release. */

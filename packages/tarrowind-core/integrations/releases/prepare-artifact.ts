@@ -1,9 +1,12 @@
 /** From a signed catalog to a plugin's verified files. The caller owns them until it calls `cleanup`. */
+
 import { randomBytes } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
@@ -114,7 +117,8 @@ export async function prepareNativeArtifact(
   { catalogUrl, ...options }: FetchOptions & { catalogUrl?: string | undefined } = {},
 ): Promise<PreparedNativeArtifact> {
   const artifact = (await fetchNativeCatalog(catalogUrl, options)).artifacts.find((one) => one.host === host);
-  if (!artifact?.size) throw new Error('This signed release does not contain the requested agent.');
+  if (!artifact?.size)
+    throw new Failure(pluginFailures.releaseMissing, 'This signed release does not contain the requested agent.');
   const { version, sha256 } = artifact;
   return inPrivateFolder(tmpdir(), 'vextal-native-', async (directory, cleanup) => {
     const bundle = await downloadBundle(artifact, directory, { ...options, maxBytes: MAX_MARKETPLACE_BYTES });
@@ -161,18 +165,18 @@ export async function writePreparedFiles(folder: string, files: PluginFiles): Pr
 /** Where the included runtime is in use: fails unless the release was built for it, on this platform. */
 export async function requireManagedArtifact({ files }: PreparedArtifact, platform: string): Promise<void> {
   const contract = files.find(({ relativePath }) => relativePath === RUNTIME_CONTRACT_PATH);
-  if (!contract) throw new Error(NO_RUNTIME_CONTRACT);
+  if (!contract) throw new Failure(pluginFailures.releaseMissing, NO_RUNTIME_CONTRACT);
   if (!isContractFor(platform, await readFile(contract.absolutePath))) {
-    throw new Error('The plugin runtime does not match this computer.');
+    throw new Failure(pluginFailures.releaseMissing, 'The plugin runtime does not match this computer.');
   }
 }
 
 /** The same for Claude Code and Codex. */
 export function requireManagedMarketplace({ files }: PreparedNativeArtifact, platform: string): void {
   const contract = files.find(({ relativePath }) => relativePath === `vextal/${RUNTIME_CONTRACT_PATH}`);
-  if (!contract) throw new Error(NO_RUNTIME_CONTRACT);
+  if (!contract) throw new Failure(pluginFailures.releaseMissing, NO_RUNTIME_CONTRACT);
   if (!isContractFor(platform, contract.bytes)) {
-    throw new Error('The plugin runtime contract does not match this computer.');
+    throw new Failure(pluginFailures.releaseMissing, 'The plugin runtime contract does not match this computer.');
   }
 }
 

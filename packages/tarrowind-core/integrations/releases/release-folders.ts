@@ -1,7 +1,10 @@
 /** Where the verified releases for Claude Code and Codex lie: each a marketplace folder that the agent registers. */
+
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 
 /** An agent with a plugin manager of its own. */
@@ -25,7 +28,8 @@ export async function nativeReleaseDirectory(
   home: string,
   { host, version, sha256 }: { host: MarketplaceHostId; version: string; sha256: string },
 ): Promise<string> {
-  if (!RELEASE_VERSION.test(version) || !isSha256Hex(sha256)) throw new Error('Invalid native release identity.');
+  if (!RELEASE_VERSION.test(version) || !isSha256Hex(sha256))
+    throw new Failure(UNEXPLAINED, 'Invalid native release identity.');
   return join(await nativeMarketplaceRoot(home, host), `${version}-${sha256}`);
 }
 

@@ -1,8 +1,16 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { telling } from '../failures.ts';
 import type { IdeHostId } from './artifact-allowlist.ts';
 import type { PreparedArtifact, PreparedNativeArtifact } from './prepare-artifact.ts';
 import type { MarketplaceHostId } from './release-folders.ts';
 
 export type IdeArtifactPreparer = (hostId: IdeHostId) => Promise<PreparedArtifact>;
+
+/** For `catch`: a request that gets no answer, or only a part of one, fails as a `TypeError` with a cause. */
+function explainNoAnswer(error: unknown): never {
+  if (error instanceof TypeError && error.cause) telling(appFailures.outage)(error);
+  throw error;
+}
 
 /** The releases that are published for this computer. What downloads and checks them is loaded at the first request. */
 export class ReleaseSource {
@@ -29,19 +37,19 @@ export class ReleaseSource {
 
   async integrationCatalog() {
     const { fetchIntegrationCatalog } = await import('./catalog-download.ts');
-    return fetchIntegrationCatalog((await this.#catalogs()).integration);
+    return fetchIntegrationCatalog((await this.#catalogs()).integration).catch(explainNoAnswer);
   }
 
   async marketplaceArtifact(hostId: MarketplaceHostId): Promise<PreparedNativeArtifact> {
     const { prepareNativeArtifact } = await import('./prepare-artifact.ts');
-    return prepareNativeArtifact(hostId, { catalogUrl: (await this.#catalogs()).native });
+    return prepareNativeArtifact(hostId, { catalogUrl: (await this.#catalogs()).native }).catch(explainNoAnswer);
   }
 
   async #downloadIdeArtifact(hostId: IdeHostId): Promise<PreparedArtifact> {
     const artifacts = await import('./prepare-artifact.ts');
     const { prepareCursorArtifact: cursor, prepareAntigravityArtifact: antigravity } = artifacts;
     const prepare = { cursor, antigravity }[hostId];
-    const artifact = await prepare({ catalogUrl: (await this.#catalogs()).integration });
+    const artifact = await prepare({ catalogUrl: (await this.#catalogs()).integration }).catch(explainNoAnswer);
     try {
       if (this.#runtimePlatform) await artifacts.requireManagedArtifact(artifact, this.#runtimePlatform);
       return artifact;

@@ -1,6 +1,11 @@
 /** The catalogs in which the service names, and signs, the one release that may be installed in each agent. */
+
 import { createPublicKey, verify } from 'node:crypto';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isBase64Of64Bytes, shown } from '../../engine/release/field-checks.ts';
 import { isStrictVersion } from '../versions.ts';
@@ -46,12 +51,25 @@ export type IntegrationCatalogErrorCode =
   | 'SIZE_MISMATCH'
   | 'DIGEST_MISMATCH';
 
-export class IntegrationCatalogError extends Error {
+/** Trying again mends only a lost connection and a damaged download. Any other document is not to be trusted. */
+const SENTENCES: Partial<Record<IntegrationCatalogErrorCode, Sentence>> = {
+  EXPIRED_CATALOG: pluginFailures.releaseOutOfDate,
+  HTTP_ERROR: appFailures.outage,
+  TIMEOUT: appFailures.outage,
+  SIZE_MISMATCH: pluginFailures.downloadDamaged,
+  DIGEST_MISMATCH: pluginFailures.downloadDamaged,
+};
+
+export class IntegrationCatalogError extends Failure {
   override readonly name = 'IntegrationCatalogError';
   readonly code: IntegrationCatalogErrorCode;
 
-  constructor(code: IntegrationCatalogErrorCode, message: string, options?: ErrorOptions) {
-    super(message, options);
+  constructor(
+    code: IntegrationCatalogErrorCode,
+    message: string,
+    options: ErrorOptions & { sentence?: Sentence } = {},
+  ) {
+    super(options.sentence ?? SENTENCES[code] ?? pluginFailures.releaseUntrusted, message, options);
     this.code = code;
   }
 }
@@ -103,7 +121,10 @@ function checkExpiry(value: unknown): string {
   }
   const left = Date.parse(value) - Date.now();
   if (left <= 0) throw new IntegrationCatalogError('EXPIRED_CATALOG', 'integration catalog has expired');
-  if (left > LONGEST_VALIDITY_MS) throw invalidCatalog('integration catalog expiry is more than 31 days in the future');
+  if (left > LONGEST_VALIDITY_MS) {
+    const message = 'integration catalog expiry is more than 31 days in the future';
+    throw new IntegrationCatalogError('INVALID_CATALOG', message, { sentence: pluginFailures.releaseOutOfDate });
+  }
   return value;
 }
 

@@ -7,7 +7,7 @@ import type {
   LocalSourcePlan,
 } from '@tarrowind/shared/app-records/local-sources.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -54,7 +54,7 @@ export class SourceLinker {
     const candidates = this.#plans.get(planId)?.candidates;
     if (!candidates) {
       const message = 'Local source preview is missing or expired. Choose the folder again.';
-      throw new Failure(projectFailures.sourcePreviewExpired, message);
+      throw new Failure(appFailures.previewExpired, message);
     }
     const { project_id: projectId, sources: registered } = await register(request, candidates);
 

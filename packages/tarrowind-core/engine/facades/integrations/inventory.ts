@@ -8,6 +8,8 @@ import type {
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { PluginRuntimeRegistry } from '../../plugin-runtime.ts';
 import { versionAtLeast } from '../../release/plugin-versions.ts';
@@ -66,7 +68,8 @@ export class IntegrationsFacade {
         const agent = agents.find((found) => found.hostId === hostId);
         if (path !== null && !agent?.configuredExecutableActive) {
           const name = agent?.displayName ?? hostId;
-          throw new Error(agent?.configuredExecutableError || `${name} could not run from the selected location`);
+          const reason = agent?.configuredExecutableError || `${name} could not run from the selected location`;
+          throw new Failure(agentFailures[hostId].notRunnable, reason);
         }
         await manager.saveLocations();
         this.#lastLocalIntegrationInspection = agents;

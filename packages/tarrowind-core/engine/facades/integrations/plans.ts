@@ -6,6 +6,9 @@ import type {
   IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationServices } from '../../services/integrations.ts';
@@ -41,13 +44,14 @@ export class IntegrationPlansFacade {
   }
 
   async createIntegrationPlan(hostId: IntegrationHostId, action: IntegrationAction): Promise<IntegrationPlanPreview> {
-    if (this.#isStopping()) throw new Error('Tarrowind is stopping; no new integration plan can be created.');
+    if (this.#isStopping())
+      throw new Failure(appFailures.stopping, 'Tarrowind is stopping; no new integration plan can be created.');
     const { manager } = this.#services;
     await this.pruneIntegrationPlans();
     const plan = await manager[PREPARERS[action]](hostId);
     if (this.#isStopping()) {
       await manager.discardPlan(plan);
-      throw new Error('Tarrowind stopped while preparing the integration plan.');
+      throw new Failure(appFailures.stopping, 'Tarrowind stopped while preparing the integration plan.');
     }
     if (plan.status === 'ready') this.#hold(plan);
     return { ...plan, planId: plan.id };
@@ -55,9 +59,11 @@ export class IntegrationPlansFacade {
 
   async applyIntegrationPlan(planId: string): Promise<IntegrationApplyResult> {
     await this.pruneIntegrationPlans();
-    if (this.#isStopping()) throw new Error('Tarrowind is stopping; integration plans cannot be applied.');
+    if (this.#isStopping())
+      throw new Failure(appFailures.stopping, 'Tarrowind is stopping; integration plans cannot be applied.');
     const plan = this.#take(planId);
-    if (!plan) throw new Error('Integration plan is missing or expired; preview it again.');
+    if (!plan)
+      throw new Failure(appFailures.previewExpired, 'Integration plan is missing or expired; preview it again.');
     const { manager, autoUpdates } = this.#services;
     const { hostId, action } = plan;
 
@@ -68,7 +74,9 @@ export class IntegrationPlansFacade {
       } catch (failure) {
         await manager.discardPlan(plan).catch(() => {});
         const error = `Vextal was not removed because Tarrowind could not safely turn off automatic updates first: ${errorMessage(failure)}`;
-        return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error });
+        const cause = sentenceOf(failure) ?? UNEXPLAINED;
+        const sentence = cause === UNEXPLAINED ? pluginFailures.updatesStayOn : cause;
+        return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error, sentence });
       }
     }
     const result = this.#logged(await manager.applyPlan(plan));

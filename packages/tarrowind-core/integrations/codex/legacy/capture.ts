@@ -2,6 +2,7 @@
  * Early installers wired Vextal into Codex's own files. Beside the plugin that wiring runs a second copy, so it
  * is migrated; a capture holds each such file as it is and as it would be without the wiring.
  */
+
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { dirname, join, win32 } from 'node:path';
@@ -9,6 +10,7 @@ import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
+import { analyzing } from '../../failures.ts';
 import { MAX_METADATA_BYTES } from '../../files/bounded-reads.ts';
 import {
   assertDirectoryIdentity,
@@ -74,9 +76,11 @@ export async function inspectCodexLegacyWiring(
     snapshotCodexLegacyFile(join(codexHome, name), `Codex ${name}`).catch(() => 'unsafe' as const);
   const snapshots = { config: await read('config.toml'), hooks: await read('hooks.json') };
   const textOf = (file: FileSnapshot | 'unsafe' | null) => (file && file !== 'unsafe' ? file.original.toString() : '');
-  const hooks = analyzeCodexHooks(textOf(snapshots.hooks), codexHome);
+  const hooks = analyzing('codex', 'hooks.json', () => analyzeCodexHooks(textOf(snapshots.hooks), codexHome));
   const hooksPath = join(codexHome, 'hooks.json');
-  const config = analyzeCodexConfig(textOf(snapshots.config), codexHome, hooksPath, hooks.trustReferences);
+  const config = analyzing('codex', 'config.toml', () =>
+    analyzeCodexConfig(textOf(snapshots.config), codexHome, hooksPath, hooks.trustReferences),
+  );
 
   if (!hooks.matched && !config.matched) {
     if (!strict || !Object.values(snapshots).includes('unsafe')) return undefined;

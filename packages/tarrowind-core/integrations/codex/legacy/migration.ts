@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { failedStep } from '../../failures.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import { describeBytes } from '../../files/file-contents.ts';
 import { type CommandResult, successResult } from '../../runtime/command-runner.ts';
@@ -41,12 +42,8 @@ export async function runCodexLegacyMigration(
       () => '',
       (second) => `; recovery needs attention: ${errorMessage(second)}`,
     );
-    return {
-      exitCode: 1,
-      stdout: backup ? `Legacy backup retained at ${backup}` : '',
-      stderr: errorMessage(error) + trouble,
-      errorCode: 'CODEX_LEGACY_MIGRATION_FAILED',
-    };
+    const stdout = backup ? `Legacy backup retained at ${backup}` : '';
+    return { ...failedStep(error, 'CODEX_LEGACY_MIGRATION_FAILED', trouble), stdout };
   }
   const stdout = backup
     ? `Migrated exact legacy Codex wiring; reversible backup retained at ${backup}`

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { commandFailureText } from '../../files/failure-text.ts';
+import { commandFailureText, failureOf } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { codexCacheSegments } from '../../inventory/codex-home.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
@@ -37,7 +37,9 @@ export async function assertCodexNativeMigrationOwner(
   }
   async function ask(args: readonly string[], about: string): Promise<string> {
     const result = await session.runHostExecutable('codex', args);
-    if (!succeeded(result)) throw new Error(`Tarrowind could not verify ${about}: ${commandFailureText(result)}`);
+    if (!succeeded(result)) {
+      throw failureOf(result, `Tarrowind could not verify ${about}: ${commandFailureText(result)}`);
+    }
     return inventoryText(result);
   }
 

@@ -1,6 +1,6 @@
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { failedStep } from '../../failures.ts';
 import type { AgentProgram, IntegrationSession } from '../../hosts/integration-session.ts';
-import { type CommandResult, failureResult } from '../../runtime/command-runner.ts';
+import type { CommandResult } from '../../runtime/command-runner.ts';
 import { runNotedCommand } from '../running-command.ts';
 import { transactionFolder } from './legacy/journal-place.ts';
 
@@ -13,6 +13,6 @@ export async function runAgy(
   try {
     return await runNotedCommand(session, agy, args, await transactionFolder(session.home, true));
   } catch (error) {
-    return failureResult(errorMessage(error));
+    return failedStep(error);
   }
 }

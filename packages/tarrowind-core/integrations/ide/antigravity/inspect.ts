@@ -1,7 +1,9 @@
 /** The state of our plugin in Antigravity, by how the agent was found. Each first settles what is unfinished. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { commandFailureText } from '../../files/failure-text.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because, commandFailureText, failureOf, toldOf } from '../../failures.ts';
+import { attentionFor } from '../../hosts/attention-path.ts';
 import type { FoundAgent, FoundCommandLine } from '../../hosts/find-agent.ts';
 import {
   applicationInspection,
@@ -13,26 +15,26 @@ import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
-import { attentionPathOf } from '../attention-path.ts';
 import { pinAntigravityInstalledGuards } from './installed-guard.ts';
 import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
 import { recoverAntigravityOuterTransaction } from './settle-all.ts';
 import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
 
-const REMAINS =
-  'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.';
+const { blocked: BLOCKED, notFound } = agentFailures.antigravity;
+const REMAINS = new Failure(
+  notFound,
+  'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.',
+);
 
-const unsafeMetadata = (error: unknown) => `Vextal installation metadata is unsafe: ${errorMessage(error)}`;
+const unsafeMetadata = (error: unknown) => because('Vextal installation metadata is unsafe', error, BLOCKED);
 
-async function pathNamedBy(error: unknown, home: string) {
-  return { attentionPath: await attentionPathOf(errorMessage(error), home, '.gemini') };
-}
+const pathNamedBy = (error: unknown, home: string) => attentionFor('antigravity', error, home, '.gemini');
 
 /** A folder in the plugin's place that is not ours is no error of the inspection, yet every plan will refuse it. */
-function pathThatStopsPlans(home: string): Promise<{ attentionPath?: string }> {
+function whatStopsPlans(home: string): Promise<Pick<IntegrationInspection, 'attentionPath' | 'sentence'>> {
   return pinAntigravityInstalledGuards(home).then(
     () => ({}),
-    (error) => pathNamedBy(error, home),
+    async (error) => ({ ...toldOf(unsafeMetadata(error)), ...(await pathNamedBy(error, home)) }),
   );
 }
 
@@ -41,16 +43,17 @@ export async function inspectWithAgy(
   found: FoundAgent,
   commandLine: FoundCommandLine,
 ): Promise<IntegrationInspection> {
-  const record = (error?: string) => commandLineInspection(found, commandLine, [error]);
+  const record = (failure?: Failure) => commandLineInspection(found, commandLine, [failure]);
   try {
     await recoverAntigravityOuterTransaction(session.home);
   } catch (error) {
-    const problem = `Vextal transaction recovery failed: ${errorMessage(error)}`;
-    return { ...record(problem), ...(await pathNamedBy(error, session.home)) };
+    const failure = because('Vextal transaction recovery failed', error, BLOCKED);
+    return { ...record(failure), ...(await pathNamedBy(error, session.home)) };
   }
   const answer = await session.askForList('antigravity', found.host.inventoryArgs);
   if (!succeeded(answer)) {
-    const { detectionKind, ...unlisted } = record(`Vextal inventory check failed: ${commandFailureText(answer)}`);
+    const text = `Vextal inventory check failed: ${commandFailureText(answer)}`;
+    const { detectionKind, ...unlisted } = record(failureOf(answer, text));
     return unlisted;
   }
   try {
@@ -59,7 +62,7 @@ export async function inspectWithAgy(
     const copy = await readAntigravityInstalledPlugin(session.home);
     return {
       ...record(),
-      ...(await pathThatStopsPlans(session.home)),
+      ...(await whatStopsPlans(session.home)),
       vextalInstalled: copy ? true : listed.installed,
       vextalVersion: copy?.version ?? listed.version,
       vextalEnabled: copy && !listed.installed ? null : listed.enabled,
@@ -81,9 +84,10 @@ export async function inspectAntigravityIde(
     const plugin = copy
       ? { vextalInstalled: true, vextalVersion: copy.version }
       : { vextalInstalled: false, vextalEnabled: false };
-    return { ...record, ...plugin, ...(await pathThatStopsPlans(home)) };
+    return { ...record, ...plugin, ...(await whatStopsPlans(home)) };
   } catch (error) {
-    return { ...record, inspectionError: unsafeMetadata(error), ...(await pathNamedBy(error, home)) };
+    const failure = unsafeMetadata(error);
+    return { ...record, inspectionError: failure.message, ...toldOf(failure), ...(await pathNamedBy(error, home)) };
   }
 }
 
@@ -91,7 +95,7 @@ export async function inspectUndetectedAntigravity(home: string, found: FoundAge
   try {
     await recoverAntigravityOuterTransaction(home);
     const remains = (await readAntigravityInstalledPlugin(home)) ?? (await prepareAntigravityLegacyWiring(home));
-    return undetectedInspection(found, remains ? { installed: true, detail: REMAINS } : { installed: false });
+    return undetectedInspection(found, remains ? { installed: true, failure: REMAINS } : { installed: false });
   } catch (error) {
     return undetectedInspection(found, unprovenLeftovers(error));
   }

@@ -1,12 +1,14 @@
 /** Puts the plugin into the app's own root: a whole stage takes the old folder's place, under a journal. */
+
 import { basename } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
+import { failedStep } from '../../failures.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import type { PreparedArtifact } from '../../releases/prepare-artifact.ts';
-import { type CommandResult, failureResult, successResult } from '../../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../../runtime/command-runner.ts';
 import type { ManagedPluginPaths } from '../managed-roots.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
 import type { RecordedTree } from '../recorded-tree.ts';
@@ -34,7 +36,7 @@ export async function installAntigravityIdePlugin(
     return successResult(`Installed verified plugin at ${paths.destination}`);
   } catch (error) {
     const trouble = stage ? await recoverFromFailure(home, stage) : '';
-    return failureResult(errorMessage(error) + trouble, 'MANAGED_INSTALL_FAILED');
+    return failedStep(error, 'MANAGED_INSTALL_FAILED', trouble);
   }
 }
 

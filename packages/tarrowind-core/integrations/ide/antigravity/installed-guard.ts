@@ -1,4 +1,7 @@
 /** What a plugin root held at the preview. No plan changes a root that holds something else by now. */
+
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { telling } from '../../failures.ts';
 import { isSameIdentity, readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
 import { type PinnedPlugin, pinAntigravityPlugin, readAntigravityPluginVersion } from './owned-plugin.ts';
 import { antigravityPluginDestination, type InstallMode } from './plugin-roots.ts';
@@ -17,8 +20,8 @@ type Guards = Record<InstallMode, AntigravityInstalledGuard>;
 
 /** The guards of both roots, once all that was unfinished in them is settled. */
 export async function captureAntigravityInstalledGuards(home: string): Promise<Guards> {
-  await recoverAntigravityOuterTransaction(home);
-  return pinAntigravityInstalledGuards(home);
+  const guards = recoverAntigravityOuterTransaction(home).then(() => pinAntigravityInstalledGuards(home));
+  return guards.catch(telling(agentFailures.antigravity.blocked));
 }
 
 export async function pinAntigravityInstalledGuards(home: string): Promise<Guards> {

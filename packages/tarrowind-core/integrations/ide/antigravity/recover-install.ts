@@ -1,4 +1,5 @@
 /** Finishes or undoes a swap in the app's own root, going by what is on the disk. */
+
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
@@ -6,6 +7,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
+import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';
 import { namePath } from '../name-path.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
@@ -37,7 +39,7 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
   const stage = (await isThere(stagePath, STAGE)) && (await pinTarget(stagePath, journal, STAGE));
   const unwanted: Unwanted[] = stage ? [{ path: stagePath, plugin: stage }] : [];
   if (backup && hasDestination) {
-    await pinTarget(paths.destination, journal, DESTINATION);
+    await pinTarget(paths.destination, journal, DESTINATION).catch(tellingWhatHoldsUp('antigravity', home));
     unwanted.push(await retireBackup(paths, backup));
   } else if (backup) {
     await restoreBackup(paths, backup);

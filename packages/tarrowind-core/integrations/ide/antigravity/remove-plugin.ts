@@ -1,18 +1,21 @@
 /** Removes exactly the plugin that was previewed, and keeps it in an archive. One move, or a copy: no journal is needed. */
+
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
+import { because, commandFailureText, failedStep, failureOf, telling } from '../../failures.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
-import { commandFailureText } from '../../files/failure-text.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 import { archiveNativePlugin, assertPinnedPluginTree } from '../../files/plugin-archive.ts';
 import type { AgentProgram, IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { appendArchiveNote } from '../../plans/run-steps.ts';
-import { type CommandResult, failureResult, succeeded, successResult } from '../../runtime/command-runner.ts';
+import { type CommandResult, succeeded, successResult } from '../../runtime/command-runner.ts';
 import { runAgy } from './agy-command.ts';
 import { assertAntigravityInstalledGuard } from './installed-guard.ts';
 import { assertPluginAsSnapshotted, type PluginSnapshot } from './owned-plugin.ts';
@@ -73,7 +76,7 @@ export async function uninstallAntigravityLocalPlugin(
     );
   } catch (error) {
     const trouble = archived ? await moveBack(archived, removal) : '';
-    return failureResult(errorMessage(error) + trouble, 'MANAGED_UNINSTALL_FAILED');
+    return failedStep(error, 'MANAGED_UNINSTALL_FAILED', trouble);
   }
 }
 
@@ -102,10 +105,9 @@ export async function uninstallAntigravityCliPluginWithArchive(
     archive = await archiveNativePlugin(tree, ARCHIVES, archiveName(removal), 'Antigravity CLI plugin removal archive');
     await assertPinnedPluginTree(tree, 'Antigravity CLI Vextal plugin');
   } catch (error) {
-    return failureResult(
-      `Tarrowind left the Antigravity plugin installed because its reversible archive could not be created and verified: ${errorMessage(error)}`,
-      'REVERSIBLE_ARCHIVE_FAILED',
-    );
+    const what =
+      'Tarrowind left the Antigravity plugin installed because its reversible archive could not be created and verified';
+    return failedStep(because(what, error), 'REVERSIBLE_ARCHIVE_FAILED');
   }
   return appendArchiveNote(await runAgy(session, agy, AGY_UNINSTALL), archive);
 }
@@ -114,16 +116,16 @@ export async function assertAntigravityUninstallCompleted(
   session: IntegrationSession,
   removal: AntigravityUninstallPlan,
 ): Promise<void> {
-  await assertPathAbsent(removal.pluginPath, REMOVED);
+  await assertPathAbsent(removal.pluginPath, REMOVED).catch(telling(agentFailures.antigravity.stillActive));
   await assertPathAbsent(removal.alternatePluginPath, ALTERNATE);
   if (removal.installMode === 'managed-ide') return;
   const listed = await session.runHostExecutable('antigravity', session.hosts.antigravity.inventoryArgs);
   if (!succeeded(listed)) {
-    throw new Error(
-      `Antigravity returned success, but Tarrowind could not verify removal: ${commandFailureText(listed)}`,
-    );
+    const what = 'Antigravity returned success, but Tarrowind could not verify removal';
+    throw failureOf(listed, `${what}: ${commandFailureText(listed)}`);
   }
   if (parsePluginInventoryRecord(inventoryText(listed)).installed !== false) {
-    throw new Error('Antigravity returned success, but the Vextal plugin is still registered as installed');
+    const text = 'Antigravity returned success, but the Vextal plugin is still registered as installed';
+    throw new Failure(agentFailures.antigravity.stillActive, text);
   }
 }

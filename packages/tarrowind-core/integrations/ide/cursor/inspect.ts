@@ -1,7 +1,10 @@
 /** What the card of Cursor says. Cursor cannot be asked about its plugins, so all of it is read from its files. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { because } from '../../failures.ts';
+import { attentionFor } from '../../hosts/attention-path.ts';
 import { findAgent } from '../../hosts/find-agent.ts';
 import {
   commandLineInspection,
@@ -12,7 +15,6 @@ import {
 } from '../../hosts/inspection.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
-import { attentionPathOf } from '../attention-path.ts';
 import { CURSOR_BACKUPS, captureCursorLegacyWiring } from './legacy/snapshot.ts';
 import { readCursorBackendOwnership } from './owners/backend-owner.ts';
 import { readCursorInstalledPlugin } from './owners/installed-plugin.ts';
@@ -21,6 +23,8 @@ import { cursorOverlayFilesMatch } from './owners/overlay-marker.ts';
 import { captureCursorLegacyCompatibilityCacheDirectories } from './owners/retired-imports.ts';
 import { type CursorOwnership, ownershipFields } from './ownership-fields.ts';
 import { settleCursor } from './settle-all.ts';
+
+const BLOCKED = agentFailures.cursor.blocked;
 
 export interface CursorFindings {
   inspection: IntegrationInspection;
@@ -34,17 +38,17 @@ export async function inspectCursorHost(session: IntegrationSession): Promise<Cu
   if (!commandLine) {
     return { inspection: undetectedInspection(found, await inspectLeftovers(session).catch(unprovenLeftovers)) };
   }
-  const troubled = async (problem: string, folder: string): Promise<IntegrationInspection> => {
-    session.log?.debug(`Cursor inspection: ${redactForLog(problem)}`);
+  const troubled = async (problem: Failure, folder: string): Promise<IntegrationInspection> => {
+    session.log?.debug(`Cursor inspection: ${redactForLog(problem.message)}`);
     return {
       ...commandLineInspection(found, commandLine, [problem]),
-      attentionPath: await attentionPathOf(problem, session.home, folder),
+      ...(await attentionFor('cursor', problem, session.home, folder)),
     };
   };
   try {
     await settleCursor(session);
   } catch (error) {
-    const problem = `Interrupted Cursor migration needs attention: ${errorMessage(error)}`;
+    const problem = because('Interrupted Cursor migration needs attention', error, BLOCKED);
     return { inspection: await troubled(problem, CURSOR_BACKUPS) };
   }
   const extension = await lookForExtension(session);
@@ -52,21 +56,21 @@ export async function inspectCursorHost(session: IntegrationSession): Promise<Cu
   try {
     ownership = await readOwnership(session, extension.identity);
   } catch (error) {
-    const problem = `Native Cursor plugin inventory is unsafe: ${errorMessage(error)}`;
+    const problem = because('Native Cursor plugin inventory is unsafe', error, BLOCKED);
     return { inspection: await troubled(problem, '.cursor/plugins') };
   }
-  const inspection = extension.error
-    ? await troubled(extension.error, CURSOR_EXTENSIONS)
+  const inspection = extension.failure
+    ? await troubled(extension.failure, CURSOR_EXTENSIONS)
     : commandLineInspection(found, commandLine);
   return { inspection: { ...inspection, ...ownershipFields(ownership) }, ownership };
 }
 
-async function lookForExtension(session: IntegrationSession): Promise<{ identity: string | null; error?: string }> {
+async function lookForExtension(session: IntegrationSession): Promise<{ identity: string | null; failure?: Failure }> {
   try {
     return { identity: await queryCursorLegacyVsixIdentity(session) };
   } catch (error) {
     const what = session.cursorLegacyInventoryMode === 'cli' ? 'check failed' : 'inventory is unsafe';
-    return { identity: null, error: `Legacy Cursor extension ${what}: ${errorMessage(error)}` };
+    return { identity: null, failure: because(`Legacy Cursor extension ${what}`, error, BLOCKED) };
   }
 }
 
@@ -86,8 +90,8 @@ async function inspectLeftovers(session: IntegrationSession): Promise<Leftovers>
   } catch (error) {
     const { readCursorOuterJournal } = await import('./transaction/journal-file.ts');
     if (!(await readCursorOuterJournal(home))) throw error;
-    const detail = 'Cursor executable was not found while an unfinished Vextal integration transaction remains.';
-    return { installed: null, detail };
+    const text = 'Cursor executable was not found while an unfinished Vextal integration transaction remains.';
+    return { installed: null, failure: new Failure(agentFailures.cursor.notFound, text) };
   }
   const remaining = remainingLeftovers(session.hosts.cursor);
   if ((await readCursorInstalledPlugin(home)).plugin.installed) return remaining;

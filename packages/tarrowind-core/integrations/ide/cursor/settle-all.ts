@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { mayHoldUnfinishedWork } from '../unfinished-work.ts';
 import { CURSOR_BACKUPS } from './legacy/snapshot.ts';
@@ -11,6 +12,7 @@ export async function settleCursor(session: IntegrationSession): Promise<void> {
   if (!(await mayHoldUnfinishedWork(join(session.home, CURSOR_BACKUPS)))) return;
   const { recoverCursorUninstallTransaction } = await import('./uninstall/recover.ts');
   const { recoverCursorOuterTransaction } = await import('./transaction/settle.ts');
-  await recoverCursorUninstallTransaction(session.home);
-  await recoverCursorOuterTransaction(session);
+  await recoverCursorUninstallTransaction(session.home)
+    .then(() => recoverCursorOuterTransaction(session))
+    .catch(tellingWhatHoldsUp('cursor', session.home));
 }

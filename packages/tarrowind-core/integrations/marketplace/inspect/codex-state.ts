@@ -2,10 +2,13 @@
  * What only the inspection of Codex has to do: finish what was interrupted, and look for legacy wiring. The code that
  * acts on either is loaded when there is some.
  */
+
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { type CodexLegacyCapture, inspectCodexLegacyWiring } from '../../codex/legacy/capture.ts';
 import { mayHaveUnfinishedWork } from '../../codex/unfinished-work.ts';
+import { because, toldOf } from '../../failures.ts';
+import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 
 const WIRING_FOUND =
@@ -16,21 +19,19 @@ const WIRING_UNCLEAR =
 export interface LegacyWiring {
   /** Wiring that is there and not yet migrated. */
   capture?: CodexLegacyCapture | undefined;
-  error?: string;
+  failure?: Failure;
 }
 
 /** Gives what went wrong, if anything did. */
-export async function settleCodex({ home, env }: IntegrationSession): Promise<string | undefined> {
+export async function settleCodex({ home, env }: IntegrationSession): Promise<Failure | undefined> {
   if (!(await mayHaveUnfinishedWork(home))) return undefined;
   const { recoverCodexPluginCache } = await import('../../codex/cache/recovery.ts');
   const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
-  try {
-    await recoverCodexPluginCache(home, env);
-    await recoverCodexLegacyMigration(home);
-    return undefined;
-  } catch (error) {
-    return `Vextal update recovery failed: ${errorMessage(error)}`;
-  }
+  return recoverCodexPluginCache(home, env)
+    .then(() => recoverCodexLegacyMigration(home))
+    .then(() => undefined)
+    .catch(tellingWhatHoldsUp('codex', home))
+    .catch((error) => because('Vextal update recovery failed', error));
 }
 
 /** With `resume`, a migration that the user approved and that was cut short is carried out now. */
@@ -44,16 +45,17 @@ export async function inspectLegacyWiring(session: IntegrationSession, resume: b
     capture = await captureCodexLegacyMigration(session, false);
     return capture && resume && (await resumeApprovedCodexMigration(session, capture)) ? {} : { capture };
   } catch (error) {
-    const preface = capture ? 'An approved Codex migration is waiting for safe automatic recovery: ' : '';
-    return { capture, error: preface + errorMessage(error) };
+    const what = capture ? 'An approved Codex migration is waiting for safe automatic recovery' : 'legacy wiring';
+    return { capture, failure: because(what, error) };
   }
 }
 
-export function codexFields({ capture, error }: LegacyWiring): Partial<IntegrationInspection> {
+export function codexFields({ capture, failure }: LegacyWiring): Partial<IntegrationInspection> {
   return {
     codexLegacyMigrationAvailable: capture !== undefined,
-    codexLegacyInspectionPending: error !== undefined,
-    ...((capture || error !== undefined) && { inspectionWarning: capture ? WIRING_FOUND : WIRING_UNCLEAR }),
+    codexLegacyInspectionPending: failure !== undefined,
+    ...((capture || failure) && { inspectionWarning: capture ? WIRING_FOUND : WIRING_UNCLEAR }),
+    ...(failure && toldOf(failure)),
   };
 }
 
@@ -61,6 +63,6 @@ export function codexFields({ capture, error }: LegacyWiring): Partial<Integrati
 export async function captureSettledWiring(session: IntegrationSession): Promise<CodexLegacyCapture | undefined> {
   const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
   const { captureCodexLegacyMigration } = await import('../../codex/legacy/approved-migration.ts');
-  await recoverCodexLegacyMigration(session.home);
+  await recoverCodexLegacyMigration(session.home).catch(tellingWhatHoldsUp('codex', session.home));
   return captureCodexLegacyMigration(session, true);
 }

@@ -1,6 +1,8 @@
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { commandFailureText } from '../../files/failure-text.ts';
+import { commandFailureText, failureOf } from '../../failures.ts';
+import { attentionFor } from '../../hosts/attention-path.ts';
 import { findAgent } from '../../hosts/find-agent.ts';
 import { commandLineInspection, undetectedInspection } from '../../hosts/inspection.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
@@ -18,8 +20,8 @@ interface Listed {
   marketplace: MarketplaceState;
   /** Absent when the list of plugins failed. */
   plugin?: PluginInventoryState;
-  marketplaceError?: string | undefined;
-  inventoryError?: string;
+  marketplaceFailure?: Failure | undefined;
+  inventoryFailure?: Failure;
 }
 
 export async function inspectMarketplaceHost(
@@ -27,25 +29,26 @@ export async function inspectMarketplaceHost(
   hostId: MarketplaceHostId,
 ): Promise<IntegrationInspection> {
   const isCodex = hostId === 'codex';
-  const recoveryError = isCodex ? await settleCodex(session) : undefined;
+  const recoveryFailure = isCodex ? await settleCodex(session) : undefined;
   const found = await findAgent(session, hostId);
   if (!found.commandLine) {
     const leftovers = await inspectUndetectedIntegration(session, found);
-    return undetectedInspection(found, { ...leftovers, ...(recoveryError && { detail: recoveryError }) });
+    return undetectedInspection(found, { ...leftovers, ...(recoveryFailure && { failure: recoveryFailure }) });
   }
 
-  const { marketplace, plugin, marketplaceError, inventoryError } = await askLists(session, hostId);
-  const legacy = isCodex && !recoveryError ? await inspectLegacyWiring(session, plugin !== undefined) : {};
-  if (legacy.error) session.log?.debug(`legacy Codex wiring: ${redactForLog(legacy.error)}`);
+  const { marketplace, plugin, marketplaceFailure, inventoryFailure } = await askLists(session, hostId);
+  const legacy = isCodex && !recoveryFailure ? await inspectLegacyWiring(session, plugin !== undefined) : {};
+  if (legacy.failure) session.log?.debug(`legacy Codex wiring: ${redactForLog(legacy.failure.message)}`);
   const installed = legacy.capture ? true : (plugin?.installed ?? null);
   const inspection: IntegrationInspection = {
-    ...commandLineInspection(found, found.commandLine, [marketplaceError, recoveryError, inventoryError]),
+    ...commandLineInspection(found, found.commandLine, [marketplaceFailure, recoveryFailure, inventoryFailure]),
     vextalInstalled: installed,
     vextalVersion: plugin?.version ?? null,
     vextalEnabled: legacy.capture && !plugin?.installed ? true : (plugin?.enabled ?? null),
     marketplaceConfigured: marketplace.state === 'unknown' ? null : marketplace.state !== 'missing',
     marketplaceSource: marketplace.source,
     ...(isCodex && codexFields(legacy)),
+    ...(recoveryFailure && (await attentionFor(hostId, recoveryFailure, session.home, '.codex'))),
   };
   if (!plugin) delete inspection.detectionKind;
   else if (installed && (await isRegisteredElsewhere(session.home, hostId, marketplace))) {
@@ -56,7 +59,8 @@ export async function inspectMarketplaceHost(
 
 async function askLists(session: IntegrationSession, hostId: MarketplaceHostId): Promise<Listed> {
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
-  const mention = hostId === 'codex' ? failure : marketplace.source;
+  const complaint = failure && commandFailureText(failure);
+  const mention = hostId === 'codex' ? complaint : marketplace.source;
   const lost = mention && (await lostRelease(session.home, hostId, mention));
   if (lost) {
     // Told as a plugin that is not installed, because an install is what mends it: that replaces the registration.
@@ -64,9 +68,15 @@ async function askLists(session: IntegrationSession, hostId: MarketplaceHostId):
     session.marketplaceStates.set(hostId, ours);
     return { marketplace: ours, plugin: { installed: false, version: null, enabled: false } };
   }
-  const known = { marketplace, marketplaceError: failure && `Marketplace check failed: ${failure}` };
+  const known = {
+    marketplace,
+    marketplaceFailure: failure && failureOf(failure, `Marketplace check failed: ${complaint}`),
+  };
   const listed = await session.askForList(hostId, session.hosts[hostId].inventoryArgs);
   return succeeded(listed)
     ? { ...known, plugin: parsePluginInventoryRecord(inventoryText(listed)) }
-    : { ...known, inventoryError: `Vextal inventory check failed: ${commandFailureText(listed)}` };
+    : {
+        ...known,
+        inventoryFailure: failureOf(listed, `Vextal inventory check failed: ${commandFailureText(listed)}`),
+      };
 }

@@ -1,24 +1,23 @@
 import { dirname, join, sep } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { commandFailureText } from '../../files/failure-text.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText } from '../../inventory/lenient-json.ts';
 import { type MarketplaceState, readMarketplaceState } from '../../inventory/marketplace-state.ts';
 import { isReleaseName, type MarketplaceHostId, nativeMarketplaceRoot } from '../../releases/release-folders.ts';
-import { succeeded } from '../../runtime/command-runner.ts';
+import { type CommandResult, succeeded } from '../../runtime/command-runner.ts';
 
 /** Asks the agent whose marketplace stands under our name, and leaves the answer in the session. */
 export async function refreshNativeMarketplace(
   session: IntegrationSession,
   hostId: MarketplaceHostId,
-): Promise<{ marketplace: MarketplaceState; failure: string | undefined }> {
+): Promise<{ marketplace: MarketplaceState; failure: CommandResult | undefined }> {
   const host = session.hosts[hostId];
   const listed = await session.askForList(hostId, host.marketplaceArgs ?? []);
   const marketplace: MarketplaceState = succeeded(listed)
     ? await readMarketplaceState(host, inventoryText(listed), session.home)
     : { state: 'unknown', source: null };
   session.marketplaceStates.set(hostId, marketplace);
-  return { marketplace, failure: succeeded(listed) ? undefined : commandFailureText(listed) };
+  return { marketplace, failure: succeeded(listed) ? undefined : listed };
 }
 
 /** Whether a marketplace is registered that is no release folder of ours, as those of a Git repository are. */

@@ -6,13 +6,17 @@ import type {
   StepResult,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { applyCodexLegacyMigration } from '../../codex/legacy/approved-migration.ts';
 import { beginCodexLegacyMigration, type CodexLegacyTransaction } from '../../codex/legacy/journal.ts';
+import { failureOf } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { hasNativeCliDispatcher } from '../../launcher/native-dispatcher.ts';
 import { migrateLegacyCliLauncher } from '../../launcher/replace-launcher.ts';
 import { sameStepCommand } from '../../plans/plan.ts';
-import { prerequisiteBlockedReason } from '../../plans/prerequisites.ts';
+import { findMissingPrerequisite } from '../../plans/prerequisites.ts';
 import { applyResultOf, stepResultOf } from '../../plans/run-steps.ts';
 import { stageNativeMarketplace, verifyNativeMarketplace } from '../../releases/native-marketplace.ts';
 import { type CommandResult, succeeded, successResult } from '../../runtime/command-runner.ts';
@@ -38,7 +42,7 @@ export async function applyNativeMarketplacePlan(
       const result = await perform(session, release, step, cache, migration);
       stepResults.push(stepResultOf(step, result));
       if (!succeeded(result) && !mayFail(release, step)) {
-        throw new Error(result.stderr.trim() || result.errorCode || 'The agent could not activate Vextal.');
+        throw failureOf(result, result.stderr.trim() || result.errorCode || 'The agent could not activate Vextal.');
       }
     }
     await cache.finish();
@@ -47,7 +51,8 @@ export async function applyNativeMarketplacePlan(
   } catch (error) {
     await cache.finishAfterFailure();
     const preserved = `${errorMessage(error)} Previous release files are preserved; retry with a fresh preview.`;
-    return applyResultOf(plan, stepResults, cache.trouble ?? preserved);
+    const failure = new Failure(UNEXPLAINED, cache.trouble ?? preserved, { cause: error });
+    return applyResultOf(plan, stepResults, failure);
   } finally {
     cache.release();
   }
@@ -63,10 +68,11 @@ async function assertAsPreviewed(
     !session.stillRunsAs(artifact.host, program) ||
     !isDeepStrictEqual(pluginFactsOf(inspection), previewed)
   ) {
-    throw new Error('The agent changed after the preview. Recheck and prepare a new preview.');
+    const reason = 'The agent changed after the preview. Recheck and prepare a new preview.';
+    throw new Failure(agentFailures[artifact.host].changed, reason);
   }
-  const reason = await prerequisiteBlockedReason(session, artifact.host);
-  if (reason) throw new Error(reason);
+  const refusal = await findMissingPrerequisite(session, artifact.host);
+  if (refusal) throw refusal;
 }
 
 async function perform(

@@ -1,4 +1,6 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { backupCodexPluginCache } from '../../codex/cache/backup.ts';
 import { activeCodexCacheRecords, type CodexCacheRecovery, retainedFiles } from '../../codex/cache/record.ts';
 import { finishCodexCacheRecovery, restoreCodexPluginCache } from '../../codex/cache/restore.ts';
@@ -28,10 +30,10 @@ export class CacheProtection {
   ): Promise<void> {
     const mustBeCached = previewed.installed && !legacy;
     if (mustBeCached && !previewed.version)
-      throw new Error('The installed Codex plugin has no verifiable cache version');
+      throw new Failure(UNEXPLAINED, 'The installed Codex plugin has no verifiable cache version');
     this.#recovery = await backupCodexPluginCache(home, env, mustBeCached ? previewed.version : null);
     if (this.#recovery?.versions.includes(artifact.version) && !isCachedAlike(this.#recovery, artifact)) {
-      throw new Error('A release cannot reuse a cached Codex version with different files');
+      throw new Failure(UNEXPLAINED, 'A release cannot reuse a cached Codex version with different files');
     }
   }
 

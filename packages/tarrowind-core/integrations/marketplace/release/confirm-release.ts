@@ -1,4 +1,6 @@
-import { commandFailureText } from '../../files/failure-text.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { commandFailureText, failureOf } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { inventoryText, parseJsonLenient } from '../../inventory/lenient-json.ts';
 import { findProductPluginRecords } from '../../inventory/plugin-records.ts';
@@ -24,11 +26,12 @@ export async function confirmNativeRelease(
       NATIVE_COMMANDS[hostId].update.args,
       session.applyTimeoutMs,
     );
-    if (!succeeded(updated)) throw new Error(commandFailureText(updated));
+    if (!succeeded(updated)) throw failureOf(updated, commandFailureText(updated));
     plugin = await listedPlugin(session, hostId);
   }
   if (!plugin.installed || plugin.version !== version || plugin.enabled === false) {
-    throw new Error('The agent has not confirmed this release is installed and enabled. Recheck to resume.');
+    const reason = 'The agent has not confirmed this release is installed and enabled. Recheck to resume.';
+    throw new Failure(agentFailures[hostId].unconfirmed, reason);
   }
   session.marketplaceStates.set(hostId, { state: 'canonical', source: directory });
   await activateNativeRelease(session.home, artifact);
@@ -38,7 +41,8 @@ async function listedPlugin(session: IntegrationSession, hostId: MarketplaceHost
   const listed = await session.runHostExecutable(hostId, session.hosts[hostId].inventoryArgs);
   const text = inventoryText(listed);
   if (!succeeded(listed) || findProductPluginRecords(hostId, parseJsonLenient(text)).length !== 1) {
-    throw new Error('The agent has not confirmed this release is installed. Recheck to resume.');
+    const reason = 'The agent has not confirmed this release is installed. Recheck to resume.';
+    throw new Failure(agentFailures[hostId].unconfirmed, reason);
   }
   return parsePluginInventoryRecord(text);
 }

@@ -1,5 +1,9 @@
 /** The plan that installs or updates the plugin in Claude Code or Codex, from a marketplace folder that we lay out. */
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { because, failureOf } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
@@ -21,6 +25,8 @@ const ACTIVATION = {
   codex: 'Start a new Codex task and approve plugin hooks if asked. Existing tasks keep their current plugin.',
 };
 
+const RECHECK = 'Recheck this agent before installing Vextal.';
+
 export interface ReleaseRequest {
   hostId: MarketplaceHostId;
   action: 'install' | 'update';
@@ -33,35 +39,42 @@ export async function prepareNativeMarketplacePlan(
   { hostId, action, maintenance }: ReleaseRequest,
 ): Promise<IssuedPlan> {
   const { home } = session;
-  const blocked = (reason: string) => issueBlockedPlan(hostId, action, reason);
+  const told = agentFailures[hostId];
+  const blocked = (sentence: Sentence, reason: string) =>
+    issueBlockedPlan(hostId, action, new Failure(sentence, reason));
   let artifact: PreparedNativeArtifact | undefined;
   try {
     const inspection = await inspectMarketplaceHost(session, hostId);
     const previewed = pluginFactsOf(inspection);
     const program = session.programs.get(hostId);
-    if (!program || previewed.installed === null || inspection.inspectionError) {
-      return blocked('Recheck this agent before installing Vextal.');
+    if (!program) return blocked(told.notFound, RECHECK);
+    if (previewed.installed === null || inspection.inspectionError) {
+      return issueBlockedPlan(hostId, action, failureOf(inspection, RECHECK));
     }
-    if (maintenance && !previewed.installed) return blocked('Automatic updates never perform a first install.');
+    if (maintenance && !previewed.installed) {
+      return blocked(told.notInstalled, 'Automatic updates never perform a first install.');
+    }
     const marketplace = session.marketplaceStates.get(hostId);
     if (!marketplace || marketplace.state === 'unknown' || marketplace.state === 'conflict') {
-      return blocked('Tarrowind could not verify the Vextal marketplace owner. Recheck the agent.');
+      return blocked(told.otherCopy, 'Tarrowind could not verify the Vextal marketplace owner. Recheck the agent.');
     }
     if (maintenance && (await isRegisteredElsewhere(home, hostId, marketplace))) {
-      return blocked('Open Tarrowind to preview the switch to Git-free updates.');
+      return blocked(told.updateFirst, 'Open Tarrowind to preview the switch to Git-free updates.');
     }
     const refusal = await refuseWithoutPrerequisite(session, hostId, action);
     if (refusal) return refusal;
     const legacy = hostId === 'codex' ? await captureSettledWiring(session) : undefined;
-    if (legacy && maintenance) return blocked('Review the legacy integration migration in Tarrowind first.');
+    if (legacy && maintenance) {
+      return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');
+    }
 
     artifact = await releases.marketplaceArtifact(hostId);
     if (session.includedRuntime) requireManagedMarketplace(artifact, session.platform);
     if (compareVersions(artifact.version, previewed.version) < 0) {
-      throw new Error('The signed release would downgrade this integration.');
+      throw new Failure(told.newerInstalled, 'The signed release would downgrade this integration.');
     }
     if (legacy && compareVersions(artifact.version, legacy.version) < 0) {
-      throw new Error('The signed release is older than the legacy installation.');
+      throw new Failure(told.newerInstalled, 'The signed release is older than the legacy installation.');
     }
     const directory = await nativeReleaseDirectory(home, artifact);
     // A migration of legacy wiring takes the launcher along.
@@ -72,8 +85,8 @@ export async function prepareNativeMarketplacePlan(
     return issueReleasePlan(session, action, release);
   } catch (error) {
     await artifact?.cleanup().catch(() => {});
-    const reason = `Could not prepare the verified release: ${errorMessage(error)}`;
-    return issueBlockedPlan(hostId, action, reason, 'RELEASE_UNAVAILABLE');
+    const refusal = because('Could not prepare the verified release', error);
+    return issueBlockedPlan(hostId, action, refusal, 'RELEASE_UNAVAILABLE');
   }
 }
 

@@ -1,5 +1,8 @@
 /** Refuses every Antigravity bundle that is not exactly the plugin that the app expects. */
+
 import { isDeepStrictEqual } from 'node:util';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { type PluginFiles, validateManagedRuntimeContract } from '../../runtime/launcher-contract.ts';
 import { jsonObjectIn, type Members, objectOr, withExactKeys } from './bundle-content.ts';
@@ -33,9 +36,10 @@ export function checkAntigravityPluginManifest(pluginFiles: PluginFiles): string
     const manifest = jsonObjectIn(files, 'plugin.json');
     const hasKnownKeys = Object.keys(manifest).every((key) => ['$schema', 'name', 'description'].includes(key));
     if (manifest.name !== 'vextal' || !hasKnownKeys)
-      throw new Error('plugin.json is not the Vextal Antigravity manifest');
+      throw new Failure(pluginFailures.releaseUntrusted, 'plugin.json is not the Vextal Antigravity manifest');
     const version = packageVersion(files, '@vextal/antigravity-plugin-bundle');
-    if (version === undefined) throw new Error('package.json does not contain valid Vextal release metadata');
+    if (version === undefined)
+      throw new Failure(pluginFailures.releaseUntrusted, 'package.json does not contain valid Vextal release metadata');
     checkServer(files);
     checkHooks(files);
     return version;
@@ -46,7 +50,7 @@ function checkServer(files: PluginFiles): void {
   const { command, args, env } = onlyServer(files, 'mcp_config.json');
   withExactKeys(env, ['VEXTAL_HOST'], 'mcp_config.json Vextal environment');
   if (command !== 'node' || env.VEXTAL_HOST !== 'antigravity' || !startsBundledServer(args)) {
-    throw new Error('mcp_config.json does not use the bundled Vextal server');
+    throw new Failure(pluginFailures.releaseUntrusted, 'mcp_config.json does not use the bundled Vextal server');
   }
 }
 
@@ -64,7 +68,8 @@ function checkHooks(files: PluginFiles): void {
     const entries = events[event];
     const expected = allowed.slice(0, Array.isArray(entries) ? Math.max(entries.length, 1) : 1);
     checkEntryKeys(entries, expected, event);
-    if (!isDeepStrictEqual(entries, expected)) throw new Error(`hooks.json is missing the exact ${event} hook`);
+    if (!isDeepStrictEqual(entries, expected))
+      throw new Failure(pluginFailures.releaseUntrusted, `hooks.json is missing the exact ${event} hook`);
   }
 }
 

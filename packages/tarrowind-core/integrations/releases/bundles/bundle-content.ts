@@ -1,4 +1,7 @@
 /** The files inside a bundle: their bytes, and the JSON in them. Every refusal is a plain error. */
+
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import type { PluginFiles } from '../../runtime/launcher-contract.ts';
 
@@ -7,11 +10,13 @@ export type Members = Record<string, unknown>;
 /** Decoders forgive much, so only the one text that the bytes encode to is accepted. */
 export function decodeBundleContent(content: unknown, path: string, maxBytes: number): Buffer {
   if (typeof content !== 'string' || content === '' || content.length > Math.ceil(maxBytes / 3) * 4) {
-    throw new Error(`bundle file ${path} has invalid content`);
+    throw new Failure(pluginFailures.releaseUntrusted, `bundle file ${path} has invalid content`);
   }
   const bytes = Buffer.from(content, 'base64');
-  if (bytes.length === 0 || bytes.length > maxBytes) throw new Error(`bundle file ${path} has invalid decoded bytes`);
-  if (bytes.toString('base64') !== content) throw new Error(`bundle file ${path} is not canonical base64`);
+  if (bytes.length === 0 || bytes.length > maxBytes)
+    throw new Failure(pluginFailures.releaseUntrusted, `bundle file ${path} has invalid decoded bytes`);
+  if (bytes.toString('base64') !== content)
+    throw new Failure(pluginFailures.releaseUntrusted, `bundle file ${path} is not canonical base64`);
   return bytes;
 }
 
@@ -26,18 +31,19 @@ export function parseUtf8Json(bytes: Uint8Array): unknown {
 
 export function jsonObjectIn(files: PluginFiles, path: string): Members {
   const bytes = files.get(path);
-  if (!bytes) throw new Error(`bundle is missing ${path}`);
+  if (!bytes) throw new Failure(pluginFailures.releaseUntrusted, `bundle is missing ${path}`);
   const value = parseUtf8Json(bytes);
-  if (value === undefined) throw new Error(`${path} is not valid UTF-8 JSON`);
+  if (value === undefined) throw new Failure(pluginFailures.releaseUntrusted, `${path} is not valid UTF-8 JSON`);
   return objectOr(value, `${path} must contain a JSON object`);
 }
 
 export function objectOr(value: unknown, refusal: string): Members {
-  if (!isRecord(value)) throw new Error(refusal);
+  if (!isRecord(value)) throw new Failure(pluginFailures.releaseUntrusted, refusal);
   return value;
 }
 
 export function withExactKeys(record: Members, keys: readonly string[], subject: string): Members {
-  if (!hasExactKeys(record, keys)) throw new Error(`${subject} contains unsupported or missing fields`);
+  if (!hasExactKeys(record, keys))
+    throw new Failure(pluginFailures.releaseUntrusted, `${subject} contains unsupported or missing fields`);
   return record;
 }

@@ -1,5 +1,8 @@
 /** Refuses every Cursor bundle that is not exactly the plugin that the app expects. */
+
 import { isDeepStrictEqual } from 'node:util';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { type PluginFiles, validateManagedRuntimeContract } from '../../runtime/launcher-contract.ts';
 import { ARTIFACT_ALLOWLIST } from '../artifact-allowlist.ts';
@@ -31,16 +34,19 @@ export function checkCursorPluginManifest(pluginFiles: PluginFiles): string {
   return checkingBundle('cursor', () => {
     const version = manifestVersion(files);
     if (packageVersion(files, '@vextal/cursor-plugin-bundle') !== version) {
-      throw new Error('package.json does not contain valid Vextal Cursor release metadata');
+      throw new Failure(
+        pluginFailures.releaseUntrusted,
+        'package.json does not contain valid Vextal Cursor release metadata',
+      );
     }
     checkServer(files, version);
     checkHooks(files);
     const rule = files.get('rules/vextal.mdc')?.toString() ?? '';
     if (!rule.startsWith('---\n') || !/\nalwaysApply:\s*true\s*\n/.test(rule)) {
-      throw new Error('rules/vextal.mdc is not an always-applied Cursor rule');
+      throw new Failure(pluginFailures.releaseUntrusted, 'rules/vextal.mdc is not an always-applied Cursor rule');
     }
     if (!files.keys().some((path) => path.startsWith('commands/'))) {
-      throw new Error('Cursor bundle contains no Vextal commands');
+      throw new Failure(pluginFailures.releaseUntrusted, 'Cursor bundle contains no Vextal commands');
     }
     return version;
   });
@@ -51,10 +57,16 @@ function manifestVersion(files: PluginFiles): string {
   const { name, version } = manifest;
   const hasKnownKeys = Object.keys(manifest).every((key) => MANIFEST_KEYS.includes(key));
   if (name !== 'vextal' || typeof version !== 'string' || !VERSION.test(version) || !hasKnownKeys) {
-    throw new Error('.cursor-plugin/plugin.json is not the native Vextal Cursor manifest');
+    throw new Failure(
+      pluginFailures.releaseUntrusted,
+      '.cursor-plugin/plugin.json is not the native Vextal Cursor manifest',
+    );
   }
   if (Object.entries(COMPONENTS).some(([key, path]) => manifest[key] !== path)) {
-    throw new Error('Cursor manifest does not expose the required native components');
+    throw new Failure(
+      pluginFailures.releaseUntrusted,
+      'Cursor manifest does not expose the required native components',
+    );
   }
   return version;
 }
@@ -64,7 +76,7 @@ function checkServer(files: PluginFiles, version: string): void {
   const { CURSOR_WORKSPACE_ROOT: workspace, ...env } = server.env;
   withExactKeys(env, ['VEXTAL_HOST', 'VEXTAL_AGENT_VERSION'], 'mcp.json Vextal environment');
   if (workspace !== undefined && workspace !== `\${workspaceFolder}`) {
-    throw new Error('mcp.json must resolve the current Cursor workspace');
+    throw new Failure(pluginFailures.releaseUntrusted, 'mcp.json must resolve the current Cursor workspace');
   }
   const expected = {
     command: 'node',
@@ -72,14 +84,15 @@ function checkServer(files: PluginFiles, version: string): void {
     env: { VEXTAL_HOST: 'cursor', VEXTAL_AGENT_VERSION: version },
   };
   if (!isDeepStrictEqual({ ...server, env }, expected)) {
-    throw new Error('mcp.json does not use the bundled Vextal stdio server');
+    throw new Failure(pluginFailures.releaseUntrusted, 'mcp.json does not use the bundled Vextal stdio server');
   }
 }
 
 function checkHooks(files: PluginFiles): void {
   const path = 'hooks/hooks.json';
   const { version, hooks } = withExactKeys(jsonObjectIn(files, path), ['version', 'hooks'], path);
-  if (version !== 1 || !isRecord(hooks)) throw new Error(`${path} is not a Cursor hooks manifest`);
+  if (version !== 1 || !isRecord(hooks))
+    throw new Failure(pluginFailures.releaseUntrusted, `${path} is not a Cursor hooks manifest`);
   const { hookEvents } = ARTIFACT_ALLOWLIST.cursor;
   withExactKeys(hooks, Object.keys(hookEvents), `${path} event map`);
   for (const [event, { script, timeout }] of Object.entries(hookEvents)) {
@@ -88,7 +101,7 @@ function checkHooks(files: PluginFiles): void {
       withExactKeys(entries[0], ['command', 'timeout'], `${path} ${event}`);
     }
     if (!isDeepStrictEqual(entries, [{ command: `node "${ROOT}/dist/hooks/${script}"`, timeout }])) {
-      throw new Error(`${path} is missing ${event}`);
+      throw new Failure(pluginFailures.releaseUntrusted, `${path} is missing ${event}`);
     }
   }
 }

@@ -1,5 +1,8 @@
 /** What the bundles of Cursor and Antigravity have in common: the list of files, `package.json` and the server. */
+
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { shown } from '../../../engine/release/field-checks.ts';
 import { isSafeRelativePath } from '../../files/home-paths.ts';
@@ -21,8 +24,10 @@ export function allowedFiles(host: IdeHostId, bundle: unknown): PluginFiles {
     withExactKeys(objectOr(value, `${what} must be an object`), keys, what);
 
   const { schemaVersion, files } = members(bundle, ['schemaVersion', 'files'], subject);
-  if (schemaVersion !== 1 || !Array.isArray(files)) throw new Error(`${subject} has an unsupported schema`);
-  if (files.length === 0 || files.length > maxFiles) throw new Error(`${subject} has an invalid file count`);
+  if (schemaVersion !== 1 || !Array.isArray(files))
+    throw new Failure(pluginFailures.releaseUntrusted, `${subject} has an unsupported schema`);
+  if (files.length === 0 || files.length > maxFiles)
+    throw new Failure(pluginFailures.releaseUntrusted, `${subject} has an invalid file count`);
 
   const seen = new Set<string>();
   const kept: [string, Buffer][] = [];
@@ -30,17 +35,18 @@ export function allowedFiles(host: IdeHostId, bundle: unknown): PluginFiles {
   for (const file of files) {
     const { path, content } = members(file, ['path', 'content'], `${subject} file`);
     if (!isSafeRelativePath(path) || seen.has(path)) {
-      throw new Error(`${subject} contains an unsafe path: ${shown(path)}`);
+      throw new Failure(pluginFailures.releaseUntrusted, `${subject} contains an unsafe path: ${shown(path)}`);
     }
     seen.add(path);
     if (!requiredFiles.includes(path) && !allowedPathPatterns.some((pattern) => pattern.test(path))) continue;
     const bytes = decodeBundleContent(content, path, maxFileBytes);
     total += bytes.length;
-    if (total > maxTotalBytes) throw new Error(`${subject} expands beyond its limit`);
+    if (total > maxTotalBytes)
+      throw new Failure(pluginFailures.releaseUntrusted, `${subject} expands beyond its limit`);
     kept.push([path, bytes]);
   }
   const missing = requiredFiles.find((path) => !seen.has(path));
-  if (missing) throw new Error(`${subject} is missing ${missing}`);
+  if (missing) throw new Failure(pluginFailures.releaseUntrusted, `${subject} is missing ${missing}`);
   return new Map(kept.sort(([a], [b]) => compareTexts(a, b)));
 }
 

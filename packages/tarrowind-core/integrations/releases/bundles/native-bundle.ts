@@ -1,4 +1,7 @@
 /** A bundle for Claude Code or Codex is a whole local marketplace: its manifest, and the one plugin in `vextal/`. */
+
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type PluginFiles, validateManagedRuntimeContract } from '../../runtime/launcher-contract.ts';
@@ -39,13 +42,14 @@ export function readNativeBundle(bundle: unknown, host: MarketplaceHostId, versi
   const isAskedFor =
     isRecord(bundle) && bundle.schemaVersion === 1 && bundle.host === host && bundle.version === version;
   const entries = isAskedFor && Array.isArray(bundle.files) ? bundle.files : [];
-  if (entries.length < 3 || entries.length > 512) throw new Error('Invalid native plugin bundle.');
+  if (entries.length < 3 || entries.length > 512)
+    throw new Failure(pluginFailures.releaseUntrusted, 'Invalid native plugin bundle.');
 
   const files = decodeFiles(entries, LAYOUTS[host].marketplace);
   checkIdentity(files, host, version);
   const required = ['vextal/.mcp.json', 'vextal/hooks/hooks.json', 'vextal/dist/cli/main.js', LAYOUTS[host].server];
   const missing = required.find((path) => !files.has(path));
-  if (missing) throw new Error(`Native plugin is missing ${missing}.`);
+  if (missing) throw new Failure(pluginFailures.releaseUntrusted, `Native plugin is missing ${missing}.`);
 
   const inPlugin = [...files].filter(([path]) => path.startsWith(PLUGIN));
   validateManagedRuntimeContract(new Map(inPlugin.map(([path, bytes]) => [path.slice(PLUGIN.length), bytes])));
@@ -60,11 +64,12 @@ function decodeFiles(entries: unknown[], marketplace: string): PluginFiles {
   for (const entry of entries) {
     const { path, contentBase64 }: Members = fieldsOf(entry);
     if (!isSafePath(path) || taken.has(path.toLowerCase()) || !(path === marketplace || path.startsWith(PLUGIN))) {
-      throw new Error('Unsafe native plugin bundle path.');
+      throw new Failure(pluginFailures.releaseUntrusted, 'Unsafe native plugin bundle path.');
     }
     const bytes = decodeBundleContent(contentBase64, path, MAX_FILE_BYTES);
     total += bytes.length;
-    if (total > MAX_TOTAL_BYTES) throw new Error('Native plugin bundle is too large.');
+    if (total > MAX_TOTAL_BYTES)
+      throw new Failure(pluginFailures.releaseUntrusted, 'Native plugin bundle is too large.');
     taken.add(path.toLowerCase());
     files.set(path, bytes);
   }
@@ -83,14 +88,16 @@ function checkIdentity(files: PluginFiles, host: MarketplaceHostId, version: str
   const { name, plugins } = manifestIn(files, layout.marketplace);
   const listed: Members = Array.isArray(plugins) && plugins.length === 1 && isRecord(plugins[0]) ? plugins[0] : {};
   const isOurs = manifest.name === 'vextal' && name === layout.marketplaceName && listed.name === 'vextal';
-  if (!isOurs || manifest.version !== version) throw new Error('Native plugin identity does not match its release.');
-  if (!layout.isLocal(listed.source)) throw new Error('Native plugin must use a Git-free local source.');
+  if (!isOurs || manifest.version !== version)
+    throw new Failure(pluginFailures.releaseUntrusted, 'Native plugin identity does not match its release.');
+  if (!layout.isLocal(listed.source))
+    throw new Failure(pluginFailures.releaseUntrusted, 'Native plugin must use a Git-free local source.');
 }
 
 function manifestIn(files: PluginFiles, path: string): Members {
   const bytes = files.get(path);
-  if (!bytes) throw new Error(`Plugin bundle is missing ${path}.`);
+  if (!bytes) throw new Failure(pluginFailures.releaseUntrusted, `Plugin bundle is missing ${path}.`);
   const manifest = parseUtf8Json(bytes);
-  if (manifest === undefined) throw new Error(`${path} is not valid UTF-8 JSON`);
+  if (manifest === undefined) throw new Failure(pluginFailures.releaseUntrusted, `${path} is not valid UTF-8 JSON`);
   return fieldsOf(manifest);
 }

@@ -1,11 +1,13 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { IdeHostId } from '../artifact-allowlist.ts';
 
-class ArtifactPreparationError extends Error {
+class ArtifactPreparationError extends Failure {
   readonly code: string;
 
   constructor(code: string, message: string) {
-    super(message);
+    super(/MISSING$/.test(code) ? pluginFailures.releaseMissing : pluginFailures.releaseUntrusted, message);
     this.code = code;
   }
 }
@@ -37,7 +39,7 @@ export function preparationError(
   host: IdeHostId,
   kind: 'missing' | 'sizeRequired' | 'invalid',
   message: string,
-): Error {
+): Failure {
   return new REFUSALS[host].Refusal(REFUSALS[host][kind], message);
 }
 

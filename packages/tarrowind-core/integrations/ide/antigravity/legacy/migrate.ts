@@ -1,12 +1,13 @@
 /** The step that takes the legacy wiring away. It deletes nothing: each item waits beside its place for the commit. */
+
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { failedStep } from '../../../failures.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
@@ -17,7 +18,7 @@ import {
 import { describeBytes } from '../../../files/file-contents.ts';
 import { assertTreeMatches, manifestEntries } from '../../../files/file-trees.ts';
 import { holdingSiblingPath, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
-import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../../../runtime/command-runner.ts';
 import type { LegacyConfigFile } from '../wiring/config-files.ts';
 import type { LegacyDirectory } from '../wiring/owned-folders.ts';
 import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
@@ -68,7 +69,7 @@ export async function applyAntigravityLegacyMigration(
     return successResult(`Backed up legacy Antigravity integration at ${backup}`);
   } catch (error) {
     const stdout = backup ? `Legacy backup retained at ${backup}` : '';
-    return { ...failureResult(errorMessage(error), 'LEGACY_MIGRATION_FAILED'), stdout };
+    return { ...failedStep(error, 'LEGACY_MIGRATION_FAILED'), stdout };
   }
 }
 

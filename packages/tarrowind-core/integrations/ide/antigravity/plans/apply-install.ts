@@ -1,4 +1,5 @@
 /** Carries out an install or an update. With legacy wiring, the plugin and the wiring change together or not at all. */
+
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -8,12 +9,15 @@ import type {
   IntegrationPlanStep,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { because, failedStep } from '../../../failures.ts';
 import { syncDirectory, syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
 import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
-import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
+import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
 import { assertPreparedAntigravityTree, verifyAntigravityTree } from '../../prepared-tree.ts';
 import { runAgy } from '../agy-command.ts';
 import { installAntigravityIdePlugin } from '../install-plugin.ts';
@@ -73,7 +77,7 @@ async function installWithRollback(
   /** The folder is the business of agy, so all that is asked of it is the version. */
   async function commitCopyOfAgy(): Promise<void> {
     const { version, files } = await snapshotAntigravityPlugin(target.destination, INSTALLED);
-    if (version !== artifact.version) throw new Error(`Vextal ${version} is still installed`);
+    if (version !== artifact.version) throw new Failure(UNEXPLAINED, `Vextal ${version} is still installed`);
     const installedNativeFiles = manifestEntries(files);
     await flushCopy(target.destination, installedNativeFiles);
     await writeAntigravityJournal(transaction.realHome, { ...journal, phase: 'committed', installedNativeFiles });
@@ -104,7 +108,7 @@ async function verified(result: CommandResult, verify: () => Promise<void>): Pro
     if (succeeded(result)) await verify();
     return result;
   } catch (error) {
-    const stderr = `Native Antigravity plugin verification failed: ${errorMessage(error)}`;
-    return { ...failureResult(stderr, 'NATIVE_INSTALL_VERIFY_FAILED'), stdout: result.stdout };
+    const failure = because('Native Antigravity plugin verification failed', error);
+    return { ...failedStep(failure, 'NATIVE_INSTALL_VERIFY_FAILED'), stdout: result.stdout };
   }
 }

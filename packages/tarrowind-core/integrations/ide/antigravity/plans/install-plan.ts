@@ -1,6 +1,10 @@
 /** The plan of an install or an update: into the root that has the plugin, or else the one that the agent offers. */
+
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { because } from '../../../failures.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
@@ -18,6 +22,8 @@ import { applyAntigravityInstall, type PreparedInstall } from './apply-install.t
 
 type Action = 'install' | 'update';
 
+const told = agentFailures.antigravity;
+
 const LEGACY_CLEANUP = managedStep(
   'managed-legacy-cleanup',
   ['backup-and-remove-owned-antigravity-legacy'],
@@ -30,13 +36,14 @@ export async function prepareAntigravityInstallPlan(
   { action, maintenance }: { action: Action; maintenance: boolean },
   installMode: InstallMode | undefined,
 ): Promise<IssuedPlan> {
-  const blocked = (reason: string) => issueBlockedPlan('antigravity', action, reason);
-  const failed = (reason: string) => issueBlockedPlan('antigravity', action, reason, null);
+  const blocked = (sentence: Sentence, reason: string) =>
+    issueBlockedPlan('antigravity', action, new Failure(sentence, reason));
+  const failed = (refusal: Failure) => issueBlockedPlan('antigravity', action, refusal, null);
   const program = session.programs.get('antigravity');
   if (!installMode || (installMode === 'agy' && !program)) {
-    return failed(
-      'Antigravity has not been detected by the current inventory. Refresh integrations before preparing an install.',
-    );
+    const reason =
+      'Antigravity has not been detected by the current inventory. Refresh integrations before preparing an install.';
+    return failed(new Failure(told.notFound, reason));
   }
   const refusal = await refuseWithoutPrerequisite(session, 'antigravity', action);
   if (refusal) return refusal;
@@ -46,24 +53,28 @@ export async function prepareAntigravityInstallPlan(
     const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
     if (managed.plugin && ofAgy.plugin) {
       return blocked(
+        told.installedTwice,
         'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy.',
       );
     }
     const throughAgy = ofAgy.plugin !== undefined || (!managed.plugin && installMode === 'agy');
     if (throughAgy && !program) {
       return blocked(
+        told.managerMissing,
         'The existing Antigravity plugin belongs to the agy manager, but agy is unavailable. Restore agy and refresh before changing it.',
       );
     }
     const [target, alternate] = throughAgy ? [ofAgy, managed] : [managed, ofAgy];
     const legacy = await prepareAntigravityLegacyWiring(session.home);
-    if (legacy && maintenance) return blocked('Review the legacy integration migration in Tarrowind first.');
+    if (legacy && maintenance) {
+      return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');
+    }
     artifact = await releases.ideArtifact('antigravity');
     validateAntigravityArtifact(artifact);
     const needless = action === 'update' && target.plugin && whyNoUpdate(target.plugin.version, artifact.version);
     if (needless) {
       await artifact.cleanup();
-      return blocked(needless);
+      return issueBlockedPlan('antigravity', action, needless);
     }
     return issueInstallPlan(session, action, {
       artifact,
@@ -74,16 +85,21 @@ export async function prepareAntigravityInstallPlan(
     });
   } catch (error) {
     await artifact?.cleanup().catch(() => {});
-    return failed(`Tarrowind could not prepare a verified Antigravity artifact: ${errorMessage(error)}`);
+    return failed(because('Tarrowind could not prepare a verified Antigravity artifact', error));
   }
 }
 
-function whyNoUpdate(installed: string, published: string): string | undefined {
+function whyNoUpdate(installed: string, published: string): Failure | undefined {
   const order = compareVersions(published, installed);
   if (order > 0) return undefined;
-  return order === 0
-    ? `Vextal ${installed} is already installed in Antigravity. No update is needed.`
-    : `Antigravity already has Vextal ${installed}, which is newer than the signed catalog version ${published}. Update refused to downgrade it.`;
+  if (order === 0) {
+    const reason = `Vextal ${installed} is already installed in Antigravity. No update is needed.`;
+    return new Failure(told.alreadyInstalled, reason);
+  }
+  return new Failure(
+    told.newerInstalled,
+    `Antigravity already has Vextal ${installed}, which is newer than the signed catalog version ${published}. Update refused to downgrade it.`,
+  );
 }
 
 function issueInstallPlan(session: IntegrationSession, action: Action, install: PreparedInstall): IssuedPlan {

@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { because, failedStep } from '../../../failures.ts';
 import { isSameIdentity } from '../../../files/entry-identity.ts';
 import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
-import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
+import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
 import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
 import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import {
@@ -21,31 +24,39 @@ import {
   uninstallAntigravityLocalPlugin,
 } from '../remove-plugin.ts';
 
-const blocked = (reason: string) => issueBlockedPlan('antigravity', 'uninstall', reason);
+const told = agentFailures.antigravity;
+const refuse = (refusal: Failure) => issueBlockedPlan('antigravity', 'uninstall', refusal);
+const blocked = (sentence: Sentence, reason: string) => refuse(new Failure(sentence, reason));
 
 export async function prepareAntigravityUninstallPlan(
   session: IntegrationSession,
   isDetected: boolean,
 ): Promise<IssuedPlan> {
-  if (!isDetected) return blocked('Antigravity has not been detected. Refresh integrations before removing Vextal.');
+  if (!isDetected) {
+    return blocked(told.notFound, 'Antigravity has not been detected. Refresh integrations before removing Vextal.');
+  }
   try {
     const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
     if (managed.plugin && ofAgy.plugin) {
       return blocked(
+        told.installedTwice,
         'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy.',
       );
     }
     const [guard, alternate] = ofAgy.plugin ? [ofAgy, managed] : [managed, ofAgy];
-    if (!guard.plugin) return blocked('No exact Tarrowind-owned native Vextal plugin is installed in Antigravity.');
+    if (!guard.plugin) {
+      return blocked(told.notInstalled, 'No exact Tarrowind-owned native Vextal plugin is installed in Antigravity.');
+    }
     const agy = ofAgy.plugin && session.programs.get('antigravity');
     if (ofAgy.plugin && !agy) {
       return blocked(
+        told.managerMissing,
         'The installed Vextal plugin belongs to the Antigravity CLI manager, but agy is unavailable. Restore agy and refresh before removal so its registry is cleaned safely.',
       );
     }
     const plugin = await snapshotAntigravityPlugin(guard.destination, SELECTED);
     if (plugin.version !== guard.plugin.version || !isSameIdentity(plugin.identity, guard.plugin.identity)) {
-      throw new Error('Antigravity plugin identity changed while preparing the removal');
+      throw new Failure(told.changed, 'Antigravity plugin identity changed while preparing the removal');
     }
     return issueRemovalPlan(session, agy, {
       id: randomUUID(),
@@ -56,7 +67,7 @@ export async function prepareAntigravityUninstallPlan(
       plugin,
     });
   } catch (error) {
-    return blocked(`Tarrowind could not safely prepare the owned Antigravity removal: ${errorMessage(error)}`);
+    return refuse(because('Tarrowind could not safely prepare the owned Antigravity removal', error));
   }
 }
 
@@ -117,6 +128,6 @@ async function removeAndConfirm(
     if (succeeded(result)) await assertAntigravityUninstallCompleted(session, removal);
     return result;
   } catch (error) {
-    return { ...failureResult(errorMessage(error), 'ANTIGRAVITY_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout };
+    return { ...failedStep(error, 'ANTIGRAVITY_UNINSTALL_VERIFY_FAILED'), stdout: result.stdout };
   }
 }

@@ -1,13 +1,14 @@
 /** Installs the plugin in its own folder, and makes the retired import that Cursor loads run it. */
+
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
+import { failedStep } from '../../../failures.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, readDirectoryState } from '../../../files/entry-identity.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
-import { type CommandResult, failureResult, succeeded, successResult } from '../../../runtime/command-runner.ts';
+import { type CommandResult, succeeded, successResult } from '../../../runtime/command-runner.ts';
 import { managedCursorPluginPath } from '../../managed-roots.ts';
 import { verifyCursorTree } from '../../prepared-tree.ts';
 import { stageArtifact } from '../../stage-copy.ts';
@@ -37,7 +38,7 @@ import {
 
 const UNCONFIRMED = 'Cursor no longer confirms the backend Vextal owner';
 
-const failed = (error: unknown) => failureResult(errorMessage(error), 'CURSOR_NATIVE_UPDATE_FAILED');
+const failed = (error: unknown) => failedStep(error, 'CURSOR_NATIVE_UPDATE_FAILED');
 
 export async function applyCursorOverlayUpdate(
   session: IntegrationSession,

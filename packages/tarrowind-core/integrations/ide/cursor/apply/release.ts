@@ -1,9 +1,13 @@
 /** Carries out an install, update or repair: the plugin and the clearing of all legacy items, as one transaction. */
+
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { because, failedStep } from '../../../failures.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
-import { type CommandResult, failureResult, succeeded } from '../../../runtime/command-runner.ts';
+import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
 import { assertCursorLegacySnapshot } from '../legacy/current-state.ts';
 import { assertCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { assertCursorMarketplaceAbsent } from '../owners/marketplace-cache.ts';
@@ -38,7 +42,7 @@ export async function applyCursorRelease(
     if (outcome.ok) await finalizeCursorOuterTransaction(session, handle);
     return outcome;
   } catch (cause) {
-    throw new Error(await settleAfter(errorMessage(cause), session, handle), { cause });
+    throw new Failure(UNEXPLAINED, await settleAfter(errorMessage(cause), session, handle), { cause });
   }
 }
 
@@ -61,7 +65,7 @@ async function installAsSoleOwner(
     await recordInstalled(session, handle);
     return result;
   } catch (error) {
-    const text = `Native Cursor plugin verification failed: ${errorMessage(error)}`;
-    return { ...failureResult(text, 'NATIVE_INSTALL_VERIFY_FAILED'), stdout: result.stdout };
+    const failure = because('Native Cursor plugin verification failed', error);
+    return { ...failedStep(failure, 'NATIVE_INSTALL_VERIFY_FAILED'), stdout: result.stdout };
   }
 }

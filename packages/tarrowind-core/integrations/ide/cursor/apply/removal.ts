@@ -1,10 +1,15 @@
 /** Carries out a removal. A retired import that runs our plugin is archived first, in a transaction of its own. */
+
 import type {
   IntegrationApplyResult,
   IntegrationPlan,
   StepResult,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { failureOf } from '../../../failures.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps, stepResultOf } from '../../../plans/run-steps.ts';
@@ -87,12 +92,13 @@ async function detachBackend(session: IntegrationSession, plan: IntegrationPlan,
     await finalizeCursorOuterTransaction(session, handle);
     return results;
   } catch (cause) {
-    throw new Error(await settleAfter(errorMessage(cause), session, handle, 'Cursor backend-detach'), { cause });
+    const text = await settleAfter(errorMessage(cause), session, handle, 'Cursor backend-detach');
+    throw new Failure(UNEXPLAINED, text, { cause });
   }
 }
 
 function requireSuccess(result: CommandResult, what: string): void {
-  if (!succeeded(result)) throw new Error(`${what}: ${result.stderr || result.errorCode}`);
+  if (!succeeded(result)) throw failureOf(result, `${what}: ${result.stderr || result.errorCode}`);
 }
 
 function removeAsSoleOwner(session: IntegrationSession, preview: CursorUninstallPreview): Promise<CommandResult> {
@@ -105,7 +111,8 @@ function removeAsSoleOwner(session: IntegrationSession, preview: CursorUninstall
 async function assertCursorLegacyVsixAbsentForNativeUninstall(session: IntegrationSession): Promise<void> {
   const identity = await queryCursorLegacyVsixIdentity(session);
   if (!identity) return;
-  throw new Error(
+  throw new Failure(
+    agentFailures.cursor.oldExtension,
     `Cursor legacy VSIX ownership ${identity} appeared after the uninstall preview; Tarrowind left or restored the verified native plugin and owned launcher`,
   );
 }

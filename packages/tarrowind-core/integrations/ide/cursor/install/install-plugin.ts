@@ -2,12 +2,14 @@
  * Installs the plugin into a folder that did not exist: file by file from a stage, the activation manifest last, each
  * step recorded first. An install is never resumed. It is undone, and the transaction around it decides what returns.
  */
+
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
+import { failedStep } from '../../../failures.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
@@ -17,7 +19,7 @@ import {
 } from '../../../files/entry-identity.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
-import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../../../runtime/command-runner.ts';
 import { type ManagedPluginPaths, managedCursorPaths } from '../../managed-roots.ts';
 import { verifyCursorTree } from '../../prepared-tree.ts';
 import { removeProvenTree } from '../../proven-removal.ts';
@@ -71,11 +73,11 @@ export async function installCursorLocalPlugin(
     await install.run();
     return successResult(`Installed verified native Cursor plugin at ${paths.destination}`);
   } catch (error) {
-    let text = errorMessage(error);
+    let trouble = '';
     await undo?.().catch((second) => {
-      text += `; recovery needs attention: ${errorMessage(second)}`;
+      trouble = `; recovery needs attention: ${errorMessage(second)}`;
     });
-    return failureResult(text, 'MANAGED_INSTALL_FAILED');
+    return failedStep(error, 'MANAGED_INSTALL_FAILED', trouble);
   }
 }
 

@@ -1,9 +1,13 @@
 /** All that the old integration left in Cursor's home, as it was at the preview, with what is to become of each item. */
+
 import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { fileInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
+import { analyzing } from '../../../failures.ts';
 import { identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
 import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
@@ -70,7 +74,7 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
     const file = await readCursorLegacyFile(realHome, path);
-    const migrated = file && strip(file, home);
+    const migrated = file && analyzing('cursor', basename(path), () => strip(file, home));
     if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
   }
   return entries;
@@ -91,7 +95,8 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
     if (!file) continue;
     const sources = brought.filter(({ relativePath }) => relativePath === `cursor-plugin/${path}`);
     if (!sources.some(({ original }) => original.equals(file.original))) {
-      throw new Error(`Cursor ${path} is not an exact legacy Vextal-owned file`);
+      const sentence = fileInTheWay.of({ agent: 'Cursor', file: basename(path) });
+      throw new Failure(sentence, `Cursor ${path} is not an exact legacy Vextal-owned file`);
     }
     entries.push({ ...file, role: 'global', migrated: null });
   }

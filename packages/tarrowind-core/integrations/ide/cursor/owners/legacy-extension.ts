@@ -3,8 +3,8 @@ import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { commandFailureText, failureOf } from '../../../failures.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
-import { commandFailureText } from '../../../files/failure-text.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
@@ -43,7 +43,7 @@ export async function queryCursorLegacyVsixIdentity(
   if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home, options);
   if (!session.programs.has('cursor')) throw new Error('Cursor executable is unavailable for migration recovery');
   const result = await session.runHostExecutable('cursor', ['--list-extensions', '--show-versions']);
-  if (!succeeded(result)) throw new Error(`Cursor extension inventory failed: ${commandFailureText(result)}`);
+  if (!succeeded(result)) throw failureOf(result, `Cursor extension inventory failed: ${commandFailureText(result)}`);
   return parseCursorExtensionList(result.stdout);
 }
 

@@ -1,5 +1,8 @@
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because } from '../../../failures.ts';
+import { tellingWhatHoldsUp } from '../../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import type { IssuedPlan } from '../../../plans/prepared-plan.ts';
@@ -9,11 +12,13 @@ import type { CursorOwnership } from '../ownership-fields.ts';
 import { settleCursor } from '../settle-all.ts';
 import { recoverCursorUninstallTransaction } from '../uninstall/recover.ts';
 import { prepareCursorBackendOverlayPlan } from './overlay-plan.ts';
-import { otherOwnerReason, prepareCursorReleasePlan } from './release-plan.ts';
+import { findOtherOwner, prepareCursorReleasePlan } from './release-plan.ts';
 import { prepareCursorUninstallPlan } from './uninstall-plan.ts';
 
-const NOT_DETECTED =
-  'Cursor has not been detected by the current inventory. Refresh integrations before preparing an install.';
+const NOT_DETECTED = new Failure(
+  agentFailures.cursor.notFound,
+  'Cursor has not been detected by the current inventory. Refresh integrations before preparing an install.',
+);
 
 /** `seen` is what the last inspection found. Each kind of plan looks again before it relies on any of it. */
 export async function prepareCursorPlan(
@@ -22,27 +27,27 @@ export async function prepareCursorPlan(
   { action, maintenance }: { action: IntegrationAction; maintenance: boolean },
   seen: CursorOwnership | undefined,
 ): Promise<IssuedPlan> {
-  const unsettled = await unsettledReason(session);
+  const unsettled = await findUnsettledWork(session);
   if (unsettled) return issueBlockedPlan('cursor', action, unsettled);
   if (!session.programs.has('cursor')) return issueBlockedPlan('cursor', action, NOT_DETECTED, null);
   if (action === 'uninstall') return prepareCursorUninstallPlan(session, releases);
   if (action === 'update' && seen?.backend && seen.legacyCompatibilityState !== 'absent') {
     return prepareCursorBackendOverlayPlan(session, releases);
   }
-  const otherOwner = seen && otherOwnerReason(seen);
+  const otherOwner = seen && findOtherOwner(seen);
   if (otherOwner) return issueBlockedPlan('cursor', action, otherOwner);
   const refusal = await refuseWithoutPrerequisite(session, 'cursor', action);
   return refusal ?? prepareCursorReleasePlan(session, releases, { action, maintenance });
 }
 
-async function unsettledReason(session: IntegrationSession): Promise<string | undefined> {
+async function findUnsettledWork(session: IntegrationSession): Promise<Failure | undefined> {
   let what = 'Tarrowind could not safely recover an interrupted Cursor uninstall';
   try {
-    await recoverCursorUninstallTransaction(session.home);
+    await recoverCursorUninstallTransaction(session.home).catch(tellingWhatHoldsUp('cursor', session.home));
     what = 'Interrupted Cursor migration needs attention';
     await settleCursor(session);
     return undefined;
   } catch (error) {
-    return `${what}: ${errorMessage(error)}`;
+    return because(what, error);
   }
 }

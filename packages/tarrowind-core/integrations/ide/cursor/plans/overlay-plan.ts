@@ -1,5 +1,8 @@
 /** The preview of an update where Cursor's marketplace has a retired import installed, which we cannot take from it. */
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because } from '../../../failures.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
@@ -23,7 +26,8 @@ import {
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
 import { refuseAsCurrent, refuseDowngrade, targetOf, withArtifact } from './with-artifact.ts';
 
-const blocked = (reason: string) => issueBlockedPlan('cursor', 'update', reason);
+const told = agentFailures.cursor;
+const blocked = (refusal: Failure) => issueBlockedPlan('cursor', 'update', refusal);
 
 export async function prepareCursorBackendOverlayPlan(
   session: IntegrationSession,
@@ -31,32 +35,37 @@ export async function prepareCursorBackendOverlayPlan(
 ): Promise<IssuedPlan> {
   try {
     const state = await captureState(session);
-    if (typeof state === 'string') return blocked(state);
+    if (state instanceof Failure) return blocked(state);
     return await withArtifact(releases, (artifact) => decide(session, { ...state, artifact }));
   } catch (error) {
-    return blocked(`Tarrowind could not prepare the Cursor update: ${errorMessage(error)}`);
+    return blocked(because('Tarrowind could not prepare the Cursor update', error));
   }
 }
 
-/** A text is the reason to refuse. */
-async function captureState(session: IntegrationSession): Promise<Omit<PreparedChange, 'artifact'> | string> {
+/** A failure is the reason to refuse. */
+async function captureState(session: IntegrationSession): Promise<Omit<PreparedChange, 'artifact'> | Failure> {
   const { plugin, localManaged, legacyCompatibilityState } = await readCursorInstalledPlugin(session.home);
   if (legacyCompatibilityState === 'absent' || (await readCursorBackendOwnership(session)) !== 'active') {
-    return 'Cursor no longer reports the obsolete Vextal import. Refresh and check again.';
+    return new Failure(told.changed, 'Cursor no longer reports the obsolete Vextal import. Refresh and check again.');
   }
   const extension = await queryCursorLegacyVsixIdentity(session);
   if (extension) {
-    return `Cursor reports the exact legacy VSIX ${extension} beside the obsolete Vextal import. Uninstall that extension in Cursor, then refresh and update again.`;
+    return new Failure(
+      told.oldExtension,
+      `Cursor reports the exact legacy VSIX ${extension} beside the obsolete Vextal import. Uninstall that extension in Cursor, then refresh and update again.`,
+    );
   }
   const snapshot = await captureCursorLegacySnapshot(session, 'wiring');
   const targets = overlayTargets(snapshot);
   if (targets.length === 0) {
-    return 'Cursor did not expose the exact installed Vextal package, so Tarrowind left it unchanged.';
+    const reason = 'Cursor did not expose the exact installed Vextal package, so Tarrowind left it unchanged.';
+    return new Failure(told.otherCopy, reason);
   }
   targets.forEach(assertOverlayFits);
   if (!localManaged) return { snapshot, guard: { state: 'missing' } };
   if (!isStrictVersion(plugin.version)) {
-    return 'Cursor already has a native Vextal plugin, but its version could not be verified.';
+    const reason = 'Cursor already has a native Vextal plugin, but its version could not be verified.';
+    return new Failure(told.otherCopy, reason);
   }
   const guard = await guardInstalledPlugin(session.home, plugin.version);
   await assertCursorInstalledGuard(session.home, guard);

@@ -1,6 +1,9 @@
 /** The preview of an install, update or repair. It is given only where our plugin will be the one owner. */
+
 import type { IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures, pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { because } from '../../../failures.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
@@ -21,7 +24,11 @@ import {
   readCursorInstalledPlugin,
 } from '../owners/installed-plugin.ts';
 import { queryCursorLegacyVsixIdentity } from '../owners/legacy-extension.ts';
-import { cursorOwnershipBlockedReason, readCursorMarketplaceInventory } from '../owners/marketplace-cache.ts';
+import {
+  type CompatibilityState,
+  cursorOwnershipBlockedReason,
+  readCursorMarketplaceInventory,
+} from '../owners/marketplace-cache.ts';
 import { refuseAsCurrent, refuseDowngrade, targetOf, withArtifact } from './with-artifact.ts';
 
 interface ReleaseRequest {
@@ -31,29 +38,53 @@ interface ReleaseRequest {
 
 const VERBS = { install: 'Install', update: 'Update', repair: 'Repair' };
 
+const told = agentFailures.cursor;
 const REFUSALS = {
-  conflict:
+  conflict: new Failure(
+    told.otherCopy,
     'Cursor reports competing Vextal ownership evidence. Tarrowind cannot prove a safe single owner, so it will not install, update, archive, or remove its managed local plugin.',
-  marketplace:
+  ),
+  marketplace: new Failure(
+    told.otherCopy,
     'Cursor has existing Vextal ownership evidence. Tarrowind cannot prove a safe handoff, so it will not create or replace a native local owner.',
-  appeared: 'Cursor ownership evidence appeared while Tarrowind prepared the plan. Existing files were left unchanged.',
-  unattended:
+  ),
+  appeared: new Failure(
+    told.otherCopy,
+    'Cursor ownership evidence appeared while Tarrowind prepared the plan. Existing files were left unchanged.',
+  ),
+  unattended: new Failure(
+    told.updateFirst,
     'Periodic maintenance will not migrate the exact legacy Cursor VSIX. Open Tarrowind to review and approve the migration.',
-  unapproved: 'Review the legacy integration migration in Tarrowind first.',
-  unversioned:
+  ),
+  unapproved: new Failure(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.'),
+  unversioned: new Failure(
+    told.otherCopy,
     'The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically.',
-  install:
+  ),
+  install: new Failure(
+    told.alreadyInstalled,
     'A Tarrowind-managed Cursor plugin appeared after inventory. Install will not replace an existing owner; Tarrowind left it unchanged.',
-  update:
+  ),
+  update: new Failure(
+    told.notInstalled,
     'Update only maintains an existing Tarrowind-managed native Cursor plugin. The installed owner is no longer present, so Tarrowind will not turn an update into an install.',
-  repair: 'Repair is available only for an existing Tarrowind-managed native Cursor plugin.',
+  ),
+  repair: new Failure(
+    told.notInstalled,
+    'Repair is available only for an existing Tarrowind-managed native Cursor plugin.',
+  ),
 };
 
 const RESTART_WHEN_CONVENIENT =
   'Tarrowind will not restart or reload Cursor automatically. Finish your current work, then restart Cursor when convenient to activate the updated Vextal integration.';
 
-export function otherOwnerReason({ legacyCompatibilityState: state, mode }: CursorInstalledPlugin): string | undefined {
-  if (state !== 'absent') return cursorOwnershipBlockedReason(state);
+/** Cursor runs, or may run, a copy of its own. */
+function importInTheWay(state: Exclude<CompatibilityState, 'absent'>): Failure {
+  return new Failure(told.otherCopy, cursorOwnershipBlockedReason(state));
+}
+
+export function findOtherOwner({ legacyCompatibilityState: state, mode }: CursorInstalledPlugin): Failure | undefined {
+  if (state !== 'absent') return importInTheWay(state);
   return mode === 'managed-local' ? undefined : REFUSALS[mode];
 }
 
@@ -65,28 +96,28 @@ export async function prepareCursorReleasePlan(
   const { action } = request;
   try {
     const state = await captureState(session, request);
-    if (typeof state === 'string') return issueBlockedPlan('cursor', action, state);
+    if (state instanceof Failure) return issueBlockedPlan('cursor', action, state);
     return await withArtifact(releases, (artifact) => decide(session, request, { ...state, artifact }));
   } catch (error) {
-    const reason = `Tarrowind could not safely prepare the Cursor migration: ${errorMessage(error)}`;
-    return issueBlockedPlan('cursor', action, reason, null);
+    const refusal = because('Tarrowind could not safely prepare the Cursor migration', error);
+    return issueBlockedPlan('cursor', action, refusal, null);
   }
 }
 
-/** A text is the reason to refuse. */
+/** A failure is the reason to refuse. */
 async function captureState(
   session: IntegrationSession,
   { action, maintenance }: ReleaseRequest,
-): Promise<Omit<PreparedChange, 'artifact'> | string> {
+): Promise<Omit<PreparedChange, 'artifact'> | Failure> {
   const { home } = session;
   const hasExtension = (await queryCursorLegacyVsixIdentity(session)) !== null;
   if (maintenance && hasExtension) return REFUSALS.unattended;
   const installed = await readCursorInstalledPlugin(home);
-  const guard = otherOwnerReason(installed) ?? (await chooseGuard(home, action, installed, hasExtension));
-  if (typeof guard === 'string') return guard;
+  const guard = findOtherOwner(installed) ?? (await chooseGuard(home, action, installed, hasExtension));
+  if (guard instanceof Failure) return guard;
 
   const { native, legacyCompatibilityState } = await readCursorMarketplaceInventory(home);
-  if (legacyCompatibilityState !== 'absent') return cursorOwnershipBlockedReason(legacyCompatibilityState);
+  if (legacyCompatibilityState !== 'absent') return importInTheWay(legacyCompatibilityState);
   if (native) return REFUSALS.appeared;
   await assertCursorInstalledGuard(home, guard);
   const snapshot = await captureCursorLegacySnapshot(session, 'everything');
@@ -98,7 +129,7 @@ async function chooseGuard(
   action: ReleaseRequest['action'],
   { plugin: { version }, localManaged }: CursorInstalledPlugin,
   hasExtension: boolean,
-): Promise<CursorInstalledGuard | string> {
+): Promise<CursorInstalledGuard | Failure> {
   if (!localManaged) {
     // To the user, the move from the extension to the plugin is an update.
     return action === 'install' || (action === 'update' && hasExtension) ? { state: 'missing' } : REFUSALS[action];
@@ -115,7 +146,7 @@ async function decide(session: IntegrationSession, request: ReleaseRequest, chan
   if (order < 0) return refuseDowngrade(action, guard.version, artifact.version);
   if (order > 0 && action === 'repair') {
     const reason = `The signed catalog has Vextal ${artifact.version}, while Cursor has ${guard.version}. Use Update rather than Repair.`;
-    return issueBlockedPlan('cursor', action, reason);
+    return issueBlockedPlan('cursor', action, new Failure(pluginFailures.updateInstead, reason));
   }
   if (order > 0 || action === 'repair') return offer(session, request, change);
   if (!(await cursorTreeMatches(managedCursorPluginPath(session.home), artifact.files))) {

@@ -1,6 +1,10 @@
 /** The preview of a removal. It is refused while another owner would keep the plugin running, unless we can detach it. */
+
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { because } from '../../../failures.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
@@ -20,11 +24,13 @@ import { readCursorNativeVersion, readCursorPluginMetadata } from '../publicatio
 import { type CursorUninstallPreview, captureCursorUninstallPreview, SELECTED_PLUGIN } from '../uninstall/preview.ts';
 import { withArtifact } from './with-artifact.ts';
 
-const blocked = (reason: string) => issueBlockedPlan('cursor', 'uninstall', reason);
+const told = agentFailures.cursor;
+const refuse = (refusal: Failure) => issueBlockedPlan('cursor', 'uninstall', refusal);
+const blocked = (sentence: Sentence, reason: string) => refuse(new Failure(sentence, reason));
 
 export function prepareCursorUninstallPlan(session: IntegrationSession, releases: ReleaseSource): Promise<IssuedPlan> {
   return prepare(session, releases).catch((error) =>
-    blocked(`Tarrowind could not safely prepare the owned Cursor uninstall: ${errorMessage(error)}`),
+    refuse(because('Tarrowind could not safely prepare the owned Cursor uninstall', error)),
   );
 }
 
@@ -32,6 +38,7 @@ async function prepare(session: IntegrationSession, releases: ReleaseSource): Pr
   const extension = await queryCursorLegacyVsixIdentity(session);
   if (extension) {
     return blocked(
+      told.oldExtension,
       `Cursor reports the exact legacy VSIX ${extension}. Tarrowind will not remove its verified native plugin while another installed owner exists.`,
     );
   }
@@ -39,14 +46,16 @@ async function prepare(session: IntegrationSession, releases: ReleaseSource): Pr
   const { native, legacyCompatibilityState } = await readCursorMarketplaceInventory(session.home);
   const hasImport = legacyCompatibilityState !== 'absent';
   if (!folder) {
-    return blocked(
-      native || hasImport
-        ? "Cursor's marketplace or import system may own Vextal. Tarrowind cannot prove those host-owned files inactive and will not remove them."
-        : 'No Tarrowind-managed native Cursor plugin is installed.',
-    );
+    return native || hasImport
+      ? blocked(
+          told.otherCopy,
+          "Cursor's marketplace or import system may own Vextal. Tarrowind cannot prove those host-owned files inactive and will not remove them.",
+        )
+      : blocked(told.notInstalled, 'No Tarrowind-managed native Cursor plugin is installed.');
   }
   if (native || (hasImport && (await readCursorBackendOwnership(session)) !== 'active')) {
     return blocked(
+      told.otherCopy,
       'Cursor ownership is unresolved. Tarrowind will not remove its verified native plugin while filesystem residue could represent another owner that it cannot disable or verify.',
     );
   }
@@ -57,6 +66,7 @@ async function prepare(session: IntegrationSession, releases: ReleaseSource): Pr
     version !== (await readCursorNativeVersion(folder, SELECTED_PLUGIN).catch(() => null))
   ) {
     return blocked(
+      told.otherCopy,
       'The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched.',
     );
   }
@@ -77,12 +87,14 @@ async function prepareBackendRemoval(
   const snapshot = await captureCursorLegacySnapshot(session, 'wiring');
   if (retiredImportPaths(snapshot).length === 0) {
     return blocked(
+      told.otherCopy,
       'Cursor reports an active retired Vextal owner, but Tarrowind could not capture its exact on-disk package. Nothing was removed.',
     );
   }
   return withArtifact(releases, async (artifact) => {
     if (artifact.version !== version || !(await cursorTreeMatches(pluginPath, artifact.files))) {
       return blocked(
+        told.updateFirst,
         `Cursor's installed Vextal ${version} does not exactly match the signed catalog artifact. Tarrowind left both owners untouched.`,
       );
     }

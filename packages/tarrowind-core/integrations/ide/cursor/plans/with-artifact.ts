@@ -1,5 +1,8 @@
 /** What the plans that download the plugin have in common. */
+
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { cursorTreeFingerprint } from '../../../files/tree-fingerprint.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
@@ -50,5 +53,5 @@ export function refuseDowngrade(action: IntegrationAction, installed: string, pu
     action === 'repair'
       ? `Cursor has Vextal ${installed}, newer than signed catalog version ${published}. Repair refused to downgrade it.`
       : `Cursor already has Tarrowind-managed Vextal ${installed}, which is newer than the signed catalog version ${published}. Update refused to downgrade it.`;
-  return issueBlockedPlan('cursor', action, reason);
+  return issueBlockedPlan('cursor', action, new Failure(agentFailures.cursor.newerInstalled, reason));
 }

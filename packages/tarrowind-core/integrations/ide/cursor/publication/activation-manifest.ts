@@ -1,5 +1,8 @@
 /** Switches a plugin off before any other file of it goes, so that Cursor never loads half of one. */
+
 import { dirname, join } from 'node:path';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
@@ -42,7 +45,8 @@ export async function deactivateActivationManifest(
   await assertPathAbsent(quarantine, QUARANTINE);
   await rename(live, quarantine);
   await syncDirectory(dirname(live));
-  if (await linkStatus(live)) throw new Error('Cursor activation manifest remained live after deactivation');
+  if (await linkStatus(live))
+    throw new Failure(agentFailures.cursor.stillActive, 'Cursor activation manifest remained live after deactivation');
   await clearManifestQuarantine(tree, token, identity, guard);
 }
 

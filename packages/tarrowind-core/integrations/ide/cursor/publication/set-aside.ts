@@ -1,5 +1,8 @@
 /** Clears an interrupted tree out of the way: deleted if all in it is ours, and otherwise kept under another name. */
+
 import { dirname, join } from 'node:path';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
@@ -25,7 +28,10 @@ export async function rollBackInterruptedPublish(
 export async function rejectInterruptedDestination(tree: RecordedTree, token: string, label: string): Promise<void> {
   await assertDirectoryIdentity(tree.root, tree.identity, label);
   if (await linkStatus(join(tree.root, ACTIVATION_MANIFEST))) {
-    throw new Error(`${label} still has a live activation manifest and was preserved in place`);
+    throw new Failure(
+      agentFailures.cursor.stillActive,
+      `${label} still has a live activation manifest and was preserved in place`,
+    );
   }
   await movePinnedFolder(tree, rejectedPath(tree.root, token), label, `${label} quarantine`);
 }

@@ -1,12 +1,13 @@
 /** The steps that move legacy items to their holdings, from where a rollback can bring them back. */
+
 import { dirname, join } from 'node:path';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
+import { failedStep } from '../../../failures.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertEntryUnchanged, assertPathAbsent } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
-import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../../../runtime/command-runner.ts';
 import {
   assertLegacyDirectoryUnchanged,
   assertLegacyFileUnchanged,
@@ -29,7 +30,7 @@ export async function applyCursorLegacyMigration(
   try {
     await applyCursorLegacyMutations(snapshot, handle, role);
   } catch (error) {
-    return failureResult(errorMessage(error), 'CURSOR_LEGACY_MIGRATION_FAILED');
+    return failedStep(error, 'CURSOR_LEGACY_MIGRATION_FAILED');
   }
   return successResult(
     role === 'extension'

@@ -2,9 +2,12 @@
  * The one step that cannot be undone: Cursor itself deletes the old extension. So the journal says before the command
  * that it may have run, and from the moment the extension is gone the transaction only goes forward.
  */
+
 import { dirname } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { commandFailureText } from '../../../files/failure-text.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { commandFailureText, failedStep } from '../../../failures.ts';
 import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
 import { runNotedCommand } from '../../running-command.ts';
@@ -36,7 +39,10 @@ export async function uninstallCursorLegacyVsix(
   await journal.assertUnchanged();
 
   const failureText = commandFailureText(result);
-  const failure = (errorCode: string, stderr: string) => ({ exitCode: 1, stdout: result.stdout, stderr, errorCode });
+  const failure = (errorCode: string, stderr: string, cause?: unknown) => ({
+    ...failedStep(new Failure(agentFailures.cursor.oldExtension, stderr, { cause }), errorCode),
+    stdout: result.stdout,
+  });
   let found: string | null;
   try {
     found = await queryCursorLegacyVsixIdentity(session, { afterRemoval: true });

@@ -1,6 +1,9 @@
 /** Takes the transaction's own plugin out of Cursor's sight, into the archive, and puts the previous one back. */
+
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { assertDirectoryIdentity, identityOf } from '../../../files/entry-identity.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
@@ -69,7 +72,7 @@ async function verifyRejected({ realHome, journal }: CursorTransactionHandle, ar
   const label = 'Cursor quarantined rejected native plugin';
   await assertDirectoryIdentity(join(realHome, archive), quarantine.identity, label);
   if (await has(realHome, `${archive}/${ACTIVATION_MANIFEST}`, 'file', label)) {
-    throw new Error(`${label} still has a live manifest`);
+    throw new Failure(agentFailures.cursor.stillActive, `${label} still has a live manifest`);
   }
 }
 

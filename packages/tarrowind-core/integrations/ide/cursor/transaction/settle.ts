@@ -20,7 +20,7 @@ export async function recoverCursorOuterTransaction(session: IntegrationSession,
   const handle = open ?? (await readCursorOuterJournal(session.home));
   if (!handle) return;
   const { realHome, journal } = handle;
-  await assertNoCommandRunning(join(realHome, CURSOR_BACKUPS), 'Cursor');
+  await assertNoCommandRunning(join(realHome, CURSOR_BACKUPS), 'cursor');
   try {
     await recoverCursorManagedInstall(session.home, true, () => journal.assertUnchanged());
   } catch (cause) {

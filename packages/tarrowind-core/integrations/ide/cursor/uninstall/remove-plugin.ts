@@ -1,17 +1,19 @@
 /** Takes the plugin and its launcher out of Cursor by moving both into an archive, all or nothing. */
+
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
+import { failedStep } from '../../../failures.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
-import { type CommandResult, failureResult, successResult } from '../../../runtime/command-runner.ts';
+import { type CommandResult, successResult } from '../../../runtime/command-runner.ts';
 import { CURSOR_PLUGIN_RELATIVE_HOME } from '../../managed-roots.ts';
 import type { Guard } from '../../recorded-tree.ts';
 import { recoverCursorManagedInstall } from '../install/recover-install.ts';
@@ -50,7 +52,7 @@ export async function uninstallCursorLocalPlugin(
     await removal.journal.update({ phase: 'committed' });
     await settleCursorUninstall(removal);
   } catch (error) {
-    const failure = (more = '') => failureResult(errorMessage(error) + more, 'MANAGED_UNINSTALL_FAILED');
+    const failure = (more = '') => failedStep(error, 'MANAGED_UNINSTALL_FAILED', more);
     if (!removal) return failure();
     try {
       await removal.journal.restore();

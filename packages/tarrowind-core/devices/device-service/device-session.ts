@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -70,7 +70,8 @@ export class DeviceSessions {
   async project(path: unknown): Promise<{ cwd: string; identity: FolderIdentity }> {
     const open = () =>
       this.#folders.open(path).catch((failure) => {
-        throw errorCode(failure) === 'ENOENT' ? new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED', failure) : failure;
+        const isGone = sentenceOf(failure) === projectFailures.folderGone;
+        throw isGone ? new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED', failure) : failure;
       });
     const { cwd, identity } = await between(() => notCompleted.need(!this.#stopped))(open);
     return { cwd, identity };

@@ -10,6 +10,8 @@ export const projectFailures = sentences({
   projectNotYours: 'The selected project is not available to this Vextal account.',
 
   folderGone: 'This folder is no longer there. Choose another one.',
+  linkedFolderGone: 'This folder is no longer there. Choose “Scan again” to bring the list up to date.',
+  sourceGone: 'This folder is no longer there. Put it back, or disconnect it.',
   folderTooBroad: 'This is your home folder or a folder above it. Choose a project folder inside it instead.',
   gitUnreadable: 'This folder’s Git data can’t be read. Repair its .git folder, then try again.',
   linkFileBlocked:

@@ -7,14 +7,18 @@ import { projectFailures } from '../failures/projects.ts';
  * The real path of a folder that the person chose. A missing one fails with the file system's message.
  *
  * @param what it is chosen for, as the failure's message names it
+ * @param gone what to say where there is no other folder to choose
  */
-export async function realFolder(path: string, what = 'Workspace root'): Promise<string> {
+export async function realFolder(
+  path: string,
+  { what = 'Workspace root', gone = projectFailures.folderGone } = {},
+): Promise<string> {
   const folder = await realpath(path).catch((cause) => {
     const isGone = errorCode(cause) === 'ENOENT' || errorCode(cause) === 'ENOTDIR';
-    throw isGone ? new Failure(projectFailures.folderGone, errorMessage(cause), { cause }) : cause;
+    throw isGone ? new Failure(gone, errorMessage(cause), { cause }) : cause;
   });
   if (!(await stat(folder)).isDirectory()) {
-    throw new Failure(projectFailures.folderGone, `${what} must be a directory.`);
+    throw new Failure(gone, `${what} must be a directory.`);
   }
   return folder;
 }

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { offeredDocuments } from './documents/offered-documents.ts';
 import { FolderTree } from './folders/folder-tree.ts';
@@ -13,7 +14,7 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   process.env.VEXTAL_WASM_DIR ||= join(import.meta.dirname, 'wasm');
   if (!jobFile) throw new Error('missing scan job file');
   const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
-  await realFolder(job.root);
+  await realFolder(job.root, { gone: projectFailures.sourceGone });
 
   await emitScanProgress('discovering', 'Discovering components and documentation');
   const start = performance.now();

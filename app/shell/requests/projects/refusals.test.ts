@@ -44,6 +44,7 @@ test('why a folder is refused reaches the person, whatever it is called', async 
   expect(await link(home)).toBe(projectFailures.folderTooBroad);
   expect(await addSource(dirname(home))).toBe(projectFailures.folderTooBroad);
   expect(await read('discoverLocalSources', at('gone'))).toBe(projectFailures.folderGone);
+  expect(await read('unlinkProject', at('gone'))).toBe(projectFailures.linkedFolderGone);
 
   for (const [code, sentence] of [
     ['EROFS', appFailures.notPermitted],
@@ -89,6 +90,29 @@ test('what the service refuses is told by its meaning, never by its words', asyn
   await engine.account.signOut();
   expect(await link(folder)).toBe(projectFailures.signedOut);
   expect(await addSource(folder)).toBe(projectFailures.sourcesSignedOut);
+});
+
+test('whoever is signed in is not asked to sign in, only because an outage keeps the sign-in from being renewed', async () => {
+  const { home, standIn, accountId, send, read, link, addSource } = await managerAmongNames();
+  const folder = join(home, 'lock');
+  mkdirSync(folder);
+  const all = async () => {
+    const { catalogError } = (await send('getProjectCatalog')) as { catalogError: string };
+    return [
+      catalogError,
+      await read('createSetupProject', accountId, 'Pier'),
+      await link(folder),
+      await addSource(folder),
+    ];
+  };
+  await standIn.signIn({ expired: true });
+  await standIn.fault({ path: '/oauth/token', status: 503 });
+  expect(await all()).toEqual(Array(4).fill(appFailures.outage));
+
+  await standIn.clearFaults();
+  await standIn.fault({ path: '/oauth/token', status: 403, body: { error: 'invalid_grant' } });
+  const { signedOut, sourcesSignedOut } = projectFailures;
+  expect(await all()).toEqual([signedOut, signedOut, signedOut, sourcesSignedOut]);
 });
 
 test('the page shows a refusal of phone access as it comes, so that is always a sentence', async () => {

@@ -1,3 +1,6 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { ApiClient } from '../api/client.ts';
 import { sessionModeOf } from '../api/private-sessions.ts';
@@ -15,11 +18,24 @@ export interface ApiContext {
   readOnlySession: boolean;
 }
 
-/** All that is needed to call the service for a folder, or null when nobody is signed in. */
+/** All that is needed to call the service for a folder, or null without a usable sign-in. */
 export async function openApiContext({ cwd = process.cwd() }: { cwd?: string } = {}): Promise<ApiContext | null> {
   const saved = await readAccountConfig();
   if (!saved || !(await accessTokenForConfig(saved).catch(() => undefined))) return null;
+  return contextFor(saved, cwd);
+}
 
+/** The same for what a person has asked for. In an outage a sign-in can't be renewed, which is no reason to sign in. */
+export async function requireApiContext(signedOut: Sentence, cwd = process.cwd()): Promise<ApiContext> {
+  const saved = await readAccountConfig();
+  if (!saved) throw new Failure(signedOut);
+  await accessTokenForConfig(saved).catch((cause) => {
+    throw sentenceOf(cause) === appFailures.signInEnded ? new Failure(signedOut, undefined, { cause }) : cause;
+  });
+  return contextFor(saved, cwd);
+}
+
+async function contextFor(saved: AccountConfig, cwd: string): Promise<ApiContext> {
   const found = await findWorkspaceBinding(cwd);
   const { account_id = saved.account_id, project_id = saved.project_id, account_name } = found?.binding ?? {};
   const config = { ...saved, account_id, project_id };

@@ -6,7 +6,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { openApiContext } from '../../engine/account/api-context.ts';
+import { requireApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
@@ -48,12 +48,11 @@ export class SelectedDocuments {
       throw new Failure(projectFailures.documentNotOffered, message);
     }
     for (const [path, given] of Object.entries(consent)) given.selected = paths.has(path);
-    const context = await openApiContext({ cwd: root });
-    if (!context) throw new Failure(projectFailures.documentsSignedOut);
+    const { api } = await requireApiContext(projectFailures.documentsSignedOut, root);
 
     const result: DocumentSelectionResult = { synced: [], unchanged: [], missing: [], failed: [] };
     for (const path of paths) {
-      const outcome = await this.#sync(context.api, this.#store.requireSource(sourceId), path).catch((error) => {
+      const outcome = await this.#sync(api, this.#store.requireSource(sourceId), path).catch((error) => {
         // Private and read-only mode hold for all of them, and no file needs review for that.
         if (apiErrorStatus(error) === 423) throw error;
         this.#log.debug(`local knowledge sync failed: ${scrubLocalPathError(error, root)}`);

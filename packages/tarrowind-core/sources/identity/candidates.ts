@@ -17,7 +17,7 @@ const DISCOVERY_ENTRY_LIMIT = 500;
 
 export async function resolveLocalSourceRoot(chosen: string): Promise<string> {
   if (!isAbsolutePath(chosen)) throw new Failure(UNEXPLAINED, 'Local source must be an absolute directory path.');
-  return realFolder(chosen, 'Local source');
+  return realFolder(chosen, { what: 'Local source' });
 }
 
 /** The checkouts directly inside a folder that is none itself; else the folder. `root` is a real path. */

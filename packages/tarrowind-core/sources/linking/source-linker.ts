@@ -12,7 +12,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { isTooBroadForWorkspaceBinding, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { openApiContext } from '../../engine/account/api-context.ts';
+import { requireApiContext } from '../../engine/account/api-context.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import type { LinkedSources } from '../../engine/api/operations/account.ts';
 import { discoverLocalSourceCandidates, resolveLocalSourceRoot } from '../identity/candidates.ts';
@@ -119,8 +119,7 @@ async function register(
       throw new Failure(projectFailures.folderTooBroad, message);
     }
   }
-  const context = await openApiContext();
-  if (!context) throw new Failure(projectFailures.sourcesSignedOut);
+  const { api } = await requireApiContext(projectFailures.sourcesSignedOut);
 
   const sources = candidates.map((candidate) => ({
     client_key: candidate.clientKey,
@@ -131,7 +130,7 @@ async function register(
     fingerprint: candidate.fingerprint,
   }));
   const name = projectId === null && projectName ? { project_name: projectName.trim() } : {};
-  return context.api.linkLocalSources({ project_id: projectId, ...name, sources }, { accountId }).catch((cause) => {
+  return api.linkLocalSources({ project_id: projectId, ...name, sources }, { accountId }).catch((cause) => {
     const isGone = apiErrorStatus(cause) === 404;
     throw isGone ? new Failure(projectFailures.projectNotYours, errorMessage(cause), { cause }) : cause;
   });

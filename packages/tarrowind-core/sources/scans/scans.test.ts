@@ -98,7 +98,7 @@ test('a scan whose folder is gone says so', async () => {
   const { coordinator, sourceId, root } = await linkedSource();
   rmSync(root, { recursive: true });
   const { message } = await scanToRest(coordinator, sourceId);
-  expect(message).toBe(projectFailures.folderGone);
+  expect(message).toBe(projectFailures.sourceGone);
 });
 
 test.each(['cancelled', 'failed'])('a busy compiler ends with the worker of a %s scan', async (phase) => {

@@ -15,7 +15,7 @@ import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { createAccountApiClient } from '../../account/account-clients.ts';
-import { openApiContext } from '../../account/api-context.ts';
+import { requireApiContext } from '../../account/api-context.ts';
 import { isSyncTierAccount } from '../../account/edition.ts';
 import type { ApiClient } from '../../api/client.ts';
 import type { ServiceAccount, ServiceProject, ServiceSource } from '../../api/operations/account.ts';
@@ -49,11 +49,10 @@ export class ProjectsFacade {
   }
 
   async listAccountProjectCatalog(): Promise<AccountProjectCatalog> {
-    const context = await openApiContext();
-    if (!context) throw new Failure(projectFailures.signedOut);
-    const me = await context.api.me();
+    const { api } = await requireApiContext(projectFailures.signedOut);
+    const me = await api.me();
     const localSources = this.#services.sources.coordinator.list();
-    const accounts = await Promise.all(me.accounts.map((account) => readAccount(context.api, account, localSources)));
+    const accounts = await Promise.all(me.accounts.map((account) => readAccount(api, account, localSources)));
     return { defaultAccountId: me.default_account_id, accounts: accounts.sort(personalFirstThenByName) };
   }
 

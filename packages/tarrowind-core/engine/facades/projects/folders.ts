@@ -8,9 +8,9 @@ import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import type { Topology } from '../../services/workspaces.ts';
 
 /** The real path of a folder. A missing one fails with the file system's error. */
-export async function resolveWorkspaceDirectory(path: string): Promise<string> {
+export async function resolveWorkspaceDirectory(path: string, gone = projectFailures.folderGone): Promise<string> {
   if (!isAbsolutePath(path)) throw new Failure(UNEXPLAINED, 'Workspace root must be an absolute directory path.');
-  return realFolder(path);
+  return realFolder(path, { gone });
 }
 
 /** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. */

@@ -48,7 +48,7 @@ export class LinksFacade {
 
   /** Removes only a binding that lies in this very folder. */
   async unlinkWorkspace(folder: string): Promise<WorkspaceRecord> {
-    const root = await resolveWorkspaceDirectory(folder);
+    const root = await resolveWorkspaceDirectory(folder, projectFailures.linkedFolderGone);
     const place = await verifiedTopology(this.#workspaces.topology, root, 'unlink');
     const found = await findWorkspaceBinding(root);
     const bindingRoot = found && (await realpathOrResolved(found.workspaceRoot));

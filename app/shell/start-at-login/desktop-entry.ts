@@ -81,8 +81,10 @@ async function checkExecutable(path: string): Promise<void> {
   // The rest of such a path would become keys of the entry, a second command among them.
   if (/[\r\n]/.test(path))
     throw new Failure(UNEXPLAINED, 'Tarrowind autostart executable must have no line break in its path');
-  if (!(await linkStatus(path))?.isFile()) {
-    throw new Failure(settingsFailures.appMoved, 'Tarrowind autostart executable is not a regular file');
+  const status = await linkStatus(path);
+  if (!status?.isFile()) {
+    const sentence = status ? UNEXPLAINED : settingsFailures.appMoved;
+    throw new Failure(sentence, 'Tarrowind autostart executable is not a regular file');
   }
   await access(path, constants.X_OK);
 }

@@ -37,9 +37,9 @@ async function said({ shell }: Started, kind: keyof typeof FALLBACKS, member: st
   return answer?.refused && TarrowindCopy.error(answer.refused, { fallback: FALLBACKS[kind] });
 }
 
-function fillDisk(): void {
+function failWrites(code: string): void {
   watchEffects(({ kind }) => {
-    if (kind === 'write') throw Object.assign(new Error(`ENOSPC: no space left, ${homedir()}`), { code: 'ENOSPC' });
+    if (kind === 'write') throw Object.assign(new Error(`${code}: ${homedir()}`), { code });
   });
 }
 
@@ -53,7 +53,8 @@ test.each<[string, (started: Started) => unknown, string]>([
   ],
   ['that is declined in the browser', ({ standIn }) => standIn.fault(denied), signInFailures.unconfirmed],
   ['that cannot be saved', () => mkdirSync(tokenFilePath(), { recursive: true }), signInFailures.notSaved],
-  ['on a full disk', fillDisk, appFailures.diskFull],
+  ['into a folder that is read-only', () => failWrites('EROFS'), signInFailures.notSaved],
+  ['on a full disk', () => failWrites('ENOSPC'), appFailures.diskFull],
   ['during an outage', ({ standIn }) => standIn.fault({ path: '/me', status: 501 }), signInFailures.unreachable],
 ])('a sign-in %s says so', async (_what, arrange, sentence) => {
   const started = await startShell({ signedIn: false });

@@ -1,5 +1,5 @@
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { explanationOf, Failure } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 
@@ -10,25 +10,27 @@ const TEXT_BY_CODE = {
   'publication-failed': signInFailures.notSaved,
 };
 
+const REMEDIES = [appFailures.diskFull, appFailures.signInEnded, signInFailures.unconfirmed];
+
 /** The user proved who they are, but this computer could not be set up for their account. */
 export class LoginBootstrapError extends Failure {
   override readonly name = 'LoginBootstrapError';
   readonly code: keyof typeof TEXT_BY_CODE;
 
   constructor(code: keyof typeof TEXT_BY_CODE, message: string, options?: ErrorOptions) {
-    const ofCause = code === 'account-setup-required' ? undefined : remedyOf(options?.cause);
-    super(ofCause ?? TEXT_BY_CODE[code], message, options);
+    super(remedyOf(options?.cause) ?? TEXT_BY_CODE[code], message, options);
     this.code = code;
   }
 }
 
 /** What the sign-in window says about a failure. */
 export function signInFailureText(failure: unknown): Sentence {
+  if (failure instanceof LoginBootstrapError) return failure.sentence;
   return remedyOf(failure) ?? signInFailures.incomplete;
 }
 
-/** No restart and no other connection helps with a full disk. An outage is told together with what it held up. */
+/** What neither a restart nor another connection helps with. */
 function remedyOf(failure: unknown): Sentence | undefined {
-  const explanation = explanationOf(failure);
-  return explanation === appFailures.outage ? undefined : explanation;
+  const sentence = sentenceOf(failure);
+  return REMEDIES.find((remedy) => remedy === sentence);
 }

@@ -2,7 +2,7 @@ import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { askToConfirm } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import type { Status } from '../../models/folder/status-lines.ts';
-import { act, call, causeOf } from '../panel/act.ts';
+import { act, call } from '../panel/act.ts';
 import { shownProject } from '../panel/panel-state.ts';
 import { peerChat } from '../roles/roles-state.ts';
 import {
@@ -68,17 +68,18 @@ async function readPage(cwd: string, open: OpenConversation, message: OpenConver
       ...(peerChat.value && { peers: { sentAfter, receivedAfter } }),
       ...(message && { message }),
     }),
-  ).catch((failure) => {
-    if (conversation.value === open) conversationStatus.value = failureOf(open, failure);
-    return null;
-  });
-  if (conversation.value !== open || page?.handoffId !== handoffId) return;
-  const read = withPage(open, page);
-  batch(() => {
-    conversation.value = read;
-    conversationStatus.value = { text: progressOf(read), tone: 'muted' };
-    if (open.pending && !read.pending) typedMessage.value = '';
-  });
+  ).catch(() => null);
+  if (conversation.value !== open) return;
+  if (!page) {
+    conversationStatus.value = failureOf(open);
+  } else if (page.handoffId === handoffId) {
+    const read = withPage(open, page);
+    batch(() => {
+      conversation.value = read;
+      conversationStatus.value = { text: progressOf(read), tone: 'muted' };
+      if (open.pending && !read.pending) typedMessage.value = '';
+    });
+  }
 }
 
 function progressOf({ hasMore, readOnly }: OpenConversation): string {
@@ -88,8 +89,8 @@ function progressOf({ hasMore, readOnly }: OpenConversation): string {
     : 'Up to date. The agent reads messages when it checks its conversation.';
 }
 
-function failureOf({ pending }: OpenConversation, failure: unknown): Status {
+function failureOf({ pending }: OpenConversation): Status {
   return pending
     ? { text: 'Delivery is unconfirmed. Refresh or retry this same message; your text is retained.', tone: 'warn' }
-    : causeOf(failure, 'Conversation unavailable. Check the active task and its connection.');
+    : { text: 'Conversation unavailable. Check the active task and its connection.', tone: 'danger' };
 }

@@ -4,6 +4,7 @@ import { bridge } from '../../../manager/frame/bridge.ts';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import type { Action } from '../../../windows/kit/action.ts';
 import { endpoints, root } from '../folder/folder-state.ts';
+import { whyRefused } from '../folder/why-refused.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
 import { withCheckedConnection } from '../form/form-draft.ts';
 import {
@@ -19,8 +20,10 @@ import { CHECK_NAME_AND_ADDRESS, readConnection } from './read-connection.ts';
 
 export const reviewConnection = formAction({
   wanted: whileSameForm,
-  fallback: CHECK_NAME_AND_ADDRESS,
-  onFailure: (told) => connectionStatus.say(told, 'danger'),
+  async onFailure(failure, isCurrent) {
+    const told = await whyRefused(failure, CHECK_NAME_AND_ADDRESS);
+    if (isCurrent()) connectionStatus.say(told, 'danger');
+  },
   async work(isCurrent) {
     const read = readConnection(draft.value, draft.value.connection?.id ?? crypto.randomUUID());
     if ('problem' in read) return connectionStatus.say(forThisComputer(read.problem), 'danger');
@@ -64,8 +67,7 @@ function onConnection(
 ): Action {
   return formAction({
     wanted: whileSameConnection,
-    fallback,
-    onFailure: (told) => connectionStatus.say(told, 'danger'),
+    onFailure: (failure) => connectionStatus.fail(failure, fallback),
     async work(isCurrent) {
       const { connection } = draft.value;
       if (connection?.approved) await work(connection, isCurrent);

@@ -7,8 +7,7 @@ import { editModel, fillConnection, whileSameForm } from '../form/form-state.ts'
 
 export const getSavedConnections = formAction({
   wanted: whileSameForm,
-  fallback: 'Saved connections aren’t available right now.',
-  onFailure: (told) => settingsStatus.say(told, 'danger'),
+  onFailure: (failure) => settingsStatus.fail(failure, 'Saved connections aren’t available right now.'),
   async work(isCurrent) {
     await bridge.nativeAgent.sync(root.value);
     if (!isCurrent() || !(await reloadSameFolder())) return;
@@ -18,8 +17,7 @@ export const getSavedConnections = formAction({
 
 export const findLocalServers = formAction({
   wanted: whileSameForm,
-  fallback: 'Couldn’t check for local models. Try again.',
-  onFailure: (told) => settingsStatus.say(told, 'danger'),
+  onFailure: (failure) => settingsStatus.fail(failure, 'Couldn’t check for local models. Try again.'),
   async work(isCurrent) {
     const { endpoints: found } = await bridge.nativeAgent.discover(root.value);
     if (!isCurrent()) return;

@@ -3,8 +3,8 @@ import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { root } from './folder-state.ts';
 
 /**
- * The sentence for a refused change. Without a code it need not be the fault of what was typed: the folder's own check
- * knows of an outage. Never rejects.
+ * The sentence for a refusal whose fallback blames what was typed. Without a code that need not be so: the folder's own
+ * check knows of an outage. Never rejects.
  */
 export async function whyRefused(failure: unknown, fallback: string): Promise<string> {
   const isExplained = TarrowindCopy.hostCode(failure) !== '';

@@ -2,19 +2,16 @@ import { computed, signal } from '@preact/signals';
 import type { Action } from '../../../windows/kit/action.ts';
 import { agentFolder, ready } from '../folder/folder-state.ts';
 import { reload } from '../folder/load-folder.ts';
-import { whyRefused } from '../folder/why-refused.ts';
 
 interface FormAction {
   /** Says for how long the answer is wanted. */
   wanted(): () => boolean;
   work(isCurrent: () => boolean): Promise<void>;
-  /** Tells of a failure that has no sentence of its own. */
-  fallback: string;
-  onFailure(told: string): void;
+  onFailure(failure: unknown, isCurrent: () => boolean): void | Promise<void>;
 }
 
 /** What a button of the model settings does. A run whose answer is no longer wanted frees it and fails in silence. */
-export function formAction({ wanted, work, fallback, onFailure }: FormAction): Action {
+export function formAction({ wanted, work, onFailure }: FormAction): Action {
   const running = signal<(() => boolean) | null>(null);
   const busy = computed(() => running.value?.() ?? false);
 
@@ -25,9 +22,7 @@ export function formAction({ wanted, work, fallback, onFailure }: FormAction): A
     try {
       await work(isCurrent);
     } catch (failure) {
-      if (!isCurrent()) return;
-      const told = await whyRefused(failure, fallback);
-      if (isCurrent()) onFailure(told);
+      if (isCurrent()) await onFailure(failure, isCurrent);
     } finally {
       if (running.value === isCurrent) running.value = null;
     }

@@ -3,14 +3,16 @@ import { send } from '../../../manager/frame/page-events.ts';
 import { creditFunded } from '../../task-answer/credit.ts';
 import { referenceTo, root } from '../folder/folder-state.ts';
 import { settingsStatus } from '../folder/status-lines.ts';
+import { whyRefused } from '../folder/why-refused.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
 import { closeForm, draft, fold, modelErrors, whileSameForm, wrongField } from '../form/form-state.ts';
 import { CHECK_THE_MODEL, readForm } from './read-form.ts';
 
 export const saveModel = formAction({
   wanted: whileSameForm,
-  fallback: CHECK_THE_MODEL,
-  onFailure(told) {
+  async onFailure(failure, isCurrent) {
+    const told = await whyRefused(failure, CHECK_THE_MODEL);
+    if (!isCurrent()) return;
     fold({ limitsOpen: true });
     modelErrors.say(told);
   },

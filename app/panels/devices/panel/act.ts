@@ -1,9 +1,7 @@
 /** The one way in which the panel's actions run. */
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { error, hostCode } from '../../../windows/copy/failures/error.ts';
 import { askToConfirm, type Question } from '../../../windows/look/overlays/ask-to-confirm.tsx';
-import type { Status } from '../../models/folder/status-lines.ts';
 import { busy, cwd, panelStatus, shownProject } from './panel-state.ts';
 
 type Work = (cwd: string) => Promise<unknown>;
@@ -26,12 +24,6 @@ export async function act(work: Work): Promise<void> {
   } finally {
     if (isCurrent()) busy.value = false;
   }
-}
-
-/** What a part of the panel says when it fails: the cause, or its own words where none is known. */
-export function causeOf(failure: unknown, otherwise: string): Status {
-  const isExplained = hostCode(failure) !== 'NATIVE_DEVICE_UNAVAILABLE';
-  return { text: isExplained ? error(failure, { fallback: otherwise }) : otherwise, tone: 'danger' };
 }
 
 /** Asks first. The dialog holds the page still, and hands the focus back before the controls are disabled. */

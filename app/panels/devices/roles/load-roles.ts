@@ -1,7 +1,8 @@
 import { batch } from '@preact/signals';
 import type { WorkflowStatusView } from '@tarrowind/core/devices/requests/roles.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { call, causeOf } from '../panel/act.ts';
+import { error, hostCode } from '../../../windows/copy/failures/error.ts';
+import { call } from '../panel/act.ts';
 import { shownProject } from '../panel/panel-state.ts';
 import { addingWorkflow, selectedWorkflowRole, setupTrouble, showStatus } from './roles-state.ts';
 import { formOpen, offerChoices } from './setup/role-form.ts';
@@ -27,7 +28,7 @@ export async function loadRoles(cwd: string): Promise<void> {
   } catch (failure) {
     if (!isCurrent()) throw failure;
     batch(() => {
-      setupTrouble.value = causeOf(failure, UNAVAILABLE);
+      setupTrouble.value = { text: whyUnavailable(failure), tone: 'danger' };
       formOpen.value = false;
     });
   }
@@ -38,4 +39,10 @@ async function readStatus(cwd: string): Promise<WorkflowStatusView> {
   const ofFolder = await call(bridge.nativeDevices.workflowStatus(cwd));
   if (!ofFolder.roles?.some(({ id }) => id === selectedWorkflowRole.value)) return ofFolder;
   return { ...ofFolder, ...(await call(bridge.nativeDevices.workflowStatus(cwd, selectedWorkflowRole.value))) };
+}
+
+/** What to check would be wrong advice in Private mode, for one. Only a code tells that, not the failure's words. */
+function whyUnavailable(failure: unknown): string {
+  const code = hostCode(failure);
+  return code && code !== 'NATIVE_DEVICE_UNAVAILABLE' ? error(failure) : UNAVAILABLE;
 }

@@ -203,7 +203,7 @@ test('retry and stop reach the selected role, and never one that the user did no
 });
 
 test.each([
-  ['workflowStatus', 'odd', UNAVAILABLE],
+  ['workflowStatus', 'network', UNAVAILABLE],
   ['workflowChoices', 'odd [NATIVE_DEVICE_UNAVAILABLE]', UNAVAILABLE],
   ['workflowChoices', 'odd [NATIVE_DEVICE_PRIVATE_MODE]', deviceCodeMessages.NATIVE_DEVICE_PRIVATE_MODE],
 ] as const)('when %s fails with "%s", the rest still refreshes', async (member, message, told) => {

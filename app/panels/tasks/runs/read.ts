@@ -1,6 +1,7 @@
 /** Learns from the host how a task stands. The window never decides that by itself. */
 import { batch } from '@preact/signals';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
@@ -76,8 +77,14 @@ function take(run: TaskRunEntry, status: RunStatus): void {
   note(run, {
     lastUpdated: Date.now(),
     connectionMessage: undefined,
-    error: status.error && TarrowindCopy.error(status.error, { fallback: NEEDS_ATTENTION }),
+    error: failureOf(status),
     ...(!isLive(status.state) && { stopRequested: false }),
     ...(status.approval?.id !== before?.approval?.id && { approvalAnswered: false }),
   });
+}
+
+/** What broke off because the user stopped the task is no failure. Private mode stops it unasked, and says so. */
+function failureOf({ state, error }: RunStatus): string | undefined {
+  const isEcho = state === 'aborted' && error !== nativeCodeMessages.NATIVE_PRIVATE_MODE;
+  return error && !isEcho ? TarrowindCopy.error(error, { fallback: NEEDS_ATTENTION }) : undefined;
 }

@@ -1,5 +1,5 @@
 import type { GuardNotice, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
-import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { expect, test } from 'vitest';
 import { SHOP } from '../../../testing/records.ts';
 import { openTask, savedFile, TASK } from '../../testing/open-tasks.ts';
@@ -22,6 +22,20 @@ test('guard notices stand open while the task runs, and fold under the reason on
   expect(await card.innerText()).toMatch(/Why it stopped: The task reached its cost limit.*\s+8 guard notices/);
   expect(await card.getByRole('listitem').count()).toBe(0);
   expect(await alerts()).toEqual([taskFailures.didNotComplete]);
+});
+
+test.each<[string, Partial<RunStatus>, number]>([
+  ['nothing of what only broke off with it', { state: 'aborted', error: taskFailures.unexplained }, 0],
+  ['why Private mode stopped it', { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE }, 1],
+  [
+    'once what its cause would say too',
+    { state: 'error', error: taskFailures.invalidToolCalls, stopCause: { reason: 'tool_call_invalid' } },
+    1,
+  ],
+])('a task that was stopped tells %s', async (_what, status, told) => {
+  const { card, alerts } = await openTask(status);
+  expect(await alerts()).toEqual(told ? [status.error] : []);
+  expect(await card.getByText(/Private mode is on|Native run stopped|None of those calls/).count()).toBe(told);
 });
 
 test('what the reader has unfolded stays so through the polls', async () => {

@@ -5,7 +5,7 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 
 export type CliEnding =
-  | { state: 'completed' | 'aborted' }
+  | { state: 'completed' }
   | { state: 'limited'; error: Sentence; limit: GuardLimit }
   | { state: 'aborted' | 'needs_attention'; error: Sentence };
 

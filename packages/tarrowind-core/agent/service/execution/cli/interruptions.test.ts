@@ -55,9 +55,7 @@ test('Stop ends the process, and its usage arrives once', async () => {
   const { atWork, handlers, ended, status, taskPids, standIn } = await startCliAgent('codex');
   const runId = await atWork('wait: 600');
   await handlers['agent.cancel']({ runId });
-  const stopped = await ended(runId);
-  expect(stopped).toMatchObject({ state: 'aborted', text: 'Begun.', cliUsage: { reporting: 'confirmed' } });
-  expect(stopped).not.toHaveProperty('error');
+  expect(await ended(runId)).toMatchObject({ state: 'aborted', text: 'Begun.', cliUsage: { reporting: 'confirmed' } });
   await expectGone(taskPids());
   await status(runId);
   const reports = (await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'));

@@ -1,7 +1,7 @@
 /** Learns from the host how a task stands. The window never decides that by itself. */
 import { batch } from '@preact/signals';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
-import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
@@ -83,8 +83,10 @@ function take(run: TaskRunEntry, status: RunStatus): void {
   });
 }
 
-/** What broke off because the user stopped the task is no failure. Private mode stops it unasked, and says so. */
-function failureOf({ state, error }: RunStatus): string | undefined {
-  const isEcho = state === 'aborted' && error !== nativeCodeMessages.NATIVE_PRIVATE_MODE;
-  return error && !isEcho ? TarrowindCopy.error(error, { fallback: NEEDS_ATTENTION }) : undefined;
+function failureOf({ state, error, recovery }: RunStatus): string | undefined {
+  // What broke off because the user stopped the task is no failure. Private mode stops it unasked, and says so.
+  if (!error || (state === 'aborted' && error !== nativeCodeMessages.NATIVE_PRIVATE_MODE)) return undefined;
+  // This one asks to resume the task, which is not always possible.
+  if (error === taskFailures.interrupted && recovery?.state === 'review_required') return taskFailures.didNotComplete;
+  return TarrowindCopy.error(error, { fallback: NEEDS_ATTENTION });
 }

@@ -24,18 +24,31 @@ test('guard notices stand open while the task runs, and fold under the reason on
   expect(await alerts()).toEqual([taskFailures.didNotComplete]);
 });
 
-test.each<[string, Partial<RunStatus>, number]>([
-  ['nothing of what only broke off with it', { state: 'aborted', error: taskFailures.unexplained }, 0],
-  ['why Private mode stopped it', { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE }, 1],
+test.each<[string, Partial<RunStatus>, string?]>([
+  ['nothing of what only broke off with it', { state: 'aborted', error: taskFailures.unexplained }],
+  [
+    'why Private mode stopped it',
+    { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE },
+    nativeCodeMessages.NATIVE_PRIVATE_MODE,
+  ],
+  [
+    'nothing of resuming what cannot be resumed',
+    {
+      state: 'needs_attention',
+      error: taskFailures.interrupted,
+      recovery: { state: 'review_required', reason: 'uncertain_operation' },
+    },
+    taskFailures.didNotComplete,
+  ],
   [
     'once what its cause would say too',
     { state: 'error', error: taskFailures.invalidToolCalls, stopCause: { reason: 'tool_call_invalid' } },
-    1,
+    taskFailures.invalidToolCalls,
   ],
 ])('a task that was stopped tells %s', async (_what, status, told) => {
   const { card, alerts } = await openTask(status);
-  expect(await alerts()).toEqual(told ? [status.error] : []);
-  expect(await card.getByText(/Private mode is on|Native run stopped|None of those calls/).count()).toBe(told);
+  expect(await alerts()).toEqual(told ? [told] : []);
+  expect(await card.innerText()).not.toContain('Why it stopped');
 });
 
 test('what the reader has unfolded stays so through the polls', async () => {

@@ -19,7 +19,7 @@ export function roleFailureReason(
   fallback: RoleAttentionReason = 'check_failed',
 ): RoleAttentionReason {
   const { status, code } = failureFacts(failure);
-  if (code === 'NATIVE_DEVICE_PRIVATE_MODE') return 'private_mode';
+  if (code === 'NATIVE_DEVICE_PRIVATE_MODE' || status === 423) return 'private_mode';
   if (failure instanceof WorkflowSetupError) return 'setup_changed';
   if (status === 401 || status === 403 || code === 'NATIVE_SIGN_IN_REQUIRED') return 'access_refused';
   if (typeof status === 'number') return status === 429 || status >= 500 ? 'server_unavailable' : 'request_refused';

@@ -1,6 +1,4 @@
-import type { GuardNotice, RunStatus, RunStopCause } from '@tarrowind/shared/agent/views/run-status.ts';
-import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import type { GuardNotice, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { formatCount } from '../../../../windows/copy/format-count.ts';
 import { nativeStopCause } from '../../../../windows/copy/tasks.ts';
 import { Banner } from '../../../../windows/look/feedback/Banner.tsx';
@@ -27,7 +25,7 @@ export function Notices({ run, status }: { run: TaskRunEntry; status: RunStatus 
       <Credit status={status} error={run.notes.value.error} />
       {!status.cliUsage && <Budget status={status} />}
       {recovery && <p class="muted selectable">{recoveryText(recovery)}</p>}
-      <StopReason status={status} ended={!isLive(run.state.value)} error={run.notes.value.error} />
+      <StopReason status={status} ended={!isLive(run.state.value)} />
     </>
   );
 }
@@ -58,17 +56,8 @@ function Budget({ status }: { status: RunStatus }) {
   );
 }
 
-/** The sentences of these failures say all that the reason would. */
-const FULL_ACCOUNTS: Partial<Record<RunStopCause['reason'], Sentence>> = {
-  model_reply_unreadable: taskFailures.unreadableReply,
-  turn_not_saved: taskFailures.unsavedTurn,
-  tool_call_invalid: taskFailures.invalidToolCalls,
-};
-
-function StopReason({ status, ended, error }: { status: RunStatus; ended: boolean; error: string | undefined }) {
-  const { stopCause } = status;
-  const isTold = stopCause && error && FULL_ACCOUNTS[stopCause.reason] === error;
-  const reason = ended && !isTold ? nativeStopCause(stopCause) : '';
+function StopReason({ status, ended }: { status: RunStatus; ended: boolean }) {
+  const reason = ended ? nativeStopCause(status.stopCause) : '';
   const notices = status.guardNotices?.slice(-MAX_NOTICES) ?? [];
   if (!reason && notices.length === 0) return null;
   return (

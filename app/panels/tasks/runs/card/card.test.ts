@@ -40,15 +40,9 @@ test.each<[string, Partial<RunStatus>, string?]>([
     },
     taskFailures.didNotComplete,
   ],
-  [
-    'once what its cause would say too',
-    { state: 'error', error: taskFailures.invalidToolCalls, stopCause: { reason: 'tool_call_invalid' } },
-    taskFailures.invalidToolCalls,
-  ],
 ])('a task that was stopped tells %s', async (_what, status, told) => {
-  const { card, alerts } = await openTask(status);
+  const { alerts } = await openTask(status);
   expect(await alerts()).toEqual(told ? [told] : []);
-  expect(await card.innerText()).not.toContain('Why it stopped');
 });
 
 test('what the reader has unfolded stays so through the polls', async () => {

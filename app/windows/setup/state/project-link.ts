@@ -72,8 +72,14 @@ export class ProjectLink {
   async chooseFolder(): Promise<void> {
     const folder = await this.#bridge.chooseWorkspace();
     if (!folder) return;
-    const { root } = await this.#bridge.getProjectTargets(folder);
-    this.edit({ root });
+    try {
+      const { root } = await this.#bridge.getProjectTargets(folder);
+      this.edit({ root });
+    } catch (failure) {
+      // "This folder" in the refusal would else be read as the one that was chosen before.
+      this.edit({ root: '' });
+      throw failure;
+    }
   }
 
   review(): void {

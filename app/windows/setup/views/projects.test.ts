@@ -1,4 +1,5 @@
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../testing/open-page.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
@@ -91,6 +92,16 @@ test('a project that was created is not created again after a failed link', asyn
   await sees(REVIEW);
   expect(callsOf('createSetupProject')).toEqual([['acme', 'Customer portal']]);
   expect(callsOf('linkProject').at(-1)).toEqual(['/home/ada/portal', 'acme', 'created']);
+});
+
+test('a refused folder is not shown beside the one that was chosen before', async () => {
+  const { click, shows, alert, answers, canReview } = await openForm(NEW);
+  await click('Choose folder…');
+  await shows('/home/ada/portal');
+  answers.getProjectTargets = failing(projectFailures.gitUnreadable);
+  await click('Change folder…');
+  await shows('No folder selected');
+  expect([await alert(), await canReview()]).toEqual([projectFailures.gitUnreadable, false]);
 });
 
 test('a project chosen in one mode is not carried into the other', async () => {

@@ -34,7 +34,7 @@ test('tells a cancel from a picker that could not be shown', async () => {
   process.env.PATH = homedir();
   await expect(choose(owner)).rejects.toThrow('Install zenity');
   delete process.env.DISPLAY;
-  await expect(choose(owner)).rejects.toThrow('no display');
+  await expect(choose(owner)).rejects.toThrow('without a display');
 });
 
 test('closes with its owner', async () => {

@@ -55,7 +55,7 @@ async function showPicker(kind: Kind, options: FileChoice, signal: AbortSignal):
   if (process.platform === 'darwin') return outputOf(macPicker(kind, options), signal);
   if (process.platform === 'win32') return outputOf(windowsPicker(kind, options), signal);
   // Without a display zenity ends just as it does when the user cancels.
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) throw new Error('There is no display to show a picker on.');
+  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) throw new Failure(desktopFailures.noDisplay);
   try {
     return await outputOf(zenityPicker(kind, options), signal);
   } catch (error) {

@@ -56,6 +56,7 @@ describe('connecting a model', () => {
     expect(await button('Set API key securely').isDisabled()).toBe(true);
     const steps = [
       ['Review connection', 'Set your API key securely to connect.'],
+      ['Check connection', 'Set your API key securely to connect.'],
       ['Set API key securely', 'API key saved securely on this computer.'],
       ['Share connection settings', 'Connection settings shared. The API key stays on this computer.'],
     ] as const;
@@ -64,6 +65,7 @@ describe('connecting a model', () => {
       await expect.poll(statuses).toEqual([status]);
     }
     expect(callsOf('nativeAgent.setupKey')).toEqual([[{ cwd: SHOP, endpointId: expect.any(String) }]]);
+    expect(callsOf('nativeAgent.probe')).toEqual([]);
   });
 
   test('plain HTTP to a name is refused on the page, and a connection that is not reviewed saves no model', async () => {
@@ -154,6 +156,8 @@ test('an answer about what the form no longer shows is dropped, and its button i
   const { host, button, field, statuses, callsOf, settled } = await openSaved();
   const late = Promise.withResolvers<never>();
   host.probe = () => late.promise;
+  await button('Set API key securely').click();
+  await expect.poll(statuses).toContain('API key saved securely on this computer.');
   await button('Check connection').click();
   await field('Model').fill('still waiting');
   expect(await button('Check connection').isDisabled()).toBe(true);

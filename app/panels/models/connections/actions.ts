@@ -12,6 +12,7 @@ import {
   draft,
   fillConnection,
   justApproved,
+  NO_KEY,
   whileSameConnection,
   whileSameForm,
 } from '../form/form-state.ts';
@@ -43,7 +44,11 @@ export const setKey = onConnection('Your API key wasn’t saved. Try again.', as
 export const checkConnection = onConnection(
   'Couldn’t check this connection. Try again.',
   async (connection, isCurrent) => {
-    const health = await bridge.nativeAgent.probe({ cwd: root.value, endpointId: connection.id });
+    const about = { cwd: root.value, endpointId: connection.id };
+    const hasKey = connection.auth === 'none' || (await bridge.nativeAgent.keyStatus(about)).configured;
+    if (!isCurrent()) return;
+    if (!hasKey) return connectionStatus.say(NO_KEY, 'danger');
+    const health = await bridge.nativeAgent.probe(about);
     if (!isCurrent()) return;
     // A check that failed says nothing about which models exist.
     if (health.healthy) {

@@ -121,6 +121,8 @@ function show(next: FormDraft): void {
   else void tellKeyStatus(connection);
 }
 
+export const NO_KEY = 'Set your API key securely to connect.';
+
 async function tellKeyStatus({ id: endpointId }: ListedEndpoint): Promise<void> {
   const isCurrent = whileSameConnection();
   connectionStatus.say(CHECKING, 'muted');
@@ -128,7 +130,7 @@ async function tellKeyStatus({ id: endpointId }: ListedEndpoint): Promise<void> 
     const { configured } = await bridge.nativeAgent.keyStatus({ cwd: root.value, endpointId });
     if (!isCurrent()) return;
     if (configured) connectionStatus.say('API key saved securely on this computer.', 'ok');
-    else connectionStatus.say('Set your API key securely to connect.');
+    else connectionStatus.say(NO_KEY);
   } catch (failure) {
     if (isCurrent()) connectionStatus.fail(failure, 'Couldn’t check this connection. Try again.');
   }

@@ -138,7 +138,9 @@ test('the card of an agent that could not be checked says what to do, and names 
       sentence: agentFailures.cursor.heldUp,
       attentionPath: '/home/ada/mcp.json',
     }),
+    inspectionOf('antigravity', { vextalInstalled: true, vextalVersion: null }),
   ]);
+  await card('Antigravity').getByText('Vextal is installed', { exact: true }).waitFor();
   await card('Codex').getByText('Tarrowind couldn’t check this connection. Try Refresh.').waitFor();
   expect(await card('Cursor').textContent()).toContain(
     `${agentFailures.cursor.heldUp}Needs attention: /home/ada/mcp.json`,

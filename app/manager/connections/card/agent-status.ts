@@ -53,7 +53,7 @@ export function identityLine(agent: IntegrationInspection): string {
   if (agent.inspectionError || agent.inspectionWarning) {
     return inspectionProblem(agent) ?? 'Tarrowind couldn’t check this connection. Try Refresh.';
   }
-  return 'Vextal is not installed';
+  return isInstalled(agent) ? 'Vextal is installed' : 'Vextal is not installed';
 }
 
 /** How the plugin can be removed, if at all. What Cursor imported by itself, only Cursor removes. */

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { dirname } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import {
@@ -112,6 +113,13 @@ describe('an inspection', () => {
     writeFiles(at(path), { 'notes.md': 'mine' });
     expect(await inspect()).toMatchObject({ vextalInstalled: false, attentionPath: at(path) });
     expect((await plan('install')).status).toBe('blocked');
+  });
+
+  test('of two copies says so, and names the one that only its owner can remove', async () => {
+    const { at, home, inspect } = antigravityScene({ installed: 'managed-ide' });
+    writeInstalledAntigravityPlugin(home, 'agy');
+    const sentence = agentFailures.antigravity.installedTwice;
+    expect(await inspect()).toMatchObject({ sentence, attentionPath: at(MANAGED) });
   });
 
   test.each([

@@ -17,10 +17,11 @@ import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 import { pinAntigravityInstalledGuards } from './installed-guard.ts';
 import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
+import { PLUGIN_RELATIVE_HOME } from './plugin-roots.ts';
 import { recoverAntigravityOuterTransaction } from './settle-all.ts';
 import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
 
-const { blocked: BLOCKED, notFound } = agentFailures.antigravity;
+const { blocked: BLOCKED, installedTwice, notFound } = agentFailures.antigravity;
 const REMAINS = new Failure(
   notFound,
   'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.',
@@ -28,7 +29,11 @@ const REMAINS = new Failure(
 
 const unsafeMetadata = (error: unknown) => because('Vextal installation metadata is unsafe', error, BLOCKED);
 
-const pathNamedBy = (error: unknown, home: string) => attentionFor('antigravity', error, home, '.gemini');
+function pathNamedBy(error: unknown, home: string) {
+  // Of two copies, the one without an entry in a list can only be removed by hand.
+  const folder = toldOf(error).sentence === installedTwice ? PLUGIN_RELATIVE_HOME['managed-ide'] : '.gemini';
+  return attentionFor('antigravity', error, home, folder);
+}
 
 /** A folder in the plugin's place that is not ours is no error of the inspection, yet every plan will refuse it. */
 function whatStopsPlans(home: string): Promise<Pick<IntegrationInspection, 'attentionPath' | 'sentence'>> {

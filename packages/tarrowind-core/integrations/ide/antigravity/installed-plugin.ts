@@ -1,6 +1,8 @@
 /** Whether Antigravity has our plugin. Unlike a guard, this counts a copy that could not be proven to be ours. */
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { readTextWithIdentity } from '../../files/bounded-reads.ts';
 import { ARTIFACT_ALLOWLIST } from '../../releases/artifact-allowlist.ts';
@@ -17,7 +19,8 @@ export async function readAntigravityInstalledPlugin(home: string): Promise<Inst
   const managed = await readCopy(await antigravityPluginDestination(home, 'managed-ide'));
   const ofAgy = await readCopy(await antigravityPluginDestination(home, 'agy'));
   if (managed && ofAgy) {
-    throw new Error(
+    throw new Failure(
+      agentFailures.antigravity.installedTwice,
       'Vextal is installed in both Antigravity plugin roots; resolve the duplicate before changing either copy',
     );
   }

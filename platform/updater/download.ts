@@ -1,6 +1,6 @@
 import { join, posix } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { close, createExclusive } from '@tarrowind/shared/files/disk.ts';
@@ -40,7 +40,7 @@ export async function downloadToCache(
     const response = await serviceFetch(address, { redirect: 'error', signal: silence.signal });
     if (!response.ok) {
       await response.body?.cancel();
-      throw brokenOff(`The update download answered HTTP ${response.status}`);
+      throw new Failure(UNEXPLAINED, `The update download answered HTTP ${response.status}`);
     }
     const received = await saveBodyUpTo(response, file, size, (_, transferred) => {
       timer.refresh();

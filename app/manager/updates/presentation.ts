@@ -1,5 +1,4 @@
 /** From the updater's state to the words of the screen. */
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
@@ -81,11 +80,10 @@ function phaseCard(state: AppUpdateState): Card {
         actionLabel: 'Restart and install',
       };
     case 'verification-failed':
-      return {
-        tone: 'bad',
-        title: 'Update verification failed',
-        detail: TarrowindCopy.error(state.detail, { fallback: updateFailures.downloadUnverified }),
-      };
+      // A release without a file for this computer fails that check too.
+      return state.detail === updateFailures.notForThisComputer
+        ? { tone: 'warn', title: 'No update for this computer', detail: state.detail }
+        : { tone: 'bad', title: 'Update verification failed', detail: updateFailures.downloadUnverified };
     case 'unsupported':
       return {
         title: 'Updates are unavailable in this build',
@@ -94,12 +92,8 @@ function phaseCard(state: AppUpdateState): Card {
     default:
       return {
         tone: 'bad',
-        title: 'Could not check for updates',
-        // The updater's own sentence for this leaves out that it was the connection.
-        detail:
-          state.errorCode === 'NETWORK_ERROR'
-            ? appFailures.outage
-            : TarrowindCopy.error(state.detail, { fallback: 'Tarrowind couldn’t check for updates. Try again.' }),
+        title: state.downloadFailed ? 'Could not download the update' : 'Could not check for updates',
+        detail: TarrowindCopy.error(state.detail, { fallback: 'Tarrowind couldn’t check for updates. Try again.' }),
       };
   }
 }

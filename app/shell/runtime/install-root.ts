@@ -2,8 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
@@ -23,9 +21,7 @@ export async function prepareInstallRoot(home: string): Promise<void> {
   for (const name of WAY_FROM_HOME) {
     folder = join(folder, name);
     await ensureFolder(folder);
-    if (!(await linkStatus(folder))?.isDirectory()) {
-      throw new Failure(updateFailures.runtimeBehindLink, `${folder} is not a real folder.`);
-    }
+    if (!(await linkStatus(folder))?.isDirectory()) throw new Error(`${folder} is not a real folder.`);
   }
 }
 

@@ -2,8 +2,6 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -130,23 +128,16 @@ describe('ensure', () => {
     expect(readdirSync(root())).toEqual([]);
   });
 
-  test('a full disk is told as such, since a repair alone would not help', async () => {
-    watchEffects(() => {
-      throw Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' });
-    });
-    expect(await ensure(bundle())).toEqual({ ...REPAIR, message: appFailures.diskFull });
-  });
-
   test.each([
-    ['.config', updateFailures.runtimeBehindLink],
-    ['.config/vextal/runtimes', updateFailures.runtimeBehindLink],
-    ['.config/vextal/runtimes/current', REPAIR.message],
-    ['.config/vextal/runtimes/previous', REPAIR.message],
-  ])('refuses a link at %s', async (name, message) => {
+    '.config',
+    '.config/vextal/runtimes',
+    '.config/vextal/runtimes/current',
+    '.config/vextal/runtimes/previous',
+  ])('refuses a link at %s', async (name) => {
     const [link, elsewhere] = [join(homedir(), name), temporaryFolder()];
     mkdirSync(dirname(link), { recursive: true });
     symlinkSync(elsewhere, link);
-    expect(await ensure(bundle())).toEqual({ ...REPAIR, message });
+    expect(await ensure(bundle())).toEqual(REPAIR);
     expect(readdirSync(elsewhere)).toEqual([]);
   });
 

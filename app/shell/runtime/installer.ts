@@ -2,7 +2,6 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
-import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import type { RuntimeStatus } from '../../windows/bridge/records/runtime.ts';
 import { type Computer, executableName, readBundleManifest } from './bundle.ts';
@@ -15,10 +14,7 @@ import { checkBundleAndCopy } from './verify-copy.ts';
 const PLATFORMS = ['darwin', 'win32', 'linux'];
 const ARCHITECTURES = ['arm64', 'x64'];
 
-const REPAIR_REQUIRED = {
-  state: 'repair-required',
-  message: 'Tarrowind could not prepare its included runtime. Choose Repair and retry.',
-} as const;
+const REPAIR_REQUIRED: RuntimeStatus = { state: 'repair-required', message: updateFailures.runtimeNotReady };
 const UNSUPPORTED: RuntimeStatus = {
   state: 'unsupported-platform',
   message: updateFailures.packageUnsupported,
@@ -40,12 +36,7 @@ export class ManagedRuntimeInstaller {
 
   /** Verifies the copy, or installs one. Never fails; callers who come during a pass share its result. */
   ensure(): Promise<RuntimeStatus> {
-    // A full disk, say, is for the person to see to: a repair alone would not help.
-    const needsRepair = (failure: unknown) => ({
-      ...REPAIR_REQUIRED,
-      message: explanationOf(failure) ?? REPAIR_REQUIRED.message,
-    });
-    return this.#pass.run(() => this.#install().catch(needsRepair));
+    return this.#pass.run(() => this.#install().catch(() => REPAIR_REQUIRED));
   }
 
   /** Removes the copies that are provably ours, but only when every agent is known to have no plugin left. */

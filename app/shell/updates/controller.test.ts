@@ -17,7 +17,7 @@ const INSTALLER = `${updatesFolder.pathname}vextal-tarrowind-2.0.0-win-x64.exe`;
 const AUTOMATIC = { automaticDownloadEnabled: true };
 const ELSEWHERE = { status: 302, headers: { location: '/elsewhere' } };
 const UNVERIFIED = { phase: 'verification-failed', errorCode: 'UPDATE_VERIFICATION_FAILED' } as const;
-const { downloadUnverified: BAD_FILE, betaUnverified: BAD_BETA, notChecked: NOT_CHECKED } = updateFailures;
+const { downloadUnverified: BAD_FILE, notDownloaded: NOT_DOWNLOADED, notChecked: NOT_CHECKED } = updateFailures;
 const FAILED = { phase: 'error', errorCode: 'UPDATE_CHECK_FAILED' } as const;
 
 async function withRelease(): Promise<StandIn> {
@@ -52,14 +52,18 @@ test.each<[Partial<UpdateTarget>, Partial<AppUpdateState>, string[]]>([
   expect(notices).toEqual(told);
 });
 
-test.each<[string, Partial<UpdateTarget>, (standIn: StandIn) => unknown, string]>([
-  ['no connection', {}, (standIn) => standIn.fault({ drop: true }), appFailures.outage],
-  ['a forged release', {}, (standIn) => standIn.publishRelease('{}'), updateFailures.releaseUnverified],
-  ['no release for this computer', { arch: 'arm64' }, () => {}, updateFailures.notForThisComputer],
-  ['no Beta in order', { channel: 'beta-test' }, (standIn) => standIn.fault({ status: 200 }), BAD_BETA],
-])('the screen tells of %s, and asks for nothing that cannot help', async (_, target, spoil, text) => {
+const cardOf = (state: AppUpdateState) => {
+  const { title, detail } = appUpdatePresentation(state);
+  return [title, detail];
+};
+
+test.each<[string, Partial<UpdateTarget>, (standIn: StandIn) => unknown, string, string]>([
+  ['no connection', {}, (standIn) => standIn.fault({ drop: true }), 'Could not check for updates', NOT_CHECKED],
+  ['a forged release', {}, (standIn) => standIn.publishRelease('{}'), 'Update verification failed', BAD_FILE],
+  ['no file for us', { arch: 'arm64' }, () => {}, 'No update for this computer', updateFailures.notForThisComputer],
+])('the screen tells of %s, and asks for nothing that cannot help', async (_, target, spoil, ...card) => {
   await spoil(await withRelease());
-  expect(appUpdatePresentation(await updaterFor(target).updater.checkForUpdates()).detail).toBe(text);
+  expect(cardOf(await updaterFor(target).updater.checkForUpdates())).toEqual(card);
 });
 
 test('a failed check withdraws the offer and keeps the time of the last good one', async () => {
@@ -132,7 +136,7 @@ test.each<[string, (standIn: StandIn) => unknown, object, string]>([
   ['one byte more', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'extra-byte' }), FAILED, BAD_FILE],
   ['one byte less', (standIn) => standIn.publishApp({ version: '2.0.0', fault: 'missing-byte' }), FAILED, BAD_FILE],
   ['a redirect', (standIn) => standIn.fault({ path: INSTALLER, ...ELSEWHERE }), FAILED, appFailures.outage],
-  ['an error page', (standIn) => standIn.fault({ path: INSTALLER, status: 503 }), FAILED, appFailures.outage],
+  ['an error page', (standIn) => standIn.fault({ path: INSTALLER, status: 503 }), FAILED, NOT_DOWNLOADED],
   ['a full disk', () => failDisk('write', 'ENOSPC'), FAILED, appFailures.diskFull],
   ['a redirect of the feed', (standIn) => standIn.fault({ path: FEED, ...ELSEWHERE }), FAILED, NOT_CHECKED],
 ])('a download with %s leaves nothing, and the person reads why', async (_, spoil, state, text) => {
@@ -142,7 +146,8 @@ test.each<[string, (standIn: StandIn) => unknown, object, string]>([
   await spoil(standIn);
   const failed = await updater.checkForUpdates();
   expect(failed).toMatchObject(state);
-  expect(appUpdatePresentation(failed).detail).toBe(text);
+  const title = text === NOT_CHECKED ? 'Could not check for updates' : 'Could not download the update';
+  expect(cardOf(failed)).toEqual([failed.phase === 'error' ? title : 'Update verification failed', text]);
   expect(existsSync(cache) ? readdirSync(cache) : []).toEqual([]);
   expect([notices, await standIn.requests({ path: '/elsewhere' })]).toEqual([[], []]);
 });

@@ -132,7 +132,7 @@ export class AppUpdateController {
 
   async #performCheck(): Promise<AppUpdateState> {
     const { target } = this.#options;
-    const { availableVersion, progress, errorCode, ...kept } = this.#state;
+    const { availableVersion, progress, errorCode, downloadFailed, ...kept } = this.#state;
     const channel = target.channel === 'stable' ? 'signed stable' : 'published Beta';
     this.#forgetRelease();
     this.#publish({
@@ -147,7 +147,7 @@ export class AppUpdateController {
       this.#betaCandidate = betaCandidate;
       this.#publish({ ...this.#state, ...shown, checkedAt: new Date().toISOString() });
     } catch (error) {
-      this.#reportFailure(error);
+      this.#reportFailure(error, 'check');
     }
     const downloadsByItself = this.#state.automaticDownloadEnabled && this.#persistedAutomaticDownload;
     if (this.#update && downloadsByItself) return this.downloadUpdate();
@@ -185,7 +185,7 @@ export class AppUpdateController {
       this.#publish({ ...kept, phase: 'ready', detail });
       this.#notifyOnce();
     } catch (error) {
-      this.#reportFailure(error);
+      this.#reportFailure(error, 'download');
     }
     return this.getState();
   }
@@ -220,19 +220,22 @@ export class AppUpdateController {
       await verifyOrDiscard(path, artifact, 'Downloaded update changed before installation');
       return path;
     } catch (error) {
-      this.#reportFailure(error);
+      this.#reportFailure(error, 'download');
       throw error;
     }
   }
 
-  #reportFailure(error: unknown): void {
-    const { phase, code, detail } = classifyUpdateFailure(error, this.#state.channel);
+  #reportFailure(error: unknown, step: 'check' | 'download'): void {
+    const { notDownloaded, notChecked, betaNotChecked } = updateFailures;
+    const notDone = this.#state.channel === 'beta-test' ? betaNotChecked : notChecked;
+    const { phase, code, detail } = classifyUpdateFailure(error, step === 'download' ? notDownloaded : notDone);
     const isUnpublished = phase === 'unpublished';
     this.#options.log[isUnpublished ? 'info' : 'error'](`Tarrowind update ${code}: ${errorMessage(error)}`);
     this.#forgetRelease();
     const { availableVersion, progress, ...kept } = this.#state;
     const checked = isUnpublished && { checkedAt: new Date().toISOString() };
-    this.#publish({ ...kept, ...checked, phase, errorCode: code, detail });
+    const downloadFailed = step === 'download' && ({ downloadFailed: true } as const);
+    this.#publish({ ...kept, ...checked, ...downloadFailed, phase, errorCode: code, detail });
   }
 
   #forgetRelease(): void {

@@ -9,17 +9,17 @@ export const updateFailures = sentences({
   feedUnverified:
     'Tarrowind did not download or install this release because its update metadata could not be verified.',
   downloadUnverified: 'Tarrowind couldn’t verify this download. Check for updates to try again.',
+  notDownloaded: 'Tarrowind couldn’t download the update. Check for updates to try again.',
   notForThisComputer: 'The latest Tarrowind release doesn’t support this computer. You can keep using this version.',
   notReadyToDownload: 'A verified Tarrowind update is not ready to download.',
   notReadyToInstall: 'A verified Tarrowind update is not ready to install.',
   installing: 'Tarrowind update installation is already running.',
   restartCalledOff: 'Tarrowind didn’t restart. Save your draft, then try again.',
   cannotReplaceItself:
-    'Tarrowind can’t update itself where it is now. Quit it, move it to a folder that you can change, such as Applications, then open it there.',
+    'Tarrowind can’t update itself where it is now. Quit it, move it to a folder that you can change, then open it there.',
 
   packageUnsupported: 'This Tarrowind package does not support this computer.',
-  runtimeBehindLink:
-    'Tarrowind’s included runtime can’t be kept behind a link. Make .config/vextal/runtimes in your home folder a real folder, then retry.',
+  runtimeNotReady: 'Tarrowind could not prepare its included runtime. Choose Repair and retry.',
 
   betaNotChecked: 'Could not check for Tarrowind Beta updates. You can keep using Tarrowind and try again.',
   betaUnpublished: 'No Tarrowind beta is published yet. Tarrowind will check again automatically.',

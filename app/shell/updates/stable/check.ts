@@ -3,7 +3,6 @@ import { fetchUpdateManifest } from '@tarrowind/core/engine/release/fetch-manife
 import type { UpdateManifest } from '@tarrowind/core/engine/release/manifest.ts';
 import { compareAppVersions } from '@tarrowind/core/engine/release/versions.ts';
 import { trustedKeys } from '@tarrowind/core/integrations/releases/trusted-keys.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 import type { UpdateFinding, UpdateTarget } from '../state.ts';
@@ -45,7 +44,7 @@ async function findInFeed(
   const release = { availableVersion: version, releaseDate: manifest.publishedAt };
   const artifact = selectUpdateArtifact(manifest, platform, arch, 'update');
   if (!artifact) throw unsupported(`The signed release has no ${platform} ${arch} update`);
-  if (!backend) throw new AppUpdateVerificationError(UNEXPLAINED, 'The platform updater is unavailable');
+  if (!backend) throw new AppUpdateVerificationError('The platform updater is unavailable');
 
   const feed = await backend.checkForUpdates();
   if (!feed) {
@@ -53,8 +52,7 @@ async function findInFeed(
     return { shown: { ...release, phase: 'ready', installMode: 'relaunch', detail } };
   }
   if (feed.version !== version) {
-    const message = 'The updater feed version did not match the signed release manifest';
-    throw new AppUpdateVerificationError(updateFailures.feedUnverified, message);
+    throw new AppUpdateVerificationError('The updater feed version did not match the signed release manifest');
   }
   return {
     shown: { ...release, phase: 'available', detail: `Tarrowind ${version} is verified and available.` },
@@ -63,5 +61,5 @@ async function findInFeed(
 }
 
 function unsupported(message: string): AppUpdateVerificationError {
-  return new AppUpdateVerificationError(updateFailures.notForThisComputer, message);
+  return new AppUpdateVerificationError(message, undefined, updateFailures.notForThisComputer);
 }

@@ -1,7 +1,6 @@
 import type { UpdateArtifact } from '@tarrowind/core/engine/release/artifacts.ts';
 import { updateManifestUrl } from '@tarrowind/core/engine/release/fetch-manifest.ts';
 import type { FeedFile, UpdaterFeed } from '@tarrowind/platform/updater/feed.ts';
-import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 
 export const updatesFolder = new URL('.', updateManifestUrl);
@@ -11,14 +10,10 @@ export function checkUpdaterFeed(feed: UpdaterFeed, artifact: UpdateArtifact): F
   const signedAddress = updatesFolder.href + artifact.file;
   const [entry, ...others] = feed.files.filter(({ url }) => URL.parse(url, updatesFolder.href)?.href === signedAddress);
   if (!entry || others.length > 0) {
-    throw unverified(`Updater metadata did not contain exactly one signed ${artifact.file}`);
+    throw new AppUpdateVerificationError(`Updater metadata did not contain exactly one signed ${artifact.file}`);
   }
   if (entry.sha512 !== artifact.sha512 || entry.size !== artifact.size) {
-    throw unverified('Updater metadata did not match the independently signed update manifest');
+    throw new AppUpdateVerificationError('Updater metadata did not match the independently signed update manifest');
   }
   return entry;
-}
-
-function unverified(message: string): AppUpdateVerificationError {
-  return new AppUpdateVerificationError(updateFailures.feedUnverified, message);
 }

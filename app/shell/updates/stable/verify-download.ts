@@ -1,6 +1,5 @@
 import type { UpdateArtifact } from '@tarrowind/core/engine/release/artifacts.ts';
 import { verifyDownloadedArtifact } from '@tarrowind/core/engine/release/downloaded-file.ts';
-import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { AppUpdateVerificationError } from '../failures.ts';
 
@@ -10,6 +9,6 @@ export async function verifyOrDiscard(path: string, artifact: UpdateArtifact, me
     await verifyDownloadedArtifact([path], artifact);
   } catch (cause) {
     await removeFile(path).catch(() => {});
-    throw new AppUpdateVerificationError(updateFailures.downloadUnverified, message, { cause });
+    throw new AppUpdateVerificationError(message, { cause });
   }
 }

@@ -34,6 +34,8 @@ export interface AppUpdateState {
   /** Present only while downloading. */
   progress?: { percent: number; transferred: number; total: number; bytesPerSecond: number };
   errorCode?: string;
+  /** The check went well, and what failed is the download. */
+  downloadFailed?: true;
 }
 
 export type BetaUpgradeResult =

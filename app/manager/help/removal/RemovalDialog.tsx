@@ -89,11 +89,13 @@ function RemovalDialog() {
   );
 }
 
-function Preview({ shown: { integrations, preserves, warning } }: { shown: UninstallPlanPreview }) {
+function Preview({ shown: { status, integrations, preserves, warning } }: { shown: UninstallPlanPreview }) {
   return (
     <>
       <section class="removal-preview" aria-label="Preview">
-        <Lines title="App" lines={['Tarrowind will close and this desktop app will be removed.']} />
+        {status === 'ready' && (
+          <Lines title="App" lines={['Tarrowind will close and this desktop app will be removed.']} />
+        )}
         {integrations.length > 0 && <Lines title="Agents" lines={integrations.map(agentLine)} />}
         <Lines title="Kept on this device" lines={preserves} />
       </section>

@@ -93,6 +93,7 @@ test('a blocked preview names the agent and allows nothing', async () => {
   await press('Preview');
   await expect.poll(alerts).toEqual(['Tarrowind couldn’t prepare this removal. Try again.']);
   expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);
+  expect(await lines('App')).toEqual([]);
   expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
 });
 

@@ -1,6 +1,6 @@
 import type { TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { editionRefusals, memoryFailures, syncRefusals } from '@tarrowind/shared/failures/memory.ts';
+import { editionRefusals, memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { expect, test } from 'vitest';
 import { memoryViewModel } from './memory-view.ts';
 import { formatTokens, memoryDirLabel, takeoverProblem } from './memory-words.ts';
@@ -66,10 +66,6 @@ test.each<[Partial<TakeoverResult>, RegExp]>([
   [{ status: 'done', disabled: true }, /^$/],
   [{ status: 'nothing-to-do' }, /^$/],
   [{ status: 'done' }, /could not be turned off — try again\.$/],
-  [
-    { status: 'done', reason: memoryFailures.claudeSettingsDamaged },
-    /— try again\. Claude Code’s settings aren’t valid/,
-  ],
   [{ refusedDir: dirOf('b') }, /^Memory import stopped before b: .* couldn’t import .* is unchanged\.$/],
   [{ refusedDir: dirOf('b'), status: 'backup-failed' }, /save a backup.* unchanged — no file is touched/],
   [{ refusedDir: dirOf('b'), completed: [earlier] }, /1 earlier project is already .* was left ON/],
@@ -80,7 +76,7 @@ test.each<[Partial<TakeoverResult>, RegExp]>([
   [{ reason: 'not signed in' }, /^Sign in/],
   [{ reason: editionRefusals.takeover }, /isn't part of Vextal Feryl/],
   [{ reason: UNEXPLAINED }, /^Tarrowind couldn’t import/],
-  [{ reason: syncRefusals.private_mode, refusedDir: dirOf('b') }, /before b: Private mode is on.* is unchanged\.$/],
+  [{ reason: memoryFailures.paused, refusedDir: dirOf('b') }, /before b: Private mode is on.* is unchanged\.$/],
 ])('the end of a takeover is told truly (%#)', (result, sentence) => {
   expect(
     takeoverProblem({ status: 'refused', completed: [], disabled: false, state: memoryStateOf(), ...result }),

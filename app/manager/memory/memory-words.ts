@@ -24,10 +24,7 @@ const NOTHING_MOVED = 'Nothing was moved and native auto-memory is unchanged';
 export function takeoverProblem(result: TakeoverResult): string {
   const { status, disabled, refusedDir, reason } = result;
   if (status === 'nothing-to-do' || disabled) return '';
-  if (status === 'done') {
-    const why = reason && isOwnSentence(reason) ? ` ${reason}` : '';
-    return `Memory is in Vextal but the native toggle could not be turned off — try again.${why}`;
-  }
+  if (status === 'done') return 'Memory is in Vextal but the native toggle could not be turned off — try again.';
   if (refusedDir) return takeoverStopMessage(result, refusedDir);
   return `${causeOf(reason)} ${NOTHING_MOVED}.`;
 }

@@ -240,6 +240,8 @@ export interface HostDeliveryStatus {
   status: 'delivered' | 'needs_attention' | 'shadowed_by_override' | 'search_only' | 'paid_no_index';
   index: DeliveryTarget | null;
   reason?: string;
+  /** What the person can do about "needs_attention". */
+  sentence?: Sentence;
   /** The agent's own rule file, which would serve it if AGENTS.md did not. */
   fallbackOffer?: DeliveryTarget;
 }

@@ -4,7 +4,16 @@ import { creditRefusals, creditStops, creditTexts } from './credit.ts';
 import { desktopFailures } from './desktop.ts';
 import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
-import { editionRefusals, lockedIndex, memoryFailures, noteRefusals, savedMeanwhile, syncRefusals } from './memory.ts';
+import {
+  editionRefusals,
+  indexBehindLink,
+  lockedIndex,
+  memoryFailures,
+  noteRefusals,
+  savedMeanwhile,
+  syncRefusals,
+  unusableIndex,
+} from './memory.ts';
 import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from './plugins.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
@@ -40,7 +49,8 @@ const tables = [
 export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table): string[] => Object.values(table)));
 
 const templates: Template<never>[] = [
-  ...[documentsToReview, lockedIndex, savedMeanwhile],
+  documentsToReview,
+  ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
   ...[settingsInTheWay, fileInTheWay],
   ...Object.values(contextFailures),

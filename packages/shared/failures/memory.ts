@@ -1,16 +1,13 @@
 import { buildSettings } from '../build-settings.ts';
 import { sentences, template } from './sentence.ts';
 
-const paused = (mode: string) =>
-  `${mode} is on, so nothing is saved to Vextal. Turn it off in Settings, then try again.`;
-
 /** Why memory sync or the takeover refuses what the user asked. */
 export const memoryFailures = sentences({
   notSetUp: 'Vextal Feryl is not set up on this device. Sign in and link the Feryl folder.',
   notRunning: 'Vextal Feryl sync is not running.',
-  busy: 'Feryl sync is already running on this device. Wait a moment, then try again.',
+  busy: 'Feryl sync is already running on this device.',
   ownFilesBlocked:
-    'Memory sync can’t use its own files, because a link or something else lies in their place. Look at .vextal in your project and at .config/vextal in your home, then try again.',
+    'Memory sync needs real folders and files, but a link or something else lies where Vextal keeps them in your project or your home. Put real ones in its place, then try again.',
   signInForWeb: `Sign in to open Vextal Feryl on ${buildSettings.siteName}.`,
   noTitle: 'A note needs a title of at most 256 characters.',
   noText: 'A note needs some text.',
@@ -28,19 +25,20 @@ export const memoryFailures = sentences({
   unreadableExport: 'That file can’t be read. Check who may read it, or export your memories again.',
   linkedExport: 'That file is a link, which Feryl does not follow. Choose the file that it leads to.',
   largeExport: 'That file is too large. Export fewer memories at a time.',
-  paused: 'Nothing is saved to Vextal while private or read-only mode is on. Turn it off in Settings, then try again.',
+  paused: 'Private mode is on, so nothing is saved to Vextal. Turn it off in Settings, then try again.',
+  readOnly: 'Read-only mode is on, so nothing is saved to Vextal. Turn it off in Settings, then try again.',
   notShared: 'Memory sharing didn’t finish. Try Sync now again.',
-  claudeSettingsDamaged:
-    'Claude Code’s settings aren’t valid JSON. Correct settings.json in the .claude folder of your home, then try again.',
+  claudeSettingsDamaged: 'Claude Code’s settings.json isn’t valid JSON. Correct it, then try again.',
   claudeSettingsLocked:
-    'Tarrowind isn’t allowed to change Claude Code’s settings. Check who may write settings.json in the .claude folder of your home, then try again.',
+    'Tarrowind isn’t allowed to change Claude Code’s settings.json. Check who may write it, then try again.',
   notArchived: 'These memories are no longer in the archive, so there is nothing to restore.',
 });
 
-/** By the service's code for a refusal, or by the mode that is on. Those that only a fault of ours causes have none. */
+/** By the service's code for the mode that is on. */
+export const modeRefusals = { private_mode: memoryFailures.paused, read_only_mode: memoryFailures.readOnly };
+
+/** By the service's code for a refusal. Those that only a fault of ours causes have none. */
 export const syncRefusals = sentences({
-  private_mode: paused('Private mode'),
-  read_only_mode: paused('Read-only mode'),
   feryl_lease_lost: 'Another device is syncing this project right now. Wait a moment, then try again.',
   feryl_version_conflict: 'This was changed in Vextal in the meantime. Look at it there, then try again.',
   feryl_upgrade_required:
@@ -58,8 +56,7 @@ export const syncRefusals = sentences({
 
 /** Why a one-line memory was neither saved nor queued, by its outcome or the service's reason. */
 export const noteRefusals = sentences({
-  private_mode: 'Private mode is on, so your note wasn’t saved. Turn it off to save it.',
-  read_only_mode: 'Read-only mode is on, so your note wasn’t saved. Turn it off to save it.',
+  ...modeRefusals,
   suppressed_tombstone: 'Matches a previously rejected memory',
   ai_access_blocked: 'AI access is blocked for this workspace',
 });
@@ -84,13 +81,42 @@ export const editionRefusals = sentences({
   realtime: lacks('Live sync'),
 });
 
+/** A file of the project, without its folders. */
+const FILE = { file: '[\\w.-]+' };
+const AGENT = { agent: '[\\w ()]+' };
+
 /** @example lockedIndex.of({ file: 'AGENTS.md', agent: 'Codex' }) */
 export const lockedIndex = template(
   'Tarrowind isn’t allowed to write {file} in your project, which holds the shared memory for {agent}. Check who may write there, then press Sync now.',
-  { file: '[\\w./-]+', agent: '[\\w ()]+' },
+  { ...FILE, ...AGENT },
+);
+
+/** What keeps shared memory from an agent, by what is wrong with the file that would hold it. */
+export const unusableIndex = {
+  'not a regular file': template(
+    '{file} in your project is a link or a folder. Put a file in its place, then press Sync now.',
+    FILE,
+  ),
+  'too large to edit safely': template(
+    '{file} in your project is too large for Tarrowind to change. Shorten it, then press Sync now.',
+    FILE,
+  ),
+  'not saved as UTF-8': template(
+    '{file} in your project isn’t saved as UTF-8. Save it that way, then press Sync now.',
+    FILE,
+  ),
+  'not ours': template(
+    '{file} in your project isn’t from Vextal, or was changed. Move it away, then press Sync now.',
+    FILE,
+  ),
+};
+
+export const indexBehindLink = template(
+  'The folder for {agent}’s rules in your project is a link, or lies behind one. Put a real folder in its place, then press Sync now.',
+  AGENT,
 );
 
 export const savedMeanwhile = template(
   '{file} in your project was saved while Tarrowind was changing it. Check its text: some of what was saved may be missing.',
-  { file: '[\\w.-]+' },
+  FILE,
 );

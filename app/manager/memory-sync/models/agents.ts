@@ -3,7 +3,6 @@ import type { ItemScope, SkipReason } from '@tarrowind/shared/app-records/agent-
 import type {
   FerylPreferences,
   FerylView,
-  HostDeliveryStatus,
   MemorySyncHostRow,
   PreviewHost,
   SyncedHost,
@@ -75,7 +74,7 @@ function ferylHostRowModel(
     label: ferylHostLabel(host),
     // "Search only" may be both the status and the delivery.
     badges: [...experimental, status, ...(delivery.label === status.label ? [] : [delivery])],
-    hints: [status.hint, delivery.hint, fileInTheWay(entry?.delivery)].filter((hint) => hint !== undefined),
+    hints: [status.hint, delivery.hint, entry?.delivery?.sentence].filter((hint) => hint !== undefined),
     nudge: status.nudge,
     line: host === 'cursor' ? '' : joinParts(entry ? ferylItemsLine(entry) : null, included ? 'Included' : notIncluded),
     notes: entry?.notes.filter((note) => note.replace(/\.$/, '') !== status.label) ?? [],
@@ -83,15 +82,6 @@ function ferylHostRowModel(
     previewLabel: included ? 'Preview' : 'Preview and include',
     cursorImport: host === 'cursor',
   };
-}
-
-/** @example 'CLAUDE.md is not saved as UTF-8.' */
-function fileInTheWay(delivery?: HostDeliveryStatus | null): string | undefined {
-  if (delivery?.status !== 'needs_attention' || !delivery.reason) return undefined;
-  const cause = delivery.reason
-    .replace('is not ours', 'isn’t from Vextal, or was changed. Move it away, then sync again')
-    .replace('is not a regular file', 'is a link or a folder. Put a file in its place, then sync again');
-  return `${cause}.`;
 }
 
 function ferylHistoryGroups(entry: MemorySyncHostRow | undefined, preview: HostPreview | undefined): number {

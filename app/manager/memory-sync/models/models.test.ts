@@ -1,5 +1,6 @@
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import {
   hostRow,
   noteRow,
@@ -104,10 +105,10 @@ test('all five agents have a row before any report', () => {
 });
 
 test('a file that keeps memory from an agent is named', () => {
-  const reason = '.cursor/rules/vextal-shared-memory.mdc is not ours';
-  const delivery = { host: 'cursor', status: 'needs_attention', index: null, reason } as const;
+  const sentence = unusableIndex['not ours'].of({ file: 'vextal-shared-memory.mdc' });
+  const delivery = { host: 'cursor', status: 'needs_attention', index: null, sentence } as const;
   const row = ferylHostRows(after({ hosts: [hostRow('cursor', { delivery })] }), {})[2];
-  expect(row?.hints.at(-1)).toMatch(/^\.cursor\/rules\/vextal-shared-memory\.mdc isn’t from Vextal.* Move it away/);
+  expect(row?.hints.at(-1)).toBe(sentence);
 });
 
 test('Codex’s earlier groups are counted by the best source, and not told twice', () => {

@@ -58,7 +58,7 @@ test('what stops the takeover of an agent’s memory is what the person reads', 
   expect(await read('restoreMemory', dir)).toBe(memoryFailures.notArchived);
   await ask('setPrivateMode', '1h', 'private');
   const problem = async () => takeoverProblem((await ask('takeoverMemory')) as TakeoverResult);
-  expect(await problem()).toMatch(/^Private mode is on.* Nothing was moved and native auto-memory is unchanged\.$/);
+  expect(await problem()).toBe(`${memoryFailures.paused} Nothing was moved and native auto-memory is unchanged.`);
   expect(await standIn.requests({ path: '/memory/ingest-native' })).toEqual([]);
   await standIn.stop();
   expect(await problem()).toMatch(new RegExp(`^${appFailures.outage} Nothing was moved`));

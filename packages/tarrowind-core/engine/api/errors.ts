@@ -30,7 +30,7 @@ export class VextalApiError extends Failure {
 function sentenceOfRefusal(status: number, code: string | undefined): Sentence {
   if (status === 401) return appFailures.signInEnded;
   if (status === 403) return OF_ACCOUNT[code ?? ''] ?? appFailures.notPermitted;
-  if (status === 423) return memoryFailures.paused;
+  if (status === 423) return code === 'read_only_mode' ? memoryFailures.readOnly : memoryFailures.paused;
   return isOutageStatus(status) ? appFailures.outage : UNEXPLAINED;
 }
 

@@ -32,9 +32,9 @@ test('memory sync works in the enrolled project’s folder that was used last, a
 
   await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
   const context = await memorySync.resolveFerylContext();
-  expect([context?.ferylRoot, await context?.isPaused()]).toEqual([current, false]);
+  expect([context?.ferylRoot, await context?.pausedBy()]).toEqual([current, undefined]);
   await standIn.update('accounts', demo.accountId, { private_until: 'infinity', private_level: 'read_only' });
-  expect(await context?.isPaused()).toBe(true);
+  expect(await context?.pausedBy()).toBe('read_only');
 
   await standIn.fault({ path: '/feryl', status: 503 });
   expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: current, projectId: shop.id });

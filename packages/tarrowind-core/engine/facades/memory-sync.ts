@@ -11,7 +11,7 @@ import type { FerylContext, MemorySync } from '../services/memory-sync.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 type Services = Pick<EngineServices, 'workspaces' | 'memory'>;
-type Mode = Pick<PrivateModeFacade, 'getPrivateMode' | 'lastKnownLevel'>;
+type Mode = Pick<PrivateModeFacade, 'currentLevel'>;
 
 /** The way to memory sync, and what memory sync needs to know of the account and its folders. */
 export class MemorySyncFacade {
@@ -58,7 +58,7 @@ export class MemorySyncFacade {
       projectId,
       ferylRoot,
       webBaseUrl: siteOf(await resolveApiBaseUrl()),
-      isPaused: () => this.#isPaused(),
+      pausedBy: () => this.#mode.currentLevel(),
     };
   }
 
@@ -70,12 +70,6 @@ export class MemorySyncFacade {
       this.#lastFerylProjectId = projectId ? { accountId, projectId } : undefined;
     } catch {}
     return this.#lastFerylProjectId?.accountId === accountId ? this.#lastFerylProjectId.projectId : undefined;
-  }
-
-  /** Asked afresh, as the mode may have been switched on elsewhere. Fails when that can't be learned. */
-  async #isPaused(): Promise<boolean> {
-    await this.#mode.getPrivateMode({ fresh: true });
-    return (await this.#mode.lastKnownLevel()) !== undefined;
   }
 }
 

@@ -10,7 +10,7 @@ import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { memoryFailures, syncRefusals } from '@tarrowind/shared/failures/memory.ts';
+import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -21,7 +21,7 @@ import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { AutoMemoryMode, MemoryServices } from '../services/memory.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
-type Mode = Pick<PrivateModeFacade, 'getPrivateMode' | 'lastKnownLevel'>;
+type Mode = Pick<PrivateModeFacade, 'currentLevel'>;
 
 const STATE_LIFETIME_MS = 5000;
 const REPORT_LIFETIME_MS = 15 * 60_000;
@@ -144,9 +144,8 @@ export class MemoryTakeoverFacade {
   /** Asked before anything is read: the service would refuse the memories only after they were sent. */
   async #modeRefusal(): Promise<Sentence | undefined> {
     try {
-      await this.#mode.getPrivateMode({ fresh: true });
-      const level = await this.#mode.lastKnownLevel();
-      return level && syncRefusals[`${level}_mode`];
+      const level = await this.#mode.currentLevel();
+      return level && modeRefusals[`${level}_mode`];
     } catch (failure) {
       return told(this.#log, 'native memory stays, private mode is unknown', failure);
     }

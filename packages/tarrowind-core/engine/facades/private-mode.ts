@@ -43,6 +43,11 @@ export class PrivateModeFacade {
     return this.#adopt(accountId, settingOf(reply, 'private'), reply.allowed ?? true);
   }
 
+  /** Asked afresh, as the mode may have been switched on elsewhere. Fails when that can't be learned. */
+  async currentLevel(): Promise<PrivateModeLevel | undefined> {
+    return levelNow(await this.getPrivateMode({ fresh: true }));
+  }
+
   /** For what sends the user's words unasked: a kept answer may say yes, but only a fresh one no. */
   async isPrivateNow(): Promise<boolean> {
     const isPrivate = async (fresh: boolean) => levelNow(await this.getPrivateMode({ fresh })) === 'private';

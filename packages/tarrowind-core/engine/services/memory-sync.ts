@@ -18,6 +18,7 @@ import type {
   SkillList,
   SuppressionRow,
 } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { ApiClient } from '../api/client.ts';
 import type { BackgroundService } from './background-service.ts';
 
@@ -30,8 +31,8 @@ export interface FerylContext {
   /** Of the project's folders, the one that was used last. */
   ferylRoot: string;
   webBaseUrl: string | undefined;
-  /** Whether private or read-only mode is on. This client does not refuse writes by itself. */
-  isPaused(): Promise<boolean>;
+  /** The mode that is on now. This client does not refuse writes by itself. */
+  pausedBy(): Promise<PrivateModeLevel | undefined>;
 }
 
 export type FindFerylContext = () => Promise<FerylContext | undefined>;

@@ -87,7 +87,7 @@ test('the view follows the account, and the first look after the set-up starts a
 test('in private mode a pass only looks, and nothing of the user’s is saved', async () => {
   const { scene, computer, coordinator, account } = await setUp();
   computer.remember('one', fact(1));
-  account.paused = true;
+  account.paused = 'private';
   await scene.standIn.clearRequests();
   const report = await coordinator.syncNow();
   expect(report).toMatchObject({ dryRun: true, blocked: 'private_mode', notes: [{}] });
@@ -105,7 +105,7 @@ test('while it cannot be learned whether private mode is on, a pass only looks, 
   const pass = takeTheClock();
   coordinator.start();
   await expect.poll(() => reports).toMatchObject([{ dryRun: true, blocked: 'status_unavailable' }]);
-  account.paused = false;
+  account.paused = undefined;
   pass(5);
   await expect.poll(() => scene.liveTexts()).toEqual([fact(1)]);
 });

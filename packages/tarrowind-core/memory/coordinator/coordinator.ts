@@ -10,7 +10,7 @@ import type {
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
 import {
   storeAgentsMdConsent,
@@ -212,5 +212,6 @@ export class MemorySyncCoordinator implements MemorySync {
 }
 
 async function refuseWhilePaused(context: FerylContext): Promise<void> {
-  if (await context.isPaused()) throw new Failure(memoryFailures.paused);
+  const level = await context.pausedBy();
+  if (level) throw new Failure(modeRefusals[`${level}_mode`]);
 }

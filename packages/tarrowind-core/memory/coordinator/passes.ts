@@ -143,7 +143,7 @@ export class Passes {
   /** Why a pass may only look. In doubt nothing is uploaded. */
   async #pauseOf(context: FerylContext): Promise<BlockReason | null> {
     try {
-      return (await context.isPaused()) ? 'private_mode' : null;
+      return (await context.pausedBy()) ? 'private_mode' : null;
     } catch (failure) {
       this.#options.log.debug(`feryl sync only looks, private mode is unknown: ${errorMessage(failure)}`);
       return 'status_unavailable';

@@ -1,5 +1,5 @@
 /** Carries out a delivery plan. Every file is judged anew, since it may have changed since the planning. */
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { DeliveryResult } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -48,9 +48,11 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 }
 
 /** Which file of the project is locked, nobody would guess. */
-function withFile(failure: unknown, file: string): unknown {
+function withFile(failure: unknown, path: string): unknown {
   if (sentenceOf(failure) !== appFailures.notPermitted) return failure;
-  return new Failure(lockedIndex.of({ file, agent: readerOf(file) }), errorMessage(failure), { cause: failure });
+  return new Failure(lockedIndex.of({ file: basename(path), agent: readerOf(path) }), errorMessage(failure), {
+    cause: failure,
+  });
 }
 
 /** Takes every section and every file of ours out of a workspace. */

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
@@ -124,8 +125,15 @@ test('nothing is written or removed through a link or into a pipe, even one made
   ]);
   expect((await plan(root)).hosts[2]).toMatchObject({
     reason: 'AGENTS.md is not a regular file',
+    sentence: unusableIndex['not a regular file'].of({ file: 'AGENTS.md' }),
     fallbackOffer: { kind: 'owned_file', path: CURSOR },
   });
+  // The person would look for a file of that name in vain where the folder is the link.
+  const withheld = (await plan(root, { agentsMdDelivery: false })).hosts.map(({ sentence }) => sentence);
+  expect(withheld.slice(2, 4)).toEqual([
+    indexBehindLink.of({ agent: 'Cursor' }),
+    unusableIndex['not ours'].of({ file: 'vextal-shared-memory.md' }),
+  ]);
   await removeIndexDelivery(root);
   expect(readFiles(elsewhere)).toEqual(before);
 });

@@ -6,19 +6,18 @@ import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat } from 'node:fs/promises';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 
 const MOST_BYTES = 2 * 2 ** 20;
 const UTF8_MARK = '\xef\xbb\xbf';
 const UTF16 = /^(\xff\xfe|\xfe\xff)|\0/;
 
-const NOT_REGULAR = 'not a regular file';
-
 export type PathProbe =
   | { kind: 'missing' }
   | { kind: 'file'; text: string; status: BigIntStats }
   /** The reason reads on from "AGENTS.md is". */
-  | { kind: 'unusable'; reason: string };
+  | { kind: 'unusable'; reason: keyof typeof unusableIndex };
 
 export const toByteText = (text: string) => Buffer.from(text).toString('latin1');
 
@@ -47,13 +46,13 @@ export async function openRegularFile(path: string): Promise<FileHandle | undefi
 export async function probeWithoutFile(path: string): Promise<PathProbe> {
   const status = await statusOf(path);
   // A file here came a moment ago. It counts as missing, and is found when nothing new can take its name.
-  return status && !status.isFile() ? { kind: 'unusable', reason: NOT_REGULAR } : { kind: 'missing' };
+  return status && !status.isFile() ? { kind: 'unusable', reason: 'not a regular file' } : { kind: 'missing' };
 }
 
 /** The status is from before the reading, so a write during it shows as a change afterwards. */
 export async function readOpenFile(file: FileHandle): Promise<PathProbe> {
   const status = await file.stat({ bigint: true });
-  if (!status.isFile()) return { kind: 'unusable', reason: NOT_REGULAR };
+  if (!status.isFile()) return { kind: 'unusable', reason: 'not a regular file' };
   if (status.size > MOST_BYTES) return { kind: 'unusable', reason: 'too large to edit safely' };
   const { buffer, bytesRead } = await file.read(Buffer.alloc(Number(status.size)), { position: 0 });
   const text = buffer.toString('latin1', 0, bytesRead);

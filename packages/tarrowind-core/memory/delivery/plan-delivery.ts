@@ -1,7 +1,8 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
-import { join, resolve } from 'node:path';
+import { join, posix, resolve } from 'node:path';
 import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
@@ -9,7 +10,14 @@ import type { IndexTarget } from '../shared-index/targets.ts';
 import { checkDeliveryInvariants, type DeliveryPlan, type RemoveOp, type WriteOp } from './delivery-plan.ts';
 import { type PathProbe, probeDeliveryPath, splitMark, statusOf } from './file-text.ts';
 import { CLAUDE_IMPORT_SECTION, hasManagedSection } from './managed-section.ts';
-import { CLAUDE_INDEX_FILE, hasUnsafeParent, isOwnedIndexFile, OWNED_PATHS, ruleFileOf } from './owned-files.ts';
+import {
+  CLAUDE_INDEX_FILE,
+  hasUnsafeParent,
+  isOwnedIndexFile,
+  OWNED_PATHS,
+  readerOf,
+  ruleFileOf,
+} from './owned-files.ts';
 
 export interface DeliveryRequest {
   ferylRoot: string;
@@ -27,13 +35,15 @@ const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: 'AGENTS.md'
 const CLAUDE_MD: DeliveryTarget = { kind: 'claude_md_section', path: 'CLAUDE.md' };
 const IMPORTS_AGENTS_MD = /^[ \t]*@(\.\/)?AGENTS\.md[ \t]*$/m;
 
+type Owner = 'nobody' | 'us' | 'other' | 'behind a link';
+
 interface Workspace {
   root: string;
   agentsMd: PathProbe;
   claudeMd: PathProbe;
   overridePresent: boolean;
   /** For each of our own paths. */
-  owners: Map<string, 'nobody' | 'us' | 'other'>;
+  owners: Map<string, Owner>;
 }
 
 export async function planIndexDelivery(request: DeliveryRequest): Promise<DeliveryPlan> {
@@ -73,8 +83,8 @@ async function readWorkspace(root: string): Promise<Workspace> {
   return { root, agentsMd, claudeMd, overridePresent: !!override, owners: new Map(owners) };
 }
 
-async function ownerOf(root: string, path: string): Promise<'nobody' | 'us' | 'other'> {
-  if (await hasUnsafeParent(root, path)) return 'other';
+async function ownerOf(root: string, path: string): Promise<Owner> {
+  if (await hasUnsafeParent(root, path)) return 'behind a link';
   const found = await probeDeliveryPath(join(root, path));
   if (found.kind === 'missing') return 'nobody';
   return found.kind === 'file' && isOwnedIndexFile(found.text) ? 'us' : 'other';
@@ -82,7 +92,7 @@ async function ownerOf(root: string, path: string): Promise<'nobody' | 'us' | 'o
 
 function routeClaude(workspace: Workspace, sectionActive: boolean): HostDeliveryStatus {
   const { claudeMd } = workspace;
-  if (claudeMd.kind === 'unusable') return without('claude', 'needs_attention', `CLAUDE.md is ${claudeMd.reason}`);
+  if (claudeMd.kind === 'unusable') return withheld('claude', CLAUDE_MD.path, claudeMd.reason);
   if (sectionActive && claudeMd.kind === 'file' && IMPORTS_AGENTS_MD.test(splitMark(claudeMd.text)[1])) {
     return { host: 'claude', status: 'delivered', index: AGENTS_MD, reason: 'CLAUDE.md imports AGENTS.md' };
   }
@@ -102,15 +112,23 @@ async function route(
     return overridePresent ? shadowed : without(host, 'search_only', 'no project-scoped channel besides AGENTS.md');
   }
   const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
-  if (agentsMd.kind === 'unusable') {
-    return { ...without(host, 'needs_attention', `AGENTS.md is ${agentsMd.reason}`), ...offer };
-  }
+  if (agentsMd.kind === 'unusable') return { ...withheld(host, AGENTS_MD.path, agentsMd.reason), ...offer };
   return overridePresent ? { ...shadowed, ...offer } : { host, status: 'delivered', index: AGENTS_MD };
 }
 
 function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string): HostDeliveryStatus {
-  if (owners.get(path) === 'other') return without(host, 'needs_attention', `${path} is not ours`);
+  const owner = owners.get(path);
+  if (owner === 'other') return withheld(host, path, 'not ours');
+  if (owner === 'behind a link') {
+    return { ...withheld(host, path, 'not ours'), sentence: indexBehindLink.of({ agent: readerOf(path) }) };
+  }
   return { host, status: 'delivered', index: ownedFile(path) };
+}
+
+/** The agent would read a file that we may not touch. */
+function withheld(host: SyncedHost, path: string, problem: keyof typeof unusableIndex): HostDeliveryStatus {
+  const sentence = unusableIndex[problem].of({ file: posix.basename(path) });
+  return { ...without(host, 'needs_attention', `${path} is ${problem}`), sentence };
 }
 
 function without(host: SyncedHost, status: HostDeliveryStatus['status'], reason: string): HostDeliveryStatus {

@@ -42,8 +42,7 @@ export function refusalReason(error: unknown): RowReason {
 /** The failure as a person should hear of it: the service's refusals in our words, and all else as it is. */
 export function explained(failure: unknown): unknown {
   if (!(failure instanceof VextalApiError)) return failure;
-  const code = isModeRefusal(failure) ? failure.code : memorySyncErrorCode(failure);
-  const sentence = (syncRefusals as Partial<Record<string, Sentence>>)[code ?? ''];
+  const sentence = (syncRefusals as Partial<Record<string, Sentence>>)[memorySyncErrorCode(failure) ?? ''];
   return sentence ? new Failure(sentence, failure.message, { cause: failure }) : failure;
 }
 

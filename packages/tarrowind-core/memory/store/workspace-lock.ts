@@ -21,7 +21,7 @@ export class FerylSyncBusyError extends Failure {
   readonly code = 'feryl_sync_busy';
 
   constructor() {
-    super(memoryFailures.busy, 'Feryl sync is already running on this device.');
+    super(memoryFailures.busy);
   }
 }
 

@@ -2,13 +2,12 @@
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
-import { explained, isModeRefusal } from '../store/service-refusals.ts';
+import { isModeRefusal } from '../store/service-refusals.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
 export type IngestOutcome = { ok: true; summary: string } | { ok: false; reason: string; sentence: Sentence };
@@ -42,8 +41,8 @@ export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string
       if (!reply.skipped) return { ok: true, summary: summaryOf(reply) };
       return { ok: false, reason: reply.reason || 'skipped', sentence: UNEXPLAINED };
     } catch (error) {
-      const refusal = isModeRefusal(error) ? sentenceOf(explained(error)) : undefined;
-      return { ok: false, reason: errorMessage(error), sentence: refusal ?? UNEXPLAINED };
+      const sentence = isModeRefusal(error) ? error.sentence : UNEXPLAINED;
+      return { ok: false, reason: errorMessage(error), sentence };
     }
   };
 }

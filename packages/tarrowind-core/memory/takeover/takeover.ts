@@ -2,9 +2,7 @@
 import type { ArchiveReceipt, TakeoverResult } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { told } from '@tarrowind/shared/failures/told.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -49,10 +47,9 @@ export async function takeOverNativeMemoryDirs(work: {
     completed.push({ dir, receipt: outcome.receipt, backupDir: outcome.backupDir });
   }
 
-  const off = await setNativeAutoMemory('disable');
-  if (off.status !== 'failed') return { status: 'done', completed, disabled: true };
-  const reason = told(log, "couldn't turn native auto-memory off", off.failure);
-  return { status: 'done', completed, disabled: false, reason };
+  const { status, detail } = await setNativeAutoMemory('disable');
+  if (status === 'failed') log.warn(redactForLog(`couldn't turn native auto-memory off: ${detail}`));
+  return { status: 'done', completed, disabled: status !== 'failed' };
 }
 
 async function takeOverClaudeMemoryDir(memoryDir: string, ingest: Ingest): Promise<DirTakeoverOutcome> {
@@ -62,7 +59,7 @@ async function takeOverClaudeMemoryDir(memoryDir: string, ingest: Ingest): Promi
     folder = await readClaudeMemoryDir(memoryDir);
     ingested = isBelowIngestThreshold(folder) ? NOTHING_TO_LOSE : await ingest(folder);
   } catch (error) {
-    return { status: 'ingest-refused', detail: errorMessage(error), reason: sentenceOf(error) ?? UNEXPLAINED };
+    return { status: 'ingest-refused', detail: errorMessage(error), reason: UNEXPLAINED };
   }
   if (!ingested.ok) return { status: 'ingest-refused', detail: ingested.reason, reason: ingested.sentence };
 
@@ -71,7 +68,7 @@ async function takeOverClaudeMemoryDir(memoryDir: string, ingest: Ingest): Promi
   try {
     backup = await createVerifiedBackup(memoryDir, names);
   } catch (error) {
-    return { status: 'backup-failed', detail: errorMessage(error), reason: sentenceOf(error) ?? UNEXPLAINED };
+    return { status: 'backup-failed', detail: errorMessage(error), reason: UNEXPLAINED };
   }
 
   const { backupDir } = backup;

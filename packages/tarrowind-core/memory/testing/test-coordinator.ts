@@ -1,4 +1,5 @@
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { onTestFinished } from 'vitest';
@@ -8,11 +9,15 @@ import type { TestComputer } from './sync-scene.ts';
 /** The real coordinator of a test's computer, not yet started. `account` is what the engine would tell it. */
 export function coordinatorOf(computer: TestComputer) {
   const { api, home, projectId, now } = computer;
-  const account = { signedIn: true, paused: false as boolean | Error, projectId: projectId as string };
+  const account = {
+    signedIn: true,
+    paused: undefined as PrivateModeLevel | Error | undefined,
+    projectId: projectId as string,
+  };
   const reports: FerylSyncReport[] = [];
   const log = recordingLogger();
-  const isPaused = async () => (account.paused instanceof Error ? Promise.reject(account.paused) : account.paused);
-  const fixed = { api, accountId: demo.accountId, webBaseUrl: undefined, isPaused };
+  const pausedBy = async () => (account.paused instanceof Error ? Promise.reject(account.paused) : account.paused);
+  const fixed = { api, accountId: demo.accountId, webBaseUrl: undefined, pausedBy };
   const coordinator = new MemorySyncCoordinator({
     log,
     home,

@@ -52,7 +52,7 @@ test('private and read-only mode refuse the sync as a whole: no file needs revie
   const { standIn, atService, select } = await scannedSource();
   await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: 'read_only' });
   for (const _toldOrKnown of [1, 2])
-    await expect(select('a.md')).rejects.toHaveProperty('sentence', memoryFailures.paused);
+    await expect(select('a.md')).rejects.toHaveProperty('sentence', memoryFailures.readOnly);
   await standIn.update('accounts', standIn.demo.accountId, { private_until: null });
   expect(await atService()).toEqual([]);
 });

@@ -16,6 +16,5 @@ export const desktopFailures = sentences({
   noOpener: 'Install xdg-utils to open links, files and folders, then try again.',
   noDisplay: 'Files and folders can’t be chosen while Tarrowind runs without a display. Open it on a desktop instead.',
   noPicker: 'Install zenity to choose files and folders, then try again.',
-  notTrashed: 'It could not be moved to the trash. Remove it with your file manager.',
   notCopied: 'The text could not be copied. Click into the window and try again.',
 });

@@ -53,7 +53,7 @@ export function createOpener(bus: SessionBus): SystemOpener {
     showFile: (path) => showFile(resolve(path), bus),
     async moveToTrash(path) {
       await outputOf(trashCommand(resolve(path))).catch((cause) => {
-        throw new Failure(desktopFailures.notTrashed, undefined, { cause });
+        throw new Failure(UNEXPLAINED, 'It could not be moved to the trash.', { cause });
       });
     },
   };

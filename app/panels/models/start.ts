@@ -14,7 +14,7 @@ export function startModelSettings(): void {
   on('vextal:open-native-task', openTask);
   on('vextal:project-linked', ({ root }) => listFolders({ preferred: root, preserveAgentDraft: true }));
   on('vextal:project-link-error', ({ message }) => {
-    rosterStatus.say(message || 'Couldn’t open project setup. Try again.', 'danger');
+    rosterStatus.say(message, 'danger');
   });
   on('vextal:open-model-settings', (request) => {
     showView('nativeModels');

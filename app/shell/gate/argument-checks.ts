@@ -6,6 +6,7 @@ import { copyFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
+import { refuse } from './refusal.ts';
 
 export type Check<Value> = (value: unknown) => Value;
 
@@ -93,8 +94,4 @@ function trimmedText(most: number, refusal: string): Check<string> {
 
 function isText(value: unknown, least: number, most: number): value is string {
   return typeof value === 'string' && value.length >= least && value.length <= most;
-}
-
-export function refuse(sentence: string): never {
-  throw new Error(sentence);
 }

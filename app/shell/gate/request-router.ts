@@ -1,11 +1,11 @@
 import type { Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { WindowRequest } from '../../windows/bridge/wiring.ts';
 import type { Handler, Route } from './handler.ts';
+import { FixedRefusal, refuse } from './refusal.ts';
 import type { Gate, GateName } from './window-gate.ts';
 
 export interface IncomingRequest extends WindowRequest {
@@ -38,7 +38,7 @@ export class RequestRouter {
       return await this.#run(request);
     } catch (error) {
       this.#log.warn(`request ${request.channel} failed: ${redactForLog(error)}`);
-      throw toldToWindows(error);
+      throw error instanceof FixedRefusal ? error : new FixedRefusal(sentenceOf(error) ?? UNEXPLAINED);
     }
   }
 
@@ -48,20 +48,11 @@ export class RequestRouter {
     const { changes, takes = 0, run } = registered.handler;
     registered.gate(sender);
     if (changes) this.#requireNotUninstalling();
-    if (passed > takes) throw new Error('This request has more arguments than it takes.');
+    if (passed > takes) refuse('This request has more arguments than it takes.');
     return run(args, sender);
   }
 
   #requireNotUninstalling(): void {
     if (this.#isUninstalling()) throw new Failure(appFailures.uninstalling);
   }
-}
-
-/** What has no sentence is a refusal of a handler in fixed words, or what a foreign program said: it goes on as it came. */
-function toldToWindows(failure: unknown): unknown {
-  const sentence = sentenceOf(failure);
-  if (sentence) return new Error(sentence);
-  // The system's own message names the path, and a folder may be called "network".
-  const code = errorCode(failure);
-  return failure instanceof Error && 'syscall' in failure && code ? new Error(code) : failure;
 }

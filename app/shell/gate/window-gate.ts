@@ -3,6 +3,7 @@ import type { DesktopPlatform, DesktopWindow, Sender } from '@tarrowind/platform
 import type { PendingReadiness } from '../surfaces/readiness.ts';
 import type { WindowSlots } from '../surfaces/slots.ts';
 import { WINDOW_KINDS, type WindowKind } from '../surfaces/surface.ts';
+import { refuse } from './refusal.ts';
 
 /** Throws unless the sender may ask. The refusal never says which condition failed. */
 export type Gate = (sender: Sender) => void;
@@ -13,7 +14,7 @@ export function createWindowGate(lookUp: () => DesktopWindow | undefined, addres
   return (sender) => {
     const window = lookUp();
     const isThatWindow = window !== undefined && !window.isDestroyed() && window.id === sender.windowId;
-    if (!isThatWindow || !sender.mainFrame || sender.address !== address) throw new Error(refusal);
+    if (!isThatWindow || !sender.mainFrame || sender.address !== address) refuse(refusal);
   };
 }
 
@@ -51,7 +52,7 @@ export function createGates({ desktop, slots, pendingReadiness, draftCloseGuards
     openingWindow: (sender) => pendingReadiness.requireAwaited(sender),
     guardedWindow({ windowId, mainFrame, address }) {
       if (draftCloseGuards.has(windowId) && mainFrame && address === addressOf('manager')) return;
-      throw new Error('Draft flush acknowledgement is unavailable from this window.');
+      refuse('Draft flush acknowledgement is unavailable from this window.');
     },
   } satisfies Record<string, Gate>;
 }

@@ -2,7 +2,7 @@ import { Engine } from '@tarrowind/core/engine/engine.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import { errorMessage, failureText } from '@tarrowind/shared/errors.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
-import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { removalsOf, UninstallPlanner } from '../removal/uninstall-planner.ts';
 import { findActiveTask } from '../requests/agents/active-task.ts';
 import { registerIpcHandlers } from '../requests/register.ts';
@@ -25,7 +25,7 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
     openPrimaryWindow(shell).catch((error) => {
       log.error(`primary window request failed: ${failureText(error)}`);
       // Whoever has just opened the app would see nothing at all, and no later try would help.
-      const sentence = explanationOf(error);
+      const sentence = sentenceOf(error);
       if (sentence === desktopFailures.noBrowser || sentence === desktopFailures.browserFails) {
         reportWindowFailure(shell, error);
       }

@@ -148,8 +148,7 @@ export class UninstallPlanner {
 
 /** The dialog shows this as it comes, so it names no folder. */
 function reasonOf(error: unknown): string {
-  const sentence = sentenceOf(error) ?? UNEXPLAINED;
-  return sentence === UNEXPLAINED ? programWords(errorMessage(error)) : sentence;
+  return sentenceOf(error) ?? programWords(errorMessage(error));
 }
 
 /** The dialog shows this sentence alone, and an agent's own failure need not say whose it is. */

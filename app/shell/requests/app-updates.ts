@@ -5,6 +5,7 @@ import type { Done } from '../../windows/bridge/define.ts';
 import type { BetaUpgradeResult } from '../../windows/bridge/records/app-updates.ts';
 import { requireOnOff } from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
+import { refuse } from '../gate/refusal.ts';
 import type { Shell } from '../shell.ts';
 import { sendToWindow } from '../surfaces/slots.ts';
 import type { AppUpdateController } from '../updates/controller.ts';
@@ -36,8 +37,7 @@ export function answerAppUpdates(shell: Shell): Route[] {
 }
 
 function requireUpdater({ appUpdater }: Shell): AppUpdateController {
-  if (!appUpdater) throw new Error('Tarrowind updates are not initialized.');
-  return appUpdater;
+  return appUpdater ?? refuse('Tarrowind updates are not initialized.');
 }
 
 async function restartAndInstall(shell: Shell): Promise<Done> {

@@ -2,12 +2,12 @@
 import { deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
 import type { DeviceOperation } from '@tarrowind/core/devices/requests/table.ts';
 import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
-import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import type { Route } from '../gate/handler.ts';
+import { refuse } from '../gate/refusal.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 
 export function answerDevices(shell: Shell): Route[] {
@@ -23,7 +23,7 @@ export function answerDevices(shell: Shell): Route[] {
       const { code, message, cause } = toDeviceError(failure);
       // The router logs only the sentence that replaces it.
       if (cause) shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)}`);
-      throw codedError(code, `${message} [${code}]`);
+      refuse(`${message} [${code}]`);
     }
   }
 

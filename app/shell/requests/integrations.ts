@@ -10,6 +10,7 @@ import {
   requireIntegrationPlanId,
 } from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
+import { refuse } from '../gate/refusal.ts';
 import { requireEngine, type Shell } from '../shell.ts';
 import { chooseTaskCliLocation } from './agents/cli-location.ts';
 import { openLink } from './links.ts';
@@ -110,11 +111,11 @@ async function chooseLocation(shell: Shell, hostId: IntegrationHostId): Promise<
 /** No ready plan outlives the window that asked for it. */
 async function preparePlan(shell: Shell, hostId: IntegrationHostId, action: IntegrationAction, sender: Sender) {
   if (action === 'uninstall' && shell.slots.main?.surface === 'setup') {
-    throw new Error('Removal is only available in the manager.');
+    refuse('Removal is only available in the manager.');
   }
   const { plans } = requireEngine(shell);
   const plan = await plans.createIntegrationPlan(hostId, action);
   if (shell.slots.isStillMain(sender)) return plan;
   await plans.discardIntegrationPlan(plan.planId);
-  throw new Error('The management window closed while preparing the operation.');
+  return refuse('The management window closed while preparing the operation.');
 }

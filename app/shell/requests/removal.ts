@@ -6,6 +6,7 @@ import { removal } from '../../windows/bridge/areas/app.ts';
 import type { UninstallMode, UninstallPlanPreview, UninstallResult } from '../../windows/bridge/records/removal.ts';
 import { requireUninstallMode, requireUninstallPlanId } from '../gate/argument-checks.ts';
 import { DONE, type Route, routes } from '../gate/handler.ts';
+import { refuse } from '../gate/refusal.ts';
 import {
   type AppInstallContext,
   inspectAppRemoval,
@@ -49,8 +50,7 @@ export function answerRemoval(shell: Shell, endApp: () => void): Route[] {
 
 function requirePlanner({ uninstalling, removalPlanner }: Shell): UninstallPlanner {
   if (uninstalling) throw new Failure(removalFailures.running);
-  if (!removalPlanner) throw new Error('Tarrowind uninstall is not initialized.');
-  return removalPlanner;
+  return removalPlanner ?? refuse('Tarrowind uninstall is not initialized.');
 }
 
 function appInstallContext({ desktop: { application }, log }: Shell): AppInstallContext {
@@ -78,7 +78,7 @@ async function preview(
   if (prepared.blockedReason) shell.log.warn(`uninstall is blocked: ${prepared.blockedReason}`);
   if (!prepared.planId || shell.slots.isStillMain(sender)) return prepared;
   await planner.discard(prepared.planId);
-  throw new Error('The management window closed while preparing Tarrowind uninstall.');
+  return refuse('The management window closed while preparing Tarrowind uninstall.');
 }
 
 async function uninstall(shell: Shell, planner: UninstallPlanner, planId: string): Promise<UninstallResult> {

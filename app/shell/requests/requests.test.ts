@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
@@ -154,12 +155,12 @@ test('the tray hears of a link, its end and a sign-out at once, not at its next 
   expect(refreshInBackground).toHaveBeenCalledTimes(3);
 });
 
-test('a request that fails leaves one line in the log, without what is private', async () => {
+test('a failure’s own words go into the log, on one line and without what is private, and into no window', async () => {
   const { shell, engine, standIn, log } = await startShell();
   const send = pretendWindow(shell, 'setup');
   vi.spyOn(engine.projects, 'createSetupProject').mockRejectedValue(new Error('robin@harbor.example\nsent token=abc'));
   await send('getSetupProgress');
-  await send('createSetupProject', 'account', 'Lighthouse');
+  expect(await send('createSetupProject', 'account', 'Lighthouse')).toEqual({ refused: UNEXPLAINED });
   await send('updateSetupProgress', 'complete');
   await standIn.fault({ path: '/me', status: 400 });
   await send('getProjectCatalog');

@@ -6,7 +6,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { setupFailures } from '@tarrowind/shared/failures/setup.ts';
 import { isKeyOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { SetupProgress, SetupStep } from '../../windows/bridge/records/setup.ts';
-import { refuse } from '../gate/argument-checks.ts';
+import { refuse } from '../gate/refusal.ts';
 
 const STEPS: readonly SetupStep[] = ['welcome', 'agents', 'projects', 'review', 'complete'];
 

@@ -8,6 +8,7 @@ import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomica
 import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { refuse } from '../gate/refusal.ts';
 
 const MAX_FILE_BYTES = 32_768;
 const MAX_FOLDER_LENGTH = 4096;
@@ -44,9 +45,9 @@ export class WorkspacePreferenceStore {
 
   write(cwd: string, expectedIdentity?: string): Promise<void> {
     return this.#enqueue(async (caller) => {
-      if (!isValidProjectFolder(cwd)) throw new Error('Choose a valid absolute project folder.');
+      if (!isValidProjectFolder(cwd)) refuse('Choose a valid absolute project folder.');
       const identity = await caller;
-      if (expectedIdentity !== undefined && expectedIdentity !== identity) throw new Error(IDENTITY_CHANGED);
+      if (expectedIdentity !== undefined && expectedIdentity !== identity) refuse(IDENTITY_CHANGED);
       await this.#confirm(identity);
       await ensureFolder(this.#folder);
       const temporary = `${this.#fileOf(identity)}.${randomUUID()}.tmp`;
@@ -70,13 +71,13 @@ export class WorkspacePreferenceStore {
   async #identity(): Promise<string> {
     const identity = await this.#provideIdentity();
     if (identity.trim() === '' || identity.length > MAX_IDENTITY_LENGTH) {
-      throw new Error('Sign in before choosing a project.');
+      refuse('Sign in before choosing a project.');
     }
     return identity;
   }
 
   async #confirm(identity: string): Promise<void> {
-    if ((await this.#identity()) !== identity) throw new Error(IDENTITY_CHANGED);
+    if ((await this.#identity()) !== identity) refuse(IDENTITY_CHANGED);
   }
 
   #fileOf(identity: string): string {

@@ -1,6 +1,6 @@
 /** Opens the sign-in, setup and manager windows. The old window closes only when the new one is ready and shown. */
 import type { DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import { explanationOf, Failure } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { ActiveTaskTarget, ManagerView } from '../../windows/bridge/records/navigation.ts';
 import type { Shell } from '../shell.ts';
@@ -30,7 +30,7 @@ export function reportWindowFailure({ desktop, log, shutdown }: Shell, failure: 
   // A quit closes the window that was being opened; that is no news to the user.
   if (shutdown) return;
   log.error('Tarrowind window transition failed');
-  const text = explanationOf(failure) ?? (failure instanceof Error ? failure.message : 'Please try again.');
+  const text = sentenceOf(failure) ?? (failure instanceof Error ? failure.message : 'Please try again.');
   void desktop.dialogs.showError('Could not open Tarrowind', text);
 }
 

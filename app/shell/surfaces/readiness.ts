@@ -1,4 +1,5 @@
 import type { DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { refuse } from '../gate/refusal.ts';
 
 const READY_TIMEOUT_MS = 15_000;
 
@@ -25,7 +26,7 @@ export class PendingReadiness {
   }
 
   requireAwaited({ windowId, address }: Sender): void {
-    if (this.#waits.get(windowId)?.address !== address) throw new Error('Unknown setup window.');
+    if (this.#waits.get(windowId)?.address !== address) refuse('Unknown setup window.');
   }
 
   settle({ windowId }: Sender): void {

@@ -1,5 +1,6 @@
 import type { DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { ManagerPushes } from '../../windows/bridge/contracts.ts';
+import { refuse } from '../gate/refusal.ts';
 import type { WindowSurface } from './surface.ts';
 
 export interface SurfaceWindow {
@@ -26,7 +27,7 @@ export class WindowSlots {
   /** The setup or the manager window, for a picker to stand over. */
   requireMainWindow(): DesktopWindow {
     if (this.main?.window.isAlive()) return this.main.window;
-    throw new Error('The management window is unavailable.');
+    return refuse('The management window is unavailable.');
   }
 
   /** For the end of a long request, whose answer nobody else may use. */

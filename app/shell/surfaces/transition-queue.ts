@@ -1,5 +1,5 @@
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
-import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 
 export type TransitionResult = { ok: true } | { ok: false; code: 'WINDOW_LOAD_FAILED'; message: Sentence };
@@ -21,7 +21,7 @@ export class WindowTransitionQueue {
         (failure): TransitionResult => ({
           ok: false,
           code: 'WINDOW_LOAD_FAILED',
-          message: explanationOf(failure) ?? desktopFailures.windowNotOpened,
+          message: sentenceOf(failure) ?? desktopFailures.windowNotOpened,
         }),
       )
       .finally(() => {

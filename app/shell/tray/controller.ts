@@ -12,7 +12,7 @@ import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { activePrivateModeState } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -221,7 +221,7 @@ export class TrayController {
     try {
       await this.#desktop.opener.openAddress(address);
     } catch (failure) {
-      const body = explanationOf(failure);
+      const body = sentenceOf(failure);
       if (body && !this.#stopped) this.#desktop.showNotice({ title: 'Vextal — Couldn’t open the link', body });
       throw failure;
     }

@@ -1,6 +1,6 @@
 import type { DesktopNotice } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { PrivateModeDuration, PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
-import { explanationOf } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 
 const NOT_ON = { private: 'Private mode was not turned on', read_only: 'Read-only mode was not turned on' };
 
@@ -11,6 +11,6 @@ export function modeFailureNotice(
 ): DesktopNotice {
   return {
     title: `Vextal — ${duration === 'off' ? 'Couldn’t switch back to normal' : NOT_ON[level]}`,
-    body: explanationOf(failure) ?? 'Try again, or open Tarrowind to check the mode.',
+    body: sentenceOf(failure) ?? 'Try again, or open Tarrowind to check the mode.',
   };
 }

@@ -1,5 +1,5 @@
 import { AppUpdateManifestError } from '@tarrowind/core/engine/release/manifest-error.ts';
-import { explanationOf, Failure } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf, Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { BetaUpdateManifestError } from './beta/manifest-error.ts';
@@ -34,5 +34,5 @@ export function classifyUpdateFailure(error: unknown, unexplained: Sentence): Up
     error instanceof BetaUpdateManifestError ||
     error instanceof AppUpdateVerificationError;
   const code = isOfRelease ? error.code : 'UPDATE_CHECK_FAILED';
-  return { phase: PHASES[code] ?? 'verification-failed', code, detail: explanationOf(error) ?? unexplained };
+  return { phase: PHASES[code] ?? 'verification-failed', code, detail: sentenceOf(error) ?? unexplained };
 }

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import type { RememberBridge } from '../bridge/contracts.ts';
-import { noteOutcome } from '../copy/note-outcome.ts';
+import { noteNotSaved, noteOutcome } from '../copy/note-outcome.ts';
 import { TarrowindCopy } from '../copy/tarrowind-copy.ts';
 import { defaultScope, idsOf, scopesOf } from './scopes.ts';
 
@@ -60,7 +60,7 @@ export class Capture {
       // What was typed while the answer was on its way has not been saved, and must not be lost.
       if (result.ok && this.note.value.trim() === text) this.#finish();
     } catch (failure) {
-      const sentence = TarrowindCopy.error(failure, { fallback: 'Your note wasn’t saved. Try again.' });
+      const sentence = TarrowindCopy.error(failure, noteNotSaved);
       this.status.value = { text: sentence, tone: 'danger' };
     } finally {
       this.saving.value = false;

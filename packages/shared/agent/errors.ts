@@ -1,5 +1,4 @@
 /** The coded failures of the local agent's work, and the one sentence in which each is told. */
-import { UNEXPLAINED } from '../failures/app.ts';
 import { sentenceOf } from '../failures/failure.ts';
 import type { Sentence } from '../failures/sentence.ts';
 import {
@@ -56,7 +55,7 @@ export function cliSignInRefusedMessage(provider: unknown): Sentence {
 
 /** One sentence of the app's own for any failure. The failure's message is never used: it may quote a key or a path. */
 export function nativeErrorMessage(failure: unknown): Sentence {
-  return knownMessage(failure) ?? messageOfCause(failure) ?? taskFailures.unexplained;
+  return knownMessage(failure) ?? sentenceOf(failure) ?? taskFailures.unexplained;
 }
 
 /** Whether the failure is one of the agent's work, which has its own sentence for it. */
@@ -67,12 +66,6 @@ export function hasKnownMessage(failure: unknown): boolean {
 function knownMessage(failure: unknown): Sentence | undefined {
   const facts = failureFacts(failure);
   return messageOfCode(facts) ?? (typeof facts.status === 'number' ? messageOfStatus(facts.status) : undefined);
-}
-
-/** For what may befall any work, such as a full disk. */
-function messageOfCause(failure: unknown): Sentence | undefined {
-  const sentence = sentenceOf(failure);
-  return sentence === UNEXPLAINED ? undefined : sentence;
 }
 
 function messageOfStatus(status: number): Sentence {

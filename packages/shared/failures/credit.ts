@@ -1,4 +1,5 @@
 /** Why a task that is paid with Vextal credits stopped, and what it was charged. */
+import { agentCodeMessages } from './host-code-messages.ts';
 import { literally, type Sentence, sentences, template } from './sentence.ts';
 
 const creditNotSent = ' The call was not sent and nothing was charged for it.';
@@ -28,7 +29,7 @@ export const creditRefusals = sentences({
     ' Sign in to Vextal again, then start a new task.',
   ),
   403: unsent('Vextal refused this credit-funded call for this sign-in or session.'),
-  404: unsent('Vextal credit funding is not available for this account.'),
+  404: unsent(agentCodeMessages.NATIVE_CREDIT_UNAVAILABLE),
   '409 native_credit_already_dispatched': `Vextal already sent this model call once. ${creditRetry}${creditNotSwitched}`,
   '409 native_credit_request_conflict': unsent(
     'Vextal already holds a different request under this call’s identifier, so this one was refused.',

@@ -12,7 +12,7 @@ test.each([
   ['its own sentence', new Failure(appFailures.outage, 'EACCES /home/lock'), appFailures.outage],
   ['the system’s code', system('ENOSPC'), appFailures.diskFull],
   ['its cause', wrapped(wrapped(system('EACCES'))), appFailures.notPermitted],
-  ['nothing, when nobody explains it', wrapped(new Error('network')), UNEXPLAINED],
+  ['nothing, when nobody explains it', wrapped(new Error('network')), undefined],
   ['nothing, when a file is missing, which may be any', system('ENOENT'), undefined],
   ['nothing, when its code is a foreign word', system('constructor'), undefined],
   ['nothing, when it is no failure', { message: 'network', code: 'ENOSPC' }, undefined],

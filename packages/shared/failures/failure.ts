@@ -26,16 +26,10 @@ const OF_SYSTEM = {
   EDQUOT: appFailures.diskFull,
 };
 
-/** What a person may be told of whatever was thrown. Its words never count; a foreign program's are left to the windows. */
+/** What a person may be told of whatever was thrown; nothing when nobody explains it. Its words never count. */
 export function sentenceOf(failure: unknown): Sentence | undefined {
-  if (!(failure instanceof Error)) return undefined;
-  if (!(failure instanceof Failure))
-    return 'code' in failure && isKeyOf(OF_SYSTEM, failure.code) ? OF_SYSTEM[failure.code] : undefined;
-  return failure.sentence === UNEXPLAINED ? (sentenceOf(failure.cause) ?? UNEXPLAINED) : failure.sentence;
-}
-
-/** The same, but nothing for a failure that nobody explains: for where another sentence then serves better. */
-export function explanationOf(failure: unknown): Sentence | undefined {
-  const sentence = sentenceOf(failure);
-  return sentence === UNEXPLAINED ? undefined : sentence;
+  if (failure instanceof Failure)
+    return failure.sentence === UNEXPLAINED ? sentenceOf(failure.cause) : failure.sentence;
+  const code = failure instanceof Error && 'code' in failure && failure.code;
+  return isKeyOf(OF_SYSTEM, code) ? OF_SYSTEM[code] : undefined;
 }

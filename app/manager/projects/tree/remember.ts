@@ -1,6 +1,6 @@
 /** A project's one-line memory. What is typed outlasts a reload and the hiding of its row. */
 import { signal } from '@preact/signals';
-import { noteOutcome } from '../../../windows/copy/note-outcome.ts';
+import { noteNotSaved, noteOutcome } from '../../../windows/copy/note-outcome.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { bridge } from '../../frame/bridge.ts';
 import { keptFor } from '../kept-for.ts';
@@ -33,7 +33,7 @@ export const quickRememberOf = keptFor((projectId) => {
       text.value = '';
       closing = setTimeout(() => setShown(false), SUCCESS_SHOWN_MS);
     } catch (failure) {
-      status.value = TarrowindCopy.error(failure, { fallback: 'Your note wasn’t saved. Try again.' });
+      status.value = TarrowindCopy.error(failure, noteNotSaved);
     } finally {
       saving.value = false;
     }

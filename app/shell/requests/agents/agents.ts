@@ -5,12 +5,15 @@ import { agentRequests } from '@tarrowind/core/agent/service/requests/request-na
 import { agentCodeOf } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { Passing } from '@tarrowind/shared/agent/exchange.ts';
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { agent } from '../../../windows/bridge/areas/agent.ts';
 import type { Answers } from '../../../windows/bridge/define.ts';
 import type { Route } from '../../gate/handler.ts';
+import { refuse } from '../../gate/refusal.ts';
 import type { Shell } from '../../shell.ts';
 import { isValidProjectFolder } from '../../stores/workspace-preferences.ts';
 import { agentWorkspaces } from './workspaces.ts';
@@ -25,7 +28,8 @@ export function answerAgents(shell: Shell): Route[] {
   let whileOn: ReturnType<typeof loadChannels> | undefined;
 
   async function answer(name: Name, request: unknown): Promise<unknown> {
-    if (!isOn()) return whileOff[name]?.(request) ?? Promise.reject(new Error('The agent preview is off.'));
+    if (!isOn())
+      return whileOff[name]?.(request) ?? Promise.reject(new Failure(UNEXPLAINED, 'The agent preview is off.'));
     if (name === 'available' || name === 'workspaces') return always[name]();
     whileOn ??= loadChannels(shell);
     return (await whileOn)[name](request);
@@ -40,7 +44,7 @@ export function answerAgents(shell: Shell): Route[] {
         answer(name, request).catch((error) => {
           // The router logs only the sentence that replaces it.
           shell.log.warn(`agent request ${name} was refused: ${redactForLog(error)}`);
-          throw new Error(sentenceFor(error));
+          refuse(sentenceFor(error));
         }),
     },
   ]);
@@ -54,7 +58,7 @@ async function loadChannels(shell: Shell): Promise<AgentChannels> {
 }
 
 async function readinessWhileOff(request: unknown): Promise<AgentReadiness> {
-  if (!isRecord(request) || !isValidProjectFolder(request.cwd)) throw new Error('Invalid local agent metadata');
+  if (!isRecord(request) || !isValidProjectFolder(request.cwd)) refuse('Invalid local agent metadata');
   return { state: 'unavailable', message: 'Enable Vextal Agent preview in Settings first.' };
 }
 

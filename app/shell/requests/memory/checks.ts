@@ -1,7 +1,8 @@
 /** The checks of memory sync's requests. Each gives the request in its type, or throws the sentence for its first fault. */
 import type { ForgetRequest, MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NewNote } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
-import { type Check, oneOf, optional, refuse, requireObject, requireOnOff, text } from '../../gate/argument-checks.ts';
+import { type Check, oneOf, optional, requireObject, requireOnOff, text } from '../../gate/argument-checks.ts';
+import { refuse } from '../../gate/refusal.ts';
 import { WEB_TABS } from './web-app-link.ts';
 
 const IDENTIFIER = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;

@@ -2,8 +2,9 @@ import { resolveApiBaseUrl } from '@tarrowind/core/engine/account/account-client
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { memorySync } from '../../../windows/bridge/areas/memory.ts';
-import { type Check, refuse } from '../../gate/argument-checks.ts';
+import type { Check } from '../../gate/argument-checks.ts';
 import { type Handler, type Route, routes } from '../../gate/handler.ts';
+import { refuse } from '../../gate/refusal.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 import { openLink } from '../links.ts';
 import {

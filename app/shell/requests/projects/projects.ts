@@ -1,12 +1,7 @@
 import { projects } from '../../../windows/bridge/areas/projects.ts';
-import {
-  refuse,
-  requireAccountId,
-  requireMemory,
-  requireProjectId,
-  requireWorkspaceRoot,
-} from '../../gate/argument-checks.ts';
+import { requireAccountId, requireMemory, requireProjectId, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
+import { refuse } from '../../gate/refusal.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 import { thenRefreshTray } from './then-refresh-tray.ts';
 

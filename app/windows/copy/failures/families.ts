@@ -1,8 +1,10 @@
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { agentName } from '../agent-name.ts';
 import { rowOf } from '../row-of.ts';
 
@@ -25,7 +27,7 @@ const families: Family[] = [
   },
   {
     signs: ['install zenity'],
-    advice: 'Install zenity to choose files and folders, then try again.',
+    advice: desktopFailures.noPicker,
   },
   {
     signs: ['privacy settings could not be verified'],
@@ -71,7 +73,7 @@ const families: Family[] = [
   },
   {
     signs: [/sign.in timed out/, 'device … expired', 'device … denied', 'authorization_pending'],
-    advice: 'Sign-in didn’t finish. Sign in again and complete the confirmation in your browser.',
+    advice: signInFailures.unconfirmed,
   },
   {
     signs: [
@@ -83,15 +85,15 @@ const families: Family[] = [
       'http 401',
       'account … not … ready',
     ],
-    advice: 'Your sign-in needs attention. Open Account and sign in again, then retry.',
+    advice: appFailures.signInEnded,
   },
   {
     signs: ['http 403', 'forbidden', 'permission denied', 'eacces', 'eperm'],
-    advice: 'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',
+    advice: appFailures.notPermitted,
   },
   {
     signs: ['enospc', 'disk full', 'not enough space', 'not enough disk space'],
-    advice: 'There isn’t enough free space. Free up some space on this computer, then retry.',
+    advice: appFailures.diskFull,
   },
   {
     signs: [
@@ -112,7 +114,7 @@ const families: Family[] = [
       'check your internet connection',
       /(?:→|device code request) (?:429|5\d\d):/,
     ],
-    advice: 'Check your internet connection, then try again.',
+    advice: appFailures.outage,
   },
   {
     signs: ['signature', 'checksum', 'sha256', 'catalog', 'verification', 'manifest'],

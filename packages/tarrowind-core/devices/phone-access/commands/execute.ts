@@ -1,6 +1,6 @@
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { CliSession } from '../../../agent/cli/sessions/contract.ts';
 import type { Agents } from '../agents.ts';
 import type { AllowedWorkspace } from '../allowed-workspaces.ts';
@@ -163,8 +163,8 @@ function programOf(provider: Provider, agents: Agents): string {
   return executable;
 }
 
-/** The system's own message names a folder of this computer. */
+/** What is for the log, and what the system says, may name a folder of this computer. The rest are refusals in fixed words. */
 function noteOf(failure: unknown) {
-  const isSystems = failure instanceof Error && 'syscall' in failure;
-  return note(sentenceOf(failure) ?? ((!isSystems && errorMessage(failure)) || TEXTS.failed));
+  const mayNameFolder = failure instanceof Failure || (failure instanceof Error && 'syscall' in failure);
+  return note(sentenceOf(failure) ?? ((!mayNameFolder && errorMessage(failure)) || TEXTS.failed));
 }

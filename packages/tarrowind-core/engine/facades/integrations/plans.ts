@@ -6,7 +6,7 @@ import type {
   IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
@@ -74,8 +74,7 @@ export class IntegrationPlansFacade {
       } catch (failure) {
         await manager.discardPlan(plan).catch(() => {});
         const error = `Vextal was not removed because Tarrowind could not safely turn off automatic updates first: ${errorMessage(failure)}`;
-        const cause = sentenceOf(failure) ?? UNEXPLAINED;
-        const sentence = cause === UNEXPLAINED ? pluginFailures.updatesStayOn : cause;
+        const sentence = sentenceOf(failure) ?? pluginFailures.updatesStayOn;
         return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error, sentence });
       }
     }

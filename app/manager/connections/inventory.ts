@@ -2,9 +2,12 @@
  * Keeps the page's list of agents. It shows what this computer knows first and asks for the published versions
  * afterwards, so that a slow network holds back only "Update available" and "Up to date".
  */
+
 import { batch, signal } from '@preact/signals';
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { PluginAutoUpdateState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';
@@ -40,7 +43,7 @@ export async function loadIntegrations(): Promise<IntegrationInspection[] | unde
       bridge.getAutoUpdateState().catch(() => null),
     ]);
     if (!isCurrent()) return undefined;
-    if (!Array.isArray(agents)) throw new Error('Tarrowind returned an invalid integration inventory.');
+    if (!Array.isArray(agents)) throw new Failure(UNEXPLAINED, 'Tarrowind returned an invalid integration inventory.');
     batch(() => {
       autoUpdateSnapshot.value = autoUpdates;
       integrationInventoryState.value = 'ready';

@@ -1,4 +1,5 @@
 import { batch, signal } from '@preact/signals';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { AppUpdateState, BetaUpgradeProgress } from '../../windows/bridge/records/app-updates.ts';
@@ -73,7 +74,8 @@ async function restart(): Promise<void> {
     await bridge.restartAndInstallAppUpdate();
   } catch (failure) {
     isRestarting.value = false;
-    if (failure instanceof Error && STILL_READY.includes(failure.message)) updateAlert.say(failure.message);
+    const refusal = errorMessage(failure);
+    if (STILL_READY.includes(refusal)) updateAlert.say(refusal);
     // A file that was changed has been reported as a state already, in plainer words than a failed request has.
     else if (appUpdateSnapshot.value?.phase !== 'verification-failed') throw failure;
   }

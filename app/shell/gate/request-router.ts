@@ -27,7 +27,7 @@ export class RequestRouter {
 
   register(routes: readonly Route[], gates: Record<GateName, Gate>): void {
     for (const [channel, handler] of routes) {
-      if (this.#handlers.has(channel)) throw new Error(`The request ${channel} has two handlers.`);
+      if (this.#handlers.has(channel)) refuse(`The request ${channel} has two handlers.`);
       this.#handlers.set(channel, { gate: gates[handler.from], handler });
     }
   }
@@ -44,7 +44,7 @@ export class RequestRouter {
 
   #run({ channel, args, passed, sender }: IncomingRequest): unknown {
     const registered = this.#handlers.get(channel);
-    if (!registered) throw new Error(`The request ${channel} has no handler.`);
+    if (!registered) return refuse(`The request ${channel} has no handler.`);
     const { changes, takes = 0, run } = registered.handler;
     registered.gate(sender);
     if (changes) this.#requireNotUninstalling();

@@ -1,6 +1,9 @@
 /** Opens the sign-in, setup and manager windows. The old window closes only when the new one is ready and shown. */
+
 import type { DesktopWindow } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { ActiveTaskTarget, ManagerView } from '../../windows/bridge/records/navigation.ts';
 import type { Shell } from '../shell.ts';
@@ -30,7 +33,7 @@ export function reportWindowFailure({ desktop, log, shutdown }: Shell, failure: 
   // A quit closes the window that was being opened; that is no news to the user.
   if (shutdown) return;
   log.error('Tarrowind window transition failed');
-  const text = sentenceOf(failure) ?? (failure instanceof Error ? failure.message : 'Please try again.');
+  const text = sentenceOf(failure) ?? String(fieldsOf(failure).message ?? 'Please try again.');
   void desktop.dialogs.showError('Could not open Tarrowind', text);
 }
 
@@ -128,5 +131,5 @@ function closeReplaced({ draftCloseGuards }: Shell, window: DesktopWindow): void
 }
 
 function requireAlive(window: DesktopWindow): void {
-  if (!window.isAlive()) throw new Error('Destination was closed');
+  if (!window.isAlive()) throw new Failure(UNEXPLAINED, 'Destination was closed');
 }

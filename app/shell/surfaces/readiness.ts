@@ -1,4 +1,6 @@
 import type { DesktopWindow, Sender } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { refuse } from '../gate/refusal.ts';
 
 const READY_TIMEOUT_MS = 15_000;
@@ -11,9 +13,13 @@ export class PendingReadiness {
   async loadUntilReady(window: DesktopWindow, address: string): Promise<void> {
     const reported = Promise.withResolvers<void>();
     const failed = Promise.withResolvers<never>();
-    const onClosed = () => failed.reject(new Error('Destination closed before it was ready'));
-    const onPageGone = (reason: string) => failed.reject(new Error(`Renderer exited before ready: ${reason}`));
-    const timer = setTimeout(() => failed.reject(new Error('Renderer readiness timed out')), READY_TIMEOUT_MS);
+    const onClosed = () => failed.reject(new Failure(UNEXPLAINED, 'Destination closed before it was ready'));
+    const onPageGone = (reason: string) =>
+      failed.reject(new Failure(UNEXPLAINED, `Renderer exited before ready: ${reason}`));
+    const timer = setTimeout(
+      () => failed.reject(new Failure(UNEXPLAINED, 'Renderer readiness timed out')),
+      READY_TIMEOUT_MS,
+    );
     window.on('closed', onClosed).on('page-gone', onPageGone);
     this.#waits.set(window.id, { address, settle: reported.resolve });
     try {

@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TrayImage } from '@tarrowind/platform/desktop/desktop-platform.ts';
 import type { CaptureMode } from '@tarrowind/shared/app-records/private-mode.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import {
   type Canvas,
   canvasFromRgba,
@@ -51,6 +53,7 @@ export class TrayIcons {
 /** A mark file holds bare pixels, as `scripts/draw-icons.ts` writes them. */
 async function readMark(folder: string, { markFile, markSize }: TrayIconSpec): Promise<Canvas> {
   const rgba = await readFile(join(folder, markFile));
-  if (rgba.length !== markSize * markSize * 4) throw new Error(`${markFile} is not ${markSize} pixels square.`);
+  if (rgba.length !== markSize * markSize * 4)
+    throw new Failure(UNEXPLAINED, `${markFile} is not ${markSize} pixels square.`);
   return canvasFromRgba(markSize, markSize, rgba);
 }

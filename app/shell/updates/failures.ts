@@ -1,5 +1,5 @@
 import { AppUpdateManifestError } from '@tarrowind/core/engine/release/manifest-error.ts';
-import { sentenceOf, Failure } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { BetaUpdateManifestError } from './beta/manifest-error.ts';

@@ -1,5 +1,8 @@
 /** Where a contract meets the desktop layer: the members that it gives a page, and what comes back from them. */
+
 import type { BridgeTree } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { type Contract, isMember, type Member } from './define.ts';
 
 export interface WindowRequest {
@@ -35,7 +38,8 @@ export function requestReader(contract: Contract): (path: string, values: readon
   const members = membersOf(contract);
   return (path, values) => {
     const member = members.get(path);
-    if (!member || member.kind === 'listen') throw new Error('This request is not available from this window.');
+    if (!member || member.kind === 'listen')
+      throw new Failure(UNEXPLAINED, 'This request is not available from this window.');
     return { channel: member.channel, args: member.shape(...values) };
   };
 }

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopWindow, MessageBoxQuestion, Rectangle } from '../desktop-platform.ts';
 import type { BrowserHost } from '../windows/browser-host.ts';
 import { centred } from '../windows/screens.ts';
@@ -38,7 +40,9 @@ export async function showMessageBox(
     },
   });
   box.on('closed', () => shownBoxes.delete(box));
-  box.on('closed', cancel).on('page-gone', () => answer.reject(new Error('The question could not be shown.')));
+  box
+    .on('closed', cancel)
+    .on('page-gone', () => answer.reject(new Failure(UNEXPLAINED, 'The question could not be shown.')));
   box.load().catch(answer.reject);
   owner?.on('closed', cancel).on('close-requested', raiseMessageBoxes);
   if (owner?.isDestroyed()) cancel();

@@ -1,4 +1,6 @@
 import type { Display, Rectangle } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { WindowSurface } from '../surface.ts';
 import { isValidWindowBounds, type WindowState } from './window-state.ts';
 
@@ -47,7 +49,7 @@ function chooseDisplay(saved: WindowState | undefined, displays: readonly Usable
   const withId = (wanted: number | undefined) => usable.find(({ id }) => id === wanted);
   const display =
     (saved && holderOf(saved.bounds, usable)) ?? withId(saved?.displayId) ?? withId(fallback.id) ?? usable[0];
-  if (!display) throw new Error('No usable display is available');
+  if (!display) throw new Failure(UNEXPLAINED, 'No usable display is available');
   return display;
 }
 

@@ -1,5 +1,7 @@
 /** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
+
 import { within } from '@tarrowind/shared/async/within.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { editionRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -10,7 +12,7 @@ export function gatedFeatureMessage(feature: GatedFeature): Sentence {
   return editionRefusals[feature];
 }
 
-export class FerylGatedError extends Error {
+export class FerylGatedError extends Failure {
   override readonly name = 'FerylGatedError';
   readonly code = 'feryl_gated';
   readonly feature: GatedFeature;

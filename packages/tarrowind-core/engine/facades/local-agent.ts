@@ -1,6 +1,8 @@
 import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import type { AccountProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { SocketHandlers } from '../control-socket/server.ts';
 import type { FolderIdentity } from '../identity/folder-identity.ts';
@@ -82,18 +84,18 @@ export class LocalAgentFacade {
 
   async nativeDeviceRequest(name: string, body: unknown): Promise<unknown> {
     const paired = this.#services.devices.paired;
-    if (!paired) throw new Error('Encrypted devices are unavailable');
+    if (!paired) throw new Failure(UNEXPLAINED, 'Encrypted devices are unavailable');
     return call(paired.methods, name, body);
   }
 
   #agent(otherwise = 'Native Agent is unavailable'): AgentServices {
-    if (!this.#services.agent) throw new Error(otherwise);
+    if (!this.#services.agent) throw new Failure(UNEXPLAINED, otherwise);
     return this.#services.agent;
   }
 }
 
 function call(table: SocketHandlers, name: string, body: unknown): unknown {
   const handler = Object.hasOwn(table, name) ? table[name] : undefined;
-  if (!handler) throw new Error(`Unknown request ${name}`);
+  if (!handler) throw new Failure(UNEXPLAINED, `Unknown request ${name}`);
   return handler(body);
 }

@@ -1,16 +1,24 @@
+import { basename } from 'node:path';
 import { dispatchedRecord } from '@tarrowind/core/agent/credit/call-state.ts';
 import { creditStopMessage } from '@tarrowind/core/agent/credit/notices.ts';
+import { LEGACY_FILES } from '@tarrowind/core/integrations/ide/antigravity/wiring/config-files.ts';
+import { OWNED_PATHS, readerOf } from '@tarrowind/core/memory/delivery/owned-files.ts';
 import { contextStageError } from '@tarrowind/shared/agent/context-failures.ts';
 import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { fixedSentences } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { lockedIndex, savedMeanwhile } from '@tarrowind/shared/failures/memory.ts';
+import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { documentsToReview } from '@tarrowind/shared/failures/projects.ts';
+import { removalUnsupported } from '@tarrowind/shared/failures/removal.ts';
 import {
   type ContextStage,
   contextStageLabels,
   inventoryFailureMessages,
 } from '@tarrowind/shared/failures/task-context.ts';
+import { betaServerRefused, noBetaInstaller } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test } from 'vitest';
 import { error, hostCode, updateError } from './error.ts';
 
@@ -120,7 +128,18 @@ test('only a known code is told', () => {
 });
 
 test('each sentence of the catalogue reaches the person, whatever its words', () => {
-  for (const sentence of fixedSentences) expect(error(sentence, { fallback })).toBe(sentence);
+  const sharedFiles = ['AGENTS.md', 'CLAUDE.md', ...OWNED_PATHS];
+  const written = [
+    ...[1, 30].map((count) => documentsToReview.of({ count, files: count === 1 ? 'file' : 'files' })),
+    ...sharedFiles.map((file) => lockedIndex.of({ file, agent: readerOf(file) })),
+    ...sharedFiles.map((file) => savedMeanwhile.of({ file: basename(file) })),
+    ...LEGACY_FILES.map((path) => settingsInTheWay.of({ agent: 'Antigravity', file: basename(path) })),
+    fileInTheWay.of({ agent: 'Cursor', file: 'vextal-plan.md' }),
+    betaServerRefused.of({ status: 404 }),
+    noBetaInstaller.of({ platform: 'win32', arch: 'arm64' }),
+    removalUnsupported.of({ platform: 'freebsd' }),
+  ];
+  for (const sentence of [...fixedSentences, ...written]) expect(error(sentence, { fallback })).toBe(sentence);
   expect(error(new Failure(appFailures.diskFull, 'network busy'))).toBe(appFailures.diskFull);
   expect(error(UNEXPLAINED, { fallback })).toBe(fallback);
 });

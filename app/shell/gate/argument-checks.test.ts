@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import * as checks from './argument-checks.ts';
+import { FixedRefusal } from './refusal.ts';
 import { assertSignInUrl, signInTenantHost } from './sign-in-address.ts';
 
 const units = (count: number, start = '') => start.padEnd(count, 'x');
@@ -32,7 +33,7 @@ test.each<[string, (value: unknown) => unknown, unknown[], unknown[]]>([
 ])('%s', (sentence, check, accepted, refused) => {
   for (const value of accepted) expect(check(value)).toBe(value);
   for (const value of [...refused, undefined, null, 12_345_678, { length: 9 }]) {
-    expect(() => check(value)).toThrow(new Error(sentence));
+    expect(() => check(value)).toThrow(new FixedRefusal(sentence));
   }
 });
 

@@ -1,7 +1,7 @@
 /** The requests of the devices panel. Their checks are loaded at the first one that the service could answer. */
 import { deviceOperations } from '@tarrowind/core/devices/requests/request-names.ts';
 import type { DeviceOperation } from '@tarrowind/core/devices/requests/table.ts';
-import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
@@ -20,10 +20,10 @@ export function answerDevices(shell: Shell): Route[] {
       const { answerDeviceRequest } = await import('@tarrowind/core/devices/requests/channels.ts');
       return await answerDeviceRequest(call, operation, request);
     } catch (failure) {
-      const { code, message, cause } = toDeviceError(failure);
+      const { code, sentence, cause } = toDeviceRefusal(failure);
       // The router logs only the sentence that replaces it.
       if (cause) shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)}`);
-      refuse(`${message} [${code}]`);
+      refuse(`${sentence} [${code}]`);
     }
   }
 

@@ -1,16 +1,16 @@
 import { Failure } from '../failures/failure.ts';
-import { agentCodeMessages } from '../failures/host-code-messages.ts';
+import { agentCodeMessages, hostCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
 import { failureFacts } from './errors.ts';
 
 type AgentCode = keyof typeof agentCodeMessages;
 
-/** A refusal of what the user asked of the local agent. The code brings them its sentence, the message stays here. */
+/** A refusal of what the user asked of the local agent or of paired devices. Its code brings them the sentence. */
 export class AgentRefusal extends Failure {
-  readonly code: AgentCode;
+  readonly code: keyof typeof hostCodeMessages;
 
-  constructor(code: AgentCode, message?: string, options?: ErrorOptions) {
-    super(agentCodeMessages[code], message, options);
+  constructor(code: keyof typeof hostCodeMessages, message?: string, options?: ErrorOptions) {
+    super(hostCodeMessages[code], message, options);
     this.code = code;
   }
 }

@@ -5,19 +5,6 @@ import { sentences } from './sentence.ts';
 const savedDataUnreadable =
   'Tarrowind can’t open saved agents, tasks or pairings: this computer’s key store was replaced or reset, or their files are damaged. Nothing was deleted. Restore the earlier key store, then restart Tarrowind.';
 
-/** Why a saved agent's model cannot take a workflow role. */
-export const workflowModelErrorTexts = sentences({
-  NATIVE_WORKFLOW_MODEL_REQUIRED: 'Choose a saved model for this agent before reviewing its Workflow role.',
-  NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED:
-    'Open this agent’s Models settings, review its saved model connection, then try the Workflow review again.',
-  NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED:
-    'This model does not support the tools needed for a Workflow role. Choose a model with tool support.',
-  NATIVE_WORKFLOW_MODEL_CONTEXT_REQUIRED:
-    'Open this agent’s Models settings and save a context size at least as large as its output limit, or lower the output limit to fit the model’s context. Then review the Workflow role again.',
-  NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT:
-    'Open this agent’s Models settings and set the output limit between 128 and 8,192 tokens. Then review the Workflow role again.',
-});
-
 /** The only failures of a request about paired devices or workflow roles. */
 export const deviceCodeMessages = sentences({
   NATIVE_DEVICE_SERVICE_NOT_ENABLED:
@@ -43,7 +30,16 @@ export const deviceCodeMessages = sentences({
   NATIVE_DEVICE_PROJECT_CHANGED:
     'This folder’s project link changed or is unavailable. Review its project link and refresh.',
   NATIVE_DEVICE_UNAVAILABLE: 'Device request unavailable. Check your workspace and paired devices.',
-  ...workflowModelErrorTexts,
+  // Why a saved agent's model cannot take a workflow role.
+  NATIVE_WORKFLOW_MODEL_REQUIRED: 'Choose a saved model for this agent before reviewing its Workflow role.',
+  NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED:
+    'Open this agent’s Models settings, review its saved model connection, then try the Workflow review again.',
+  NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED:
+    'This model does not support the tools needed for a Workflow role. Choose a model with tool support.',
+  NATIVE_WORKFLOW_MODEL_CONTEXT_REQUIRED:
+    'Open this agent’s Models settings and save a context size at least as large as its output limit, or lower the output limit to fit the model’s context. Then review the Workflow role again.',
+  NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT:
+    'Open this agent’s Models settings and set the output limit between 128 and 8,192 tokens. Then review the Workflow role again.',
 });
 
 /** The failures of an agent request that the user can act on. */

@@ -1,4 +1,4 @@
-import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { LocalAgentServices } from '../agent/service/services.ts';
 import type { MethodFamily } from '../engine/control-socket/server.ts';
@@ -24,7 +24,7 @@ export interface PairedDevices extends NonNullable<DeviceServices['paired']> {
 const family: MethodFamily = {
   prefix: 'nativeDevices.',
   describeFailure(failure) {
-    const { message, code } = toDeviceError(failure);
+    const { message, code } = toDeviceRefusal(failure);
     return { reply: { error: message, code }, logDetail: code };
   },
 };

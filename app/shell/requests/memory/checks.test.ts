@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { FixedRefusal } from '../../gate/refusal.ts';
 import * as checks from './checks.ts';
 import { checkWebAppLink } from './web-app-link.ts';
 
@@ -27,7 +28,7 @@ test.each<[string, (value: unknown) => unknown, unknown]>([
   ['Invalid hash.', checks.requireSuggestionAnswer, answer({ content_hash: HASH.toUpperCase() })],
   ['Invalid suppression ids.', checks.requireSuggestionAnswer, answer({ suppression_ids: Array(21).fill(ID) })],
 ])('%s (case %#)', (sentence, check, request) => {
-  expect(() => check(request)).toThrow(new Error(sentence));
+  expect(() => check(request)).toThrow(new FixedRefusal(sentence));
 });
 
 test('keys made from any file name pass, and a suggestion loses what an answer does not need', () => {

@@ -1,4 +1,5 @@
 /** A provider whose calls go through the service's credit gateway, and the account of what they cost. */
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { creditStops, creditTexts } from '@tarrowind/shared/failures/credit.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { createProviderAdapter } from '../providers/adapter.ts';
@@ -11,7 +12,6 @@ import { type CreditCallContext, GatewayCall } from './gateway-call.ts';
 import { creditStopMessage } from './notices.ts';
 import { reconcileCreditRecord } from './reconcile.ts';
 import { type CreditTaskHost, listCreditRecords } from './records.ts';
-import { creditError } from './texts.ts';
 
 export type { CreditCallContext };
 
@@ -35,8 +35,8 @@ export function createCreditAdapter(host: CreditTaskHost, context: CreditCallCon
     adapter: {
       async *stream(messages, tools, options) {
         const gateway = (await context.check()).creditGateway;
-        if (!gateway) throw creditError('NATIVE_CREDIT_UNAVAILABLE');
-        if (host.localOnly) throw creditError('NATIVE_CREDIT_LOCAL_ONLY');
+        if (!gateway) throw new AgentRefusal('NATIVE_CREDIT_UNAVAILABLE');
+        if (host.localOnly) throw new AgentRefusal('NATIVE_CREDIT_LOCAL_ONLY');
         const call = new GatewayCall(host, context, gateway, options.invocationId);
         try {
           yield* createProviderAdapter({

@@ -1,5 +1,4 @@
 /** The fixed words of credit funding. Why a call stopped is told by `shared/failures/credit`. */
-import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 
 export { creditEndpointId } from '@tarrowind/shared/agent/credit-views.ts';
 
@@ -19,9 +18,3 @@ export const creditFundingTexts = Object.freeze({
     'Vextal asks this once on this computer for this account.',
   ].join('\n\n'),
 });
-
-export type CreditErrorCode = Extract<keyof typeof agentCodeMessages, `NATIVE_CREDIT_${string}`>;
-
-export function creditError(code: CreditErrorCode): Error {
-  return Object.assign(new Error(agentCodeMessages[code]), { code });
-}

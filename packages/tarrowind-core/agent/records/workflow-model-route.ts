@@ -1,8 +1,8 @@
 /** The saved model and the limits with which a local agent serves a workflow role. */
 
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
-import { workflowModelError } from '@tarrowind/shared/contracts/workflows/roles/model-errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { endpointFingerprint } from '../connections/approval.ts';
 import { checkModelSettings } from './model-settings.ts';
@@ -21,7 +21,7 @@ export async function resolveWorkflowModelRoute(
   handlers: SavedModelRequests,
 ) {
   const wanted = agent.defaultModel;
-  if (agent.execution || !wanted) throw workflowModelError('NATIVE_WORKFLOW_MODEL_REQUIRED');
+  if (agent.execution || !wanted) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_REQUIRED');
   const [{ preferences }, { endpoints }] = await Promise.all([
     handlers['agent.preferences.get']({ cwd }),
     handlers['agent.endpoints']({ cwd }),
@@ -32,19 +32,19 @@ export async function resolveWorkflowModelRoute(
     ({ endpointId, model }) => endpointId === wanted.endpointId && model.model === wanted.model,
   );
   if (!endpoint?.approved || endpoint.funding === 'credits' || saved.length !== 1) {
-    throw workflowModelError('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
+    throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
   }
   const preference = checkModelSettings(saved[0], endpoint);
   const { model, budget } = preference;
   const { maxOutputTokens, inputUsdPerMillion, outputUsdPerMillion, reasoningEffort } = model;
 
   const advertised = endpoint.models.find(({ id }) => id === model.model);
-  if (!advertised) throw workflowModelError('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
-  if (advertised.tools === 'unsupported') throw workflowModelError('NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED');
-  if (maxOutputTokens < 128 || maxOutputTokens > 8192) throw workflowModelError('NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT');
+  if (!advertised) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
+  if (advertised.tools === 'unsupported') throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED');
+  if (maxOutputTokens < 128 || maxOutputTokens > 8192) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT');
   const contextWindow = Math.min(advertised.contextWindow ?? Infinity, model.contextWindow ?? Infinity);
   if (contextWindow === Infinity || contextWindow < maxOutputTokens)
-    throw workflowModelError('NATIVE_WORKFLOW_MODEL_CONTEXT_REQUIRED');
+    throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_CONTEXT_REQUIRED');
 
   const capabilities = { tools: 'supported' as const, contextWindow };
   return {

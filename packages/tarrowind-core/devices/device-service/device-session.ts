@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
@@ -71,7 +71,7 @@ export class DeviceSessions {
     const open = () =>
       this.#folders.open(path).catch((failure) => {
         const isGone = sentenceOf(failure) === projectFailures.folderGone;
-        throw isGone ? new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED', failure) : failure;
+        throw isGone ? new AgentRefusal('NATIVE_DEVICE_PROJECT_CHANGED', undefined, { cause: failure }) : failure;
       });
     const { cwd, identity } = await between(() => notCompleted.need(!this.#stopped))(open);
     return { cwd, identity };
@@ -83,7 +83,7 @@ export class DeviceSessions {
     const { accountId, subject } = identity;
     const assertUnchanged = oncePerTurn(async () => {
       await identity.assertDeviceSession();
-      if (!(await isItsOwnRealPath(cwd))) throw new DeviceError('NATIVE_DEVICE_PROJECT_CHANGED');
+      if (!(await isItsOwnRealPath(cwd))) throw new AgentRefusal('NATIVE_DEVICE_PROJECT_CHANGED');
     });
     const current = async () => {
       await assertUnchanged();

@@ -1,4 +1,5 @@
-import { DeviceError, toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
+import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import type { Exchange, Given, Taken } from '@tarrowind/shared/agent/exchange.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { int, open } from '@tarrowind/shared/contracts/fields.ts';
@@ -39,7 +40,7 @@ export function deviceHandlers({ sessions, roots, relay, keyOffers, roles }: Dev
         const reply = await work(session, request);
         await session.current();
         return reply;
-      }).catch((failure) => Promise.reject(toDeviceError(failure)));
+      }).catch((failure) => Promise.reject(toDeviceRefusal(failure)));
   const ofRoles =
     <Name extends DeviceOperation, Reply extends Given<DeviceTable[Name]>>(
       name: Name,
@@ -72,7 +73,7 @@ export function deviceHandlers({ sessions, roots, relay, keyOffers, roles }: Dev
       notCompleted.need(relay && (await session.client.publicIdentity()));
       // Access can be taken back at any time.
       if (enabled) {
-        if (session.identity.captureMode === 'private') throw new DeviceError('NATIVE_DEVICE_PRIVATE_MODE');
+        if (session.identity.captureMode === 'private') throw new AgentRefusal('NATIVE_DEVICE_PRIVATE_MODE');
         await roots.rememberRoot(session.cwd);
       }
       return setRemoteAccess(session, enabled).finally(() => relay.pollSoon(session));

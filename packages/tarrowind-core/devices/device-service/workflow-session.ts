@@ -1,6 +1,6 @@
 /** What a workflow role gets of a folder's device session. */
 
-import { DeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
@@ -19,7 +19,7 @@ import { approvedPeer, approvedPeers } from './peers.ts';
 export type WorkflowAccess = 'execute' | 'manage';
 
 export function assertOpenFor(access: WorkflowAccess, { captureMode }: FolderIdentity): void {
-  if (access === 'execute' && captureMode !== 'normal') throw new DeviceError('NATIVE_DEVICE_PRIVATE_MODE');
+  if (access === 'execute' && captureMode !== 'normal') throw new AgentRefusal('NATIVE_DEVICE_PRIVATE_MODE');
 }
 
 /** What a status may look at. Each answer is checked again when the status is done. */

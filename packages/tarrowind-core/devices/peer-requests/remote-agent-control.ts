@@ -1,4 +1,4 @@
-import { toDeviceError } from '@tarrowind/shared/agent/device-errors.ts';
+import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import {
   AgentControlRequest,
@@ -93,7 +93,7 @@ export class RemoteAgentControl {
   #refusal(request: AgentControlRequest, failure: unknown): AgentControlResult {
     const code = errorCode(failure);
     const ownSentence =
-      request.action === 'workflow_setup' ? toDeviceError(failure).message : nativeErrorMessage(failure);
+      request.action === 'workflow_setup' ? toDeviceRefusal(failure).message : nativeErrorMessage(failure);
     const error = code === REMOTE_CODE ? errorMessage(failure) : ownSentence;
     this.#parts.log.info(`devices: a paired device’s "${request.action}" was refused (${code ?? 'no code'}): ${error}`);
     return this.#reply(request, { ok: false, error });

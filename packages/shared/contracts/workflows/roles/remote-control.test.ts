@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
-import { deviceCodeMessages } from '../../../failures/host-code-messages.ts';
 import { deeplyNested, describeRecord } from '../../testing/cases.ts';
 import { issuesOf } from '../../testing/issues.ts';
 import { digest, id, letters, offsetTime, times, utcTime } from '../testing/records.ts';
-import { workflowModelError } from './model-errors.ts';
 import { AgentControlRequest, AgentControlResult } from './remote-control.ts';
 import { RoleReview, WorkflowSetupAction } from './role-setup.ts';
 import { WorkflowChatPage } from './task-conversation.ts';
@@ -164,13 +162,6 @@ describeRecord(
     [{ 'modelPolicy.budget.maxCostUsd': -0.1 }, 'modelPolicy.budget.maxCostUsd: *'],
   ],
 );
-
-test("a model's refusal carries its code and the sentence that the windows know", () => {
-  expect(workflowModelError('NATIVE_WORKFLOW_MODEL_REQUIRED')).toMatchObject({
-    code: 'NATIVE_WORKFLOW_MODEL_REQUIRED',
-    message: deviceCodeMessages.NATIVE_WORKFLOW_MODEL_REQUIRED,
-  });
-});
 
 const message = { id, body: 'Hello', author: 'human', source: 'paired', cursor: 100, createdAt: 1 };
 const peerMessage = {

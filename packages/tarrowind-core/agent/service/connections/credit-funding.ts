@@ -1,5 +1,6 @@
 /** The one connection that is paid with the workspace's credits: whether it is offered, agreed to and fit for a task. */
 
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import { parseOrRefuse, StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import type { ListedEndpoint, ModelSpec, RunBudget } from '@tarrowind/shared/agent/views/models.ts';
 import { closed } from '@tarrowind/shared/contracts/fields.ts';
@@ -15,7 +16,6 @@ import {
   parseCreditCatalogue,
   samePrice,
 } from '../../credit/catalogue.ts';
-import { creditError } from '../../credit/texts.ts';
 import type { Folders } from '../access/folders.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 
@@ -51,10 +51,10 @@ export class CreditFunding {
 
   /** The user's agreement is its approval. */
   async creditRoute(identity: FolderIdentity): Promise<EndpointEntry> {
-    if (!identity.creditGateway) throw creditError('NATIVE_CREDIT_UNAVAILABLE');
-    if (identity.captureMode === 'private') throw creditError('NATIVE_CREDIT_PRIVATE');
+    if (!identity.creditGateway) throw new AgentRefusal('NATIVE_CREDIT_UNAVAILABLE');
+    if (identity.captureMode === 'private') throw new AgentRefusal('NATIVE_CREDIT_PRIVATE');
     const approvedAt = await this.#creditConsented(identity);
-    if (!approvedAt) throw creditError('NATIVE_CREDIT_CONSENT');
+    if (!approvedAt) throw new AgentRefusal('NATIVE_CREDIT_CONSENT');
     const endpoint = creditEndpoint(identity.creditGateway);
     return {
       endpoint,
@@ -67,21 +67,21 @@ export class CreditFunding {
     identity: FolderIdentity,
     { models, budget, localOnly, routingMode }: CreditChoice,
   ): Promise<void> {
-    if (localOnly) throw creditError('NATIVE_CREDIT_LOCAL_ONLY');
+    if (localOnly) throw new AgentRefusal('NATIVE_CREDIT_LOCAL_ONLY');
     const model = models.length === 1 && routingMode === undefined ? models[0]?.model : undefined;
     const isCapped = budget.maxCostUsd > 0 && budget.maxCostUsd <= creditMaxRunCapUsd;
     const isAnthropic = model?.provider === 'anthropic' && model.protocol === 'anthropic-messages';
     if (!isAnthropic || !isCapped || model.maxOutputTokens > creditMaxOutputTokens)
-      throw creditError('NATIVE_CREDIT_REQUEST');
+      throw new AgentRefusal('NATIVE_CREDIT_REQUEST');
 
     const catalogue = await readCatalogue(identity);
-    if (catalogue.accessMode !== 'credits') throw creditError('NATIVE_CREDIT_MODE');
+    if (catalogue.accessMode !== 'credits') throw new AgentRefusal('NATIVE_CREDIT_MODE');
     const listed = catalogue.models.find(({ id }) => id === model.model);
     const isAsListed =
       listed &&
       samePrice(model.inputUsdPerMillion, listed.inputUsdPerMillion) &&
       samePrice(model.outputUsdPerMillion, listed.outputUsdPerMillion);
-    if (!isAsListed) throw creditError('NATIVE_CREDIT_REQUEST');
+    if (!isAsListed) throw new AgentRefusal('NATIVE_CREDIT_REQUEST');
   }
 
   async offer(identity: FolderIdentity): Promise<ListedEndpoint | undefined> {
@@ -96,9 +96,9 @@ export class CreditFunding {
     const { cwd, localIntentId } = parseOrRefuse(ConsentRequest, request, 'Invalid credit funding consent');
     const folder = await this.#folders.open(cwd);
     const { accountId, subject, creditGateway, captureMode } = folder.identity;
-    if (!this.enabled || !creditGateway) throw creditError('NATIVE_CREDIT_UNAVAILABLE');
+    if (!this.enabled || !creditGateway) throw new AgentRefusal('NATIVE_CREDIT_UNAVAILABLE');
     this.#approvals.consumeLocalIntent(localIntentId, folder);
-    if (captureMode === 'private') throw creditError('NATIVE_CREDIT_PRIVATE');
+    if (captureMode === 'private') throw new AgentRefusal('NATIVE_CREDIT_PRIVATE');
     await folder.check();
     const consent: CreditConsent = {
       version: CONSENT_VERSION,

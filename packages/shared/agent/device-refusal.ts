@@ -1,23 +1,15 @@
-import { Failure } from '../failures/failure.ts';
 import { deviceCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
+import { AgentRefusal } from './agent-refusal.ts';
 import { failureFacts, isStatusBetween } from './errors.ts';
 
 type DeviceCode = keyof typeof deviceCodeMessages;
 
-/** One of the few failures that a request about devices may tell. */
-export class DeviceError extends Failure {
-  readonly code: DeviceCode;
-
-  /** The cause is for the log. */
-  constructor(code: DeviceCode, cause?: unknown) {
-    super(deviceCodeMessages[code], undefined, { cause });
-    this.code = code;
-  }
-}
-
-export function toDeviceError(failure: unknown): DeviceError {
-  return failure instanceof DeviceError ? failure : new DeviceError(codeOf(failure), failure);
+/** The failure as one of the few that a request about devices may tell. */
+export function toDeviceRefusal(failure: unknown): AgentRefusal {
+  const code = codeOf(failure);
+  const isOne = failure instanceof AgentRefusal && failure.code === code;
+  return isOne ? failure : new AgentRefusal(code, undefined, { cause: failure });
 }
 
 function codeOf(failure: unknown): DeviceCode {

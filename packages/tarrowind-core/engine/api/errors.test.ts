@@ -31,8 +31,12 @@ test.each([
   expect(classifyApiFailure(error)).toEqual({ kind, status, detail, line });
 });
 
-test('a refusal is no outage', () => {
-  expect(classifyApiFailure(refusedRequest('GET', '/me', 404, 'unknown'))).toBeNull();
+test.each([
+  refusedRequest('GET', '/me', 404, 'unknown'),
+  refusedRequest('GET', '/projects?folder=network', 403, 'not on this network'),
+  new Error("EACCES: permission denied, open '/home/my network/.config/vextal/token.json'"),
+])('%s is no outage', (failure) => {
+  expect(classifyApiFailure(failure)).toBeNull();
 });
 
 test('a transient code counts up to five causes deep, a failed name lookup never', () => {

@@ -4,6 +4,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -153,8 +154,11 @@ export function classifyApiFailure(error: unknown): ServerFailure | null {
     return code ? outage('routing', Number(code), `routing ${code}`) : outage('routing', status, 'routing unavailable');
   }
   if (serverStatus) return outage('http', serverStatus, `HTTP ${serverStatus}`);
-  if (TIMED_OUT.test(message)) return outage('network', null, 'timeout');
-  if (UNREACHABLE.test(message)) return outage('network', null, 'network unreachable');
+  // The service answered, so no word of its refusal tells of an outage.
+  if (status) return null;
+  const words = programWords(message);
+  if (TIMED_OUT.test(words)) return outage('network', null, 'timeout');
+  if (UNREACHABLE.test(words)) return outage('network', null, 'network unreachable');
   return null;
 }
 

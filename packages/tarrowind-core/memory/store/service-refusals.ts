@@ -1,6 +1,5 @@
 /** The service names its refusals only in their text. */
 import type { RowReason } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { syncRefusals } from '@tarrowind/shared/failures/memory.ts';
@@ -30,8 +29,9 @@ const CODES = [
 export type RefusalCode = (typeof CODES)[number];
 
 export function memorySyncErrorCode(error: unknown): RefusalCode | null {
-  const message = errorMessage(error);
-  return CODES.find((code) => message.includes(code)) ?? null;
+  // A failure of this computer may name a folder that is called "forbidden".
+  if (!(error instanceof VextalApiError)) return null;
+  return CODES.find((code) => error.message.includes(code)) ?? null;
 }
 
 /** What a row says about a failed request. */

@@ -6,6 +6,7 @@ import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { VextalApiError } from '../../engine/api/errors.ts';
 import { readMemorySyncDeviceId } from './device-id.ts';
 import { memorySyncErrorCode } from './service-refusals.ts';
 import { emptyState, isHostIncluded } from './state.ts';
@@ -153,6 +154,6 @@ test('a device keeps its id, unless that has no valid form', async () => {
 });
 
 test('of two codes in one refusal the more telling counts', () => {
-  expect(memorySyncErrorCode(new Error('403: forbidden, feryl_write_limit'))).toBe('feryl_write_limit');
-  expect(memorySyncErrorCode('out of tea')).toBeNull();
+  expect(memorySyncErrorCode(new VextalApiError('403: forbidden, feryl_write_limit', 403))).toBe('feryl_write_limit');
+  expect(memorySyncErrorCode(new Error('EACCES: /home/forbidden/notes.md'))).toBeNull();
 });

@@ -4,6 +4,7 @@ import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { ApiClient } from '../../api/client.ts';
+import { apiErrorStatus } from '../../api/errors.ts';
 import { type AccountConfig, accountConfigPath, envApiBaseUrl, writeAccountConfig } from '../account-config.ts';
 import { replacePrivateFile } from '../private-file.ts';
 import { tokenMatchesConfig } from '../token-claims.ts';
@@ -12,7 +13,6 @@ import { withTokenLock } from '../token-lock.ts';
 import { LoginBootstrapError } from './sign-in-failure.ts';
 
 const NO_ACCOUNT_YET = '00000000-0000-0000-0000-000000000000';
-const NAMES_STATUS_403 = /(?:→|HTTP)\s*403\b/;
 
 /** A file as it was; without bytes when there was none. */
 interface Snapshot {
@@ -56,7 +56,7 @@ async function loadProfile(baseUrl: string, token: TokenRecord) {
   try {
     return await api.me();
   } catch (cause) {
-    if (NAMES_STATUS_403.test(errorMessage(cause))) {
+    if (apiErrorStatus(cause) === 403) {
       throw new LoginBootstrapError(
         'account-setup-required',
         `Finish Vextal account setup at ${buildSettings.onboardingUrl}, then try again.`,

@@ -2,7 +2,6 @@
 import { appFailures } from './app.ts';
 import { creditRefusals, creditStops, creditTexts } from './credit.ts';
 import { desktopFailures } from './desktop.ts';
-import { deviceFailures } from './devices.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
 import {
   editionRefusals,
@@ -35,7 +34,6 @@ import { betaServerRefused, noBetaInstaller, updateFailures } from './updates.ts
 const tables = [
   appFailures,
   desktopFailures,
-  deviceFailures,
   hostCodeMessages,
   ...[memoryFailures, syncRefusals, noteRefusals, editionRefusals],
   projectFailures,

@@ -27,6 +27,8 @@ export const projectFailures = sentences({
   phoneOtherAccount:
     'Phone access is not yet supported for a project owned by another account. Your local project link can stay unchanged.',
   phoneNeedsLink: 'Link this exact folder to a project in your signed-in Vextal workspace first.',
+  phoneFoldersFull: 'Phone access is on in as many folders as it can be. Turn it off in one of them, then try again.',
+  phoneNotSaved: 'Phone access wasn’t changed, because this computer couldn’t save its settings. Try again.',
 
   sourcesSignedOut: 'Sign in to Vextal before linking a local source.',
   sourceNotHere: 'This local source is not connected on this device.',

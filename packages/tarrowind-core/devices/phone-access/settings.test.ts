@@ -1,8 +1,8 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { deviceFailures } from '@tarrowind/shared/failures/devices.ts';
 import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { expect, test } from 'vitest';
 import { readRemoteControlSettings, remoteReportingAllowed, writeRemoteControlSettings } from './settings.ts';
@@ -45,7 +45,7 @@ test.each([
 test('settings that cannot be saved are told without their path', async () => {
   mkdirSync(userConfigPath('remote-control.json'), { recursive: true });
   const failure = await writeRemoteControlSettings(on(['/a'])).catch(sentenceOf);
-  expect(failure).toBe(deviceFailures.phoneNotSaved);
+  expect(failure).toBe(projectFailures.phoneNotSaved);
 });
 
 test('reporting is allowed in the very folder, by whatever path', async () => {

@@ -2,8 +2,8 @@
 import { realpath } from 'node:fs/promises';
 import type { RemoteControlSettings } from '@tarrowind/shared/app-records/remote-control.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { deviceFailures } from '@tarrowind/shared/failures/devices.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
@@ -29,10 +29,10 @@ export async function writeRemoteControlSettings({ enabled, workspace_roots }: R
   const text = `${JSON.stringify({ enabled: enabled && roots.length > 0, workspace_roots: roots }, null, 2)}\n`;
   // A file too long to be read would end phone access in every folder.
   if (roots.length > MAX_FOLDERS || !roots.every(isAbsolutePath) || Buffer.byteLength(text) > MAX_FILE_BYTES) {
-    throw new Failure(deviceFailures.phoneFoldersFull, 'Invalid remote project folders.');
+    throw new Failure(projectFailures.phoneFoldersFull, 'Invalid remote project folders.');
   }
   await replaceFile(settingsPath(), text, { flush: true }).catch((cause) => {
-    throw new Failure(sentenceOf(cause) ?? deviceFailures.phoneNotSaved, errorMessage(cause), { cause });
+    throw new Failure(sentenceOf(cause) ?? projectFailures.phoneNotSaved, errorMessage(cause), { cause });
   });
 }
 

@@ -20,8 +20,8 @@ export class VextalApiError extends Failure {
   readonly status: number;
   readonly code: string | undefined;
 
-  constructor(message: string, status: number, code?: string, sentence = sentenceOfRefusal(status, code)) {
-    super(sentence, message);
+  constructor(message: string, status: number, code?: string) {
+    super(sentenceOfRefusal(status, code), message);
     this.status = status;
     this.code = code;
   }
@@ -33,14 +33,6 @@ function sentenceOfRefusal(status: number, code: string | undefined): Sentence {
   if (status === 403) return OF_ACCOUNT[code ?? ''] ?? appFailures.notPermitted;
   if (status === 423) return code === 'read_only_mode' ? memoryFailures.readOnly : memoryFailures.paused;
   return isOutageStatus(status) ? appFailures.outage : UNEXPLAINED;
-}
-
-/** For a request that the service forbids for one reason only. A refusal of the whole account keeps its own sentence. */
-export function whenForbidden(sentence: Sentence): (failure: unknown) => never {
-  return (failure) => {
-    const isThisReason = failure instanceof VextalApiError && failure.sentence === appFailures.notPermitted;
-    throw isThisReason ? new VextalApiError(failure.message, failure.status, failure.code, sentence) : failure;
-  };
 }
 
 /** @example refusedRequest('GET', '/me', 403, 'no entry').message // "GET /me → 403: no entry" */

@@ -7,10 +7,11 @@ import type {
 } from '@tarrowind/shared/app-records/private-mode.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { createAccountApiClient } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
-import { whenForbidden } from '../api/errors.ts';
+import { VextalApiError } from '../api/errors.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 
 const CACHE_MS = 60_000;
@@ -105,6 +106,14 @@ export class PrivateModeFacade {
     this.#privateModeCache = { at: Date.now(), accountId, state };
     return state;
   }
+}
+
+/** For a change that the service forbids for one reason only. A refusal of the whole account keeps its own sentence. */
+function whenForbidden(sentence: Sentence): (cause: unknown) => never {
+  return (cause) => {
+    const isThisReason = cause instanceof VextalApiError && cause.sentence === appFailures.notPermitted;
+    throw isThisReason ? new Failure(sentence, cause.message, { cause }) : cause;
+  };
 }
 
 function untilOf(duration: PrivateModeDuration): string | null {

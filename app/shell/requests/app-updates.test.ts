@@ -42,7 +42,7 @@ test('on Windows an update is installed only untouched, with the drafts saved an
   expect(statSync(dirname(installer)).mode & 0o777).toBe(0o700);
 
   writeFileSync(installer, '!', { flag: 'r+' });
-  expect(await install()).toEqual({ refused: updateFailures.downloadUnverified });
+  expect(await install()).toEqual({ refused: updateFailures.feedUnverified });
   expect(await ask(manager, 'getAppUpdateState')).toMatchObject({ phase: 'verification-failed' });
 
   await ask(manager, 'setAppAutoDownload', true);

@@ -9,7 +9,7 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { fixedSentences } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
-import { lockedIndex, savedMeanwhile } from '@tarrowind/shared/failures/memory.ts';
+import { indexBehindLink, lockedIndex, savedMeanwhile, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { documentsToReview } from '@tarrowind/shared/failures/projects.ts';
 import { removalUnsupported } from '@tarrowind/shared/failures/removal.ts';
@@ -131,8 +131,10 @@ test('each sentence of the catalogue reaches the person, whatever its words', ()
   const sharedFiles = ['AGENTS.md', 'CLAUDE.md', ...OWNED_PATHS];
   const written = [
     ...[1, 30].map((count) => documentsToReview.of({ count, files: count === 1 ? 'file' : 'files' })),
-    ...sharedFiles.map((file) => lockedIndex.of({ file, agent: readerOf(file) })),
-    ...sharedFiles.map((file) => savedMeanwhile.of({ file: basename(file) })),
+    ...sharedFiles.flatMap((path) => {
+      const of = { file: basename(path), agent: readerOf(path) };
+      return [lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)].map((text) => text.of(of));
+    }),
     ...LEGACY_FILES.map((path) => settingsInTheWay.of({ agent: 'Antigravity', file: basename(path) })),
     fileInTheWay.of({ agent: 'Cursor', file: 'vextal-plan.md' }),
     betaServerRefused.of({ status: 404 }),

@@ -1,5 +1,6 @@
 import type { IntegrationApplyResult, IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { inspectionOf, NOT_INSTALLED, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -96,12 +97,12 @@ describe('one plan', () => {
       [inspectionOf('codex', NOT_INSTALLED)],
       {
         planIntegration: (hostId, action) => previewOf(hostId, action, blocked),
-        repairRuntime: () => ({ state: 'repair-required', message: 'No space' }),
+        repairRuntime: () => ({ state: 'repair-required', message: updateFailures.runtimeNotReady }),
       },
     );
     await press('Codex', 'Install');
     await button('Repair and retry').click();
-    await expect.poll(alerts).toHaveLength(1);
+    await expect.poll(alerts).toEqual([updateFailures.runtimeNotReady]);
     expect(await dialogButtons()).toEqual(['Get help', 'Close', 'Repair and retry']);
     await signal('focus');
     await expect.poll(() => callsOf('planIntegration')).toHaveLength(2);

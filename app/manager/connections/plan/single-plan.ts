@@ -1,10 +1,12 @@
 /** Prepares, shows and applies one change to one agent. */
+
 import {
   type IntegrationAction,
   type IntegrationHostId,
   type IntegrationPlanPreview,
   toldBy,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { bridge } from '../../frame/bridge.ts';
@@ -85,7 +87,7 @@ function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView
   async function repair() {
     try {
       const runtime = await bridge.repairRuntime();
-      if (runtime.state !== 'ready') throw new Error(runtime.message);
+      if (runtime.state !== 'ready') throw new Failure(runtime.message);
       if (opening.isCurrent()) await retry();
     } catch (failure) {
       opening.show({ ...view, error: TarrowindCopy.error(failure) });

@@ -4,6 +4,7 @@ import {
   type IntegrationPlanPreview,
   toldBy,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
 import { TarrowindCopy } from '../../copy/tarrowind-copy.ts';
 import { activationGuidance, hasWorkingPlugin } from './agent-status.ts';
@@ -60,7 +61,7 @@ export class Installer {
 
   async repairAndRetry(request: PlanRequest): Promise<void> {
     const runtime = await this.#bridge.repairRuntime();
-    if (runtime.state !== 'ready') throw new Error(runtime.message);
+    if (runtime.state !== 'ready') throw new Failure(runtime.message);
     await this.prepare(request);
     this.attempt.value &&= { ...this.attempt.value, awaitingRuntime: true };
   }

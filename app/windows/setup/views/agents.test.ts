@@ -1,3 +1,4 @@
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { describe, expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../testing/open-page.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
@@ -168,10 +169,10 @@ describe('a plan', () => {
   test('is prepared again after a repair, and once more at the next focus', async () => {
     const { click, alert, answers, shell, asked, idle, regainFocus, caughtUp, callsOf } = await openPlan({
       planIntegration: () => planOf('blocked', { status: 'blocked', blockedCode: 'RUNTIME_REPAIR_REQUIRED' }),
-      repairRuntime: () => ({ state: 'repair-required', message: 'The included runtime is damaged.' }),
+      repairRuntime: () => ({ state: 'repair-required', message: updateFailures.runtimeNotReady }),
     });
     await click('Repair and retry');
-    expect(await alert()).toMatch(/^Tarrowind needs an updated component/);
+    expect(await alert()).toBe(updateFailures.runtimeNotReady);
     answers.repairRuntime = shell.repairRuntime;
     await click('Repair and retry');
     for (const times of [2, 3]) {

@@ -1,6 +1,7 @@
 /** What a preview of a removal says, and which findings about the agents rule one out. */
 import type { IntegrationInspection, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type {
   AppRemovalCheck,
   IntegrationRemoval,
@@ -61,26 +62,34 @@ export function previewOfBlockedApp(
 export function blockedByInspection(agents: IntegrationInspection[]): IntegrationRemoval[] {
   const codex = agents.find(({ hostId }) => hostId === 'codex');
   if (codex?.codexLegacyInspectionPending) {
-    return [blockedEntry(codex, [codex.inspectionWarning, removalFailures.codexUnverified].filter(Boolean).join(' '))];
+    const { codexUnverified } = removalFailures;
+    return [blockedEntry(codex, codexUnverified, [codex.inspectionWarning, codexUnverified].filter(Boolean).join(' '))];
   }
   if (codex?.codexLegacyMigrationAvailable) return [blockedEntry(codex, removalFailures.codexUnmigrated)];
   return agents
     .filter(({ vextalInstalled, inspectionError }) => vextalInstalled === null || (vextalInstalled && inspectionError))
-    .map((agent) => blockedEntry(agent, agent.inspectionError || removalFailures.pluginUnproven));
+    .map((agent) => blockedEntry(agent, agent.sentence ?? removalFailures.pluginUnproven, agent.inspectionError));
 }
 
 export function plannedEntry(agent: IntegrationInspection, plan: IntegrationPlan): IntegrationRemoval {
   return {
-    hostId: agent.hostId,
-    displayName: agent.displayName,
+    ...about(agent),
     version: plan.targetVersion ?? agent.vextalVersion,
     status: plan.status === 'ready' ? 'remove' : 'blocked',
     steps: Object.freeze(plan.steps.map((step) => step.description)),
     ...(plan.status !== 'ready' && plan.blockedReason && { blockedReason: plan.blockedReason }),
+    ...(plan.sentence && { sentence: plan.sentence }),
   };
 }
 
-function blockedEntry(agent: IntegrationInspection, blockedReason: string): IntegrationRemoval {
-  const { hostId, displayName, vextalVersion: version } = agent;
-  return { hostId, displayName, version, status: 'blocked', steps: [], blockedReason };
+function blockedEntry(
+  agent: IntegrationInspection,
+  sentence: Sentence,
+  blockedReason: string = sentence,
+): IntegrationRemoval {
+  return { ...about(agent), version: agent.vextalVersion, status: 'blocked', steps: [], blockedReason, sentence };
+}
+
+function about({ hostId, displayName, attentionPath }: IntegrationInspection) {
+  return { hostId, displayName, ...(attentionPath && { attentionPath }) };
 }

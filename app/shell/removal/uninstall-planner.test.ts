@@ -99,6 +99,12 @@ test.each<[Codex['result'] & {}, string, string, number]>([
   [{ ok: false, status: 'failed' }, 'failed', 'codex could not be removed.', 2],
   [{ ok: false, status: 'failed', error: 'Exit 1.' }, 'failed', 'codex could not be removed: Exit 1.', 2],
   [{ ok: false, status: 'blocked', error: 'Close codex first.' }, 'blocked', 'Close codex first.', 2],
+  [
+    { ok: false, status: 'failed', error: 'Exit 1.', sentence: appFailures.diskFull },
+    'failed',
+    `codex could not be removed: ${appFailures.diskFull}`,
+    2,
+  ],
 ])('the first agent that keeps its plugin ends the removal, and is named: %#', async (result, status, error, count) => {
   const { planner, prepare, held, applied } = plannerWith({ result });
   const outcome = await planner.apply((await prepare()).planId!);

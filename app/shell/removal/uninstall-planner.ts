@@ -12,6 +12,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type {
   IntegrationRemoval,
   UninstallMode,
@@ -91,9 +92,11 @@ export class UninstallPlanner {
       try {
         const result = await this.#removals.applyIntegrationRemoval(id);
         integrationResults.push(result);
-        if (!result.ok) return stop(result.status === 'blocked' ? 'blocked' : 'failed', refusal(displayName, result));
+        if (result.ok) continue;
+        const { status, sentence, error } = result;
+        return stop(status === 'blocked' ? 'blocked' : 'failed', refusal(displayName, sentence, error));
       } catch (error) {
-        return stop('failed', `${displayName} could not be removed: ${reasonOf(error)}`);
+        return stop('failed', refusal(displayName, sentenceOf(error), errorMessage(error)));
       }
     }
     return { ...about, ok: true, status: 'ready-for-app-removal' };
@@ -146,13 +149,9 @@ export class UninstallPlanner {
   }
 }
 
-/** The dialog shows this as it comes, so it names no folder. */
-function reasonOf(error: unknown): string {
-  return sentenceOf(error) ?? programWords(errorMessage(error));
-}
-
-/** The dialog shows this sentence alone, and an agent's own failure need not say whose it is. */
-function refusal(displayName: string, { error }: IntegrationApplyResult): string {
-  if (!error) return `${displayName} could not be removed.`;
-  return error.includes(displayName) ? error : `${displayName} could not be removed: ${error}`;
+/** The dialog shows this alone and as it comes: so it names the agent, and no folder. */
+function refusal(displayName: string, sentence: Sentence | undefined, message = ''): string {
+  const reason = !sentence || sentence === UNEXPLAINED ? programWords(message) : sentence;
+  if (!reason) return `${displayName} could not be removed.`;
+  return reason.includes(displayName) ? reason : `${displayName} could not be removed: ${reason}`;
 }

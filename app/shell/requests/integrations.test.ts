@@ -1,12 +1,11 @@
 import { readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import {
-  type IntegrationAction,
-  type IntegrationApplyResult,
-  type IntegrationHostId,
-  type IntegrationPlanPreview,
-  toldBy,
+import type {
+  IntegrationAction,
+  IntegrationApplyResult,
+  IntegrationHostId,
+  IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
@@ -64,8 +63,8 @@ async function refusalsScene() {
   vi.spyOn(shell.runtime, 'ensure').mockResolvedValue({ state: 'ready', executable, version: '24.0.0' });
   const send = pretendWindow(shell, 'manager');
   await send('getIntegrations');
-  const told = (answer: object, hostId: IntegrationHostId) =>
-    TarrowindCopy.error('refused' in answer ? answer.refused : toldBy(answer), { hostId, fallback: 'Try again.' });
+  const told = ({ refused, sentence }: { refused?: string; sentence?: string }, hostId: IntegrationHostId) =>
+    TarrowindCopy.error(refused ?? sentence, { hostId, fallback: 'Try again.' });
   async function change(hostId: IntegrationHostId, action: IntegrationAction, meanwhile?: () => unknown) {
     const plan = (await send('planIntegration', hostId, action)) as IntegrationPlanPreview;
     if (plan.status !== 'ready') return told(plan, hostId);

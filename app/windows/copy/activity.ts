@@ -1,4 +1,4 @@
-import { type ToldFailure, toldBy } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { agentName } from './agent-name.ts';
 import { updateError } from './failures/error.ts';
 import { activation } from './plans.ts';
@@ -22,11 +22,11 @@ const linesByKind = (agent: string) => ({
 /** One line about the last automatic update of an agent's plugin. */
 export function activity(
   hostId: string | undefined,
-  { kind, detail, ...failure }: ToldFailure & { kind?: string | undefined; detail?: string | undefined },
+  { kind, detail, sentence }: { kind?: string | undefined; detail?: string | undefined; sentence?: Sentence },
 ): string {
   // Results of earlier versions have a detail alone.
   if (kind === 'failed' || kind === 'skipped-inspection-unavailable') {
-    return updateError(hostId, toldBy(failure) ?? detail);
+    return updateError(hostId, sentence ?? detail);
   }
   if (kind === 'succeeded') {
     return asksForRestart.test(detail ?? '')

@@ -2,18 +2,6 @@ import type { codingAgentNames, codingCliIds } from '../coding-agents.ts';
 import type { PluginRuntimeStatus } from '../control-socket/status.ts';
 import type { Sentence } from '../failures/sentence.ts';
 
-/** What a person is told of a failure in a record, whose own text is for the log and for programs. */
-export interface ToldFailure {
-  sentence?: Sentence;
-  /** What an agent's program said, where nothing else tells what happened. The windows judge it, and never show it. */
-  agentWords?: string;
-}
-
-/** What the windows judge of a record, in place of its own text. */
-export function toldBy({ sentence, agentWords }: ToldFailure): string | undefined {
-  return sentence ?? agentWords;
-}
-
 /** A coding agent that the app installs the plugin in. */
 export type IntegrationHostId = keyof typeof codingAgentNames;
 
@@ -32,7 +20,7 @@ export interface IntegrationRuntime {
 }
 
 /** What was found of one agent and its plugin on this computer. Null stands for "could not be proven". */
-export interface IntegrationInspection extends ToldFailure {
+export interface IntegrationInspection {
   hostId: IntegrationHostId;
   displayName: string;
   executable: string;
@@ -59,7 +47,10 @@ export interface IntegrationInspection extends ToldFailure {
   cursorLegacyVsixMigrationAvailable?: true;
   cursorBackendImportRevision?: string;
   inspectionWarning?: string;
+  /** For the log and for programs, as are a plan’s `blockedReason` and a result’s `error`. */
   inspectionError?: string;
+  /** The same for a person, also of what stops every plan. */
+  sentence?: Sentence;
   /** The file or folder that keeps the agent blocked, where the app itself writes into the agent's folders. */
   attentionPath?: string;
   /** The location that the user saved for the agent's program. */
@@ -88,7 +79,7 @@ export interface NodePrerequisite {
 }
 
 /** A change to an agent's plugin, prepared for the user to review. */
-export interface IntegrationPlan extends ToldFailure {
+export interface IntegrationPlan {
   id: string;
   hostId: IntegrationHostId;
   action: IntegrationAction;
@@ -97,6 +88,8 @@ export interface IntegrationPlan extends ToldFailure {
   restartRequired: boolean;
   activationInstruction?: string;
   blockedReason?: string;
+  /** Why it is blocked, for a person. */
+  sentence?: Sentence;
   blockedCode?: 'INSPECTION_REQUIRED' | 'NODE_REQUIRED' | 'RUNTIME_REPAIR_REQUIRED' | 'RELEASE_UNAVAILABLE';
   prerequisite?: NodePrerequisite;
   targetVersion?: string;
@@ -120,7 +113,7 @@ export interface StepResult {
   errorCode?: string;
 }
 
-export interface IntegrationApplyResult extends ToldFailure {
+export interface IntegrationApplyResult {
   planId: string;
   hostId: IntegrationHostId;
   action: IntegrationAction;
@@ -129,6 +122,8 @@ export interface IntegrationApplyResult extends ToldFailure {
   /** The steps that ran, up to and including a failed one. */
   stepResults: StepResult[];
   error?: string;
+  /** Why it failed, for a person. */
+  sentence?: Sentence;
 }
 
 /** Whether Cursor has the plugin from an earlier way of installing it, which the app leaves alone. */

@@ -1,4 +1,5 @@
-import type { IntegrationHostId, ToldFailure } from './integrations.ts';
+import type { Sentence } from '../failures/sentence.ts';
+import type { IntegrationHostId } from './integrations.ts';
 
 export const AUTO_UPDATE_KINDS = [
   'running',
@@ -18,11 +19,13 @@ export const AUTO_UPDATE_KINDS = [
 export type AutoUpdateKind = (typeof AUTO_UPDATE_KINDS)[number];
 
 /** The outcome of one automatic update check of one agent. */
-export interface AutoUpdateResult extends ToldFailure {
+export interface AutoUpdateResult {
   kind: AutoUpdateKind;
   at: string;
   planId?: string;
   detail?: string;
+  /** Why nothing came of it, for a person. */
+  sentence?: Sentence;
 }
 
 export interface AutoUpdateHostState {

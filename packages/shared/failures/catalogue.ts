@@ -14,6 +14,7 @@ import {
   unusableIndex,
 } from './memory.ts';
 import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from './plugins.ts';
+import { programFailures } from './program-advice.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
 import type { Sentence, Template } from './sentence.ts';
@@ -38,7 +39,7 @@ const tables = [
   ...[memoryFailures, syncRefusals, noteRefusals, editionRefusals],
   projectFailures,
   ...[removalFailures, updateFailures],
-  ...[pluginFailures, ...Object.values(agentFailures)],
+  ...[pluginFailures, ...Object.values(agentFailures), programFailures],
   ...[settingsFailures, setupFailures, signInFailures],
   ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
   ...[inventoryFailureMessages, resolverFailureMessages],

@@ -26,10 +26,10 @@ const OF_SYSTEM = {
   EDQUOT: appFailures.diskFull,
 };
 
-/** What a person may be told of whatever was thrown; nothing when nobody explains it. Its words never count. */
+/** What a person may be told of whatever was thrown, or else of its cause. Its words never count. */
 export function sentenceOf(failure: unknown): Sentence | undefined {
-  if (failure instanceof Failure)
-    return failure.sentence === UNEXPLAINED ? sentenceOf(failure.cause) : failure.sentence;
-  const code = failure instanceof Error && 'code' in failure && failure.code;
-  return isKeyOf(OF_SYSTEM, code) ? OF_SYSTEM[code] : undefined;
+  if (!(failure instanceof Error)) return undefined;
+  if (failure instanceof Failure && failure.sentence !== UNEXPLAINED) return failure.sentence;
+  const code = 'code' in failure && failure.code;
+  return isKeyOf(OF_SYSTEM, code) ? OF_SYSTEM[code] : sentenceOf(failure.cause);
 }

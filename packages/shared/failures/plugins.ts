@@ -1,4 +1,5 @@
 import { codingAgentNames } from '../coding-agents.ts';
+import { isKeyOf } from '../json.ts';
 import { sentences, template } from './sentence.ts';
 
 /** Why nothing came of a change to the plugin, whichever agent it was for. */
@@ -22,11 +23,11 @@ const failuresOf = (agent: string) =>
   sentences({
     busy: `${agent} is busy. Wait a moment, then try again.`,
     changed: `${agent} changed after this preview. Try again to prepare a fresh preview.`,
-    notFound: `Tarrowind can’t find ${agent}. Open ${agent} once or choose its location, then try again.`,
+    notFound: `Tarrowind can’t find ${agent}. Install it or choose its location, then try again.`,
     notRunnable: `Tarrowind couldn’t run ${agent} from there. Choose its application or command-line program.`,
-    unconfirmed: `${agent} hasn’t confirmed the change. Open ${agent} once, then try again.`,
-    blocked: `Something in ${agent}’s folders keeps Tarrowind from managing Vextal there. Check the file or folder that is named under ${agent}, then try again.`,
-    heldUp: `An earlier change of Vextal in ${agent} isn’t finished, because something was edited meanwhile. Move the file or folder that is named under ${agent} somewhere else, then try again.`,
+    unconfirmed: `${agent} didn’t confirm the change. Try again.`,
+    blocked: `Something in ${agent}’s folders keeps Tarrowind from managing Vextal there. Check the file or folder under “Needs attention”, then try again.`,
+    heldUp: `An earlier change of Vextal in ${agent} isn’t finished, because something was edited meanwhile. Move the file or folder under “Needs attention” somewhere else, then try again.`,
     filesChanged: `The files of Vextal that Tarrowind keeps for ${agent} were changed, so nothing was installed. Open Help for support.`,
     stillActive: `Vextal is still active in ${agent}. Quit ${agent}, then try again.`,
     turnedOff: `Vextal is turned off in ${agent}. Turn it on in ${agent}’s plugin settings, then try again.`,
@@ -38,6 +39,9 @@ const failuresOf = (agent: string) =>
     oldExtension: `${agent} still has the old Vextal extension. Uninstall it in ${agent}, then try again.`,
     installedTwice: `Vextal is installed twice in ${agent}. Remove one of the copies in ${agent}, then try again.`,
     managerMissing: `Vextal was installed by ${agent}’s command-line program, which Tarrowind can’t find. Install that program again, then try again.`,
+    partMissing: `Tarrowind couldn’t find a required part of ${agent}. Open ${agent} once, then try again.`,
+    unprepared: `Couldn’t prepare the Vextal update for ${agent}.`,
+    unfetched: `Couldn’t get the Vextal files for ${agent}. Try again.`,
   });
 
 /** The same where the agent must be named. */
@@ -47,6 +51,15 @@ export const agentFailures = {
   cursor: failuresOf(codingAgentNames.cursor),
   antigravity: failuresOf(codingAgentNames.antigravity),
 } satisfies Record<keyof typeof codingAgentNames, object>;
+
+const unknownAgent = {
+  ...failuresOf('your agent'),
+  ...sentences({ busy: 'Another operation is busy. Wait a moment, then try again.' }),
+};
+
+export function failuresOfAgent(hostId: string | undefined): ReturnType<typeof failuresOf> {
+  return isKeyOf(agentFailures, hostId) ? agentFailures[hostId] : unknownAgent;
+}
 
 const fileOfAgent = { agent: Object.values(codingAgentNames).join('|'), file: '[a-z0-9_-]+\\.[a-z]+' };
 

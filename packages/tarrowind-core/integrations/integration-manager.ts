@@ -16,7 +16,7 @@ import { isKeyOf } from '@tarrowind/shared/json.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
-import { failureOf, telling } from './failures.ts';
+import { telling } from './failures.ts';
 import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
@@ -113,7 +113,11 @@ export class IntegrationManager implements IntegrationManagerService {
       throw new Failure(UNEXPLAINED, 'Integration plan was not created by this IntegrationManager');
     return this.#enqueueApply(async () => {
       if (!prepared)
-        return applyResultOf(plan, [], failureOf(plan, plan.blockedReason ?? 'Integration plan is blocked'));
+        return applyResultOf(
+          plan,
+          [],
+          new Failure(plan.sentence ?? UNEXPLAINED, plan.blockedReason ?? 'Integration plan is blocked'),
+        );
       try {
         if (!prepared.matchesAllowlist(plan)) {
           const reason = 'Integration plan no longer matches the native command allowlist';

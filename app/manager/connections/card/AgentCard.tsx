@@ -24,7 +24,6 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
   const card = integrationCardPresentation(agent, { auto, manual: manualUpdateCurrent.value[hostId] });
   const { action } = card;
   const badge = integrationStatusBadgeLabel(card);
-  const identity = identityLine(agent);
   const problem = inspectionProblem(agent);
 
   const title = (
@@ -60,7 +59,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
     <Row
       lead={<AgentInitials hostId={hostId} />}
       title={title}
-      detail={identity}
+      detail={identityLine(agent)}
       actions={(!inline || card.update || action) && controls}
     >
       {card.reason && (
@@ -68,7 +67,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
           {card.reason}
         </p>
       )}
-      {problem && problem !== identity && problem !== card.reason && <p class="agent-reason">{problem}</p>}
+      {problem && problem !== card.reason && <p class="agent-reason">{problem}</p>}
       {agent.attentionPath && (
         <p class="agent-reason" data-tone="muted">
           Needs attention: <span class="agent-path">{agent.attentionPath}</span>

@@ -1,6 +1,5 @@
 /** What follows from an agent's inspection alone. In each function the first condition that holds decides. */
 import { type IntegrationInspection, isEarlierCursorInstall } from '@tarrowind/shared/app-records/integrations.ts';
-import { inspectionProblem } from '../../../windows/copy/inspection-problem.ts';
 import type { Tone } from '../../../windows/look/tone.ts';
 
 export interface Line {
@@ -50,9 +49,7 @@ export function identityLine(agent: IntegrationInspection): string {
       : 'Not detected on this machine';
   }
   if (agent.cursorBackendImportActive) return 'Vextal is installed';
-  if (agent.inspectionError || agent.inspectionWarning) {
-    return inspectionProblem(agent) ?? 'Tarrowind couldn’t check this connection. Try Refresh.';
-  }
+  if (agent.inspectionError || agent.inspectionWarning) return 'Tarrowind couldn’t check this connection. Try Refresh.';
   return isInstalled(agent) ? 'Vextal is installed' : 'Vextal is not installed';
 }
 

@@ -1,9 +1,5 @@
 /** What an agent's card says and offers. The order of the conditions is the decision. */
-import {
-  type IntegrationInspection,
-  isEarlierCursorInstall,
-  toldBy,
-} from '@tarrowind/shared/app-records/integrations.ts';
+import { type IntegrationInspection, isEarlierCursorInstall } from '@tarrowind/shared/app-records/integrations.ts';
 import type { AutoUpdateResult } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import {
@@ -89,7 +85,7 @@ function updateOffer(agent: IntegrationInspection, result: AutoUpdateResult | un
     case 'skipped-not-installed':
       return {
         update: result.kind === 'failed' ? line('Update failed', 'danger') : line('Check unavailable'),
-        reason: TarrowindCopy.updateError(agent.hostId, toldBy(result) ?? result.detail),
+        reason: TarrowindCopy.updateError(agent.hostId, result.sentence ?? result.detail),
         action: updateAction('Retry'),
       };
   }

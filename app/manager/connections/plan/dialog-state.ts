@@ -1,6 +1,6 @@
 /** The one dialog in which every change to a plugin is reviewed, and the plans that it holds meanwhile. */
 import { signal } from '@preact/signals';
-import { type IntegrationPlanPreview, toldBy } from '@tarrowind/shared/app-records/integrations.ts';
+import type { IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { bridge } from '../../frame/bridge.ts';
 
@@ -60,7 +60,7 @@ export async function applyHeld({ planId }: IntegrationPlanPreview) {
   held.delete(planId);
   const result = await bridge.applyIntegration(planId);
   if (result.ok) return result;
-  throw new Error(toldBy(result));
+  throw new Error(result.sentence);
 }
 
 /** A plan that nobody discards is dropped after five minutes all the same. */

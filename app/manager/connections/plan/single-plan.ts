@@ -1,10 +1,8 @@
 /** Prepares, shows and applies one change to one agent. */
-
-import {
-  type IntegrationAction,
-  type IntegrationHostId,
-  type IntegrationPlanPreview,
-  toldBy,
+import type {
+  IntegrationAction,
+  IntegrationHostId,
+  IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostDisplayName } from '../../../windows/bridge/records/hosts.ts';
@@ -65,15 +63,16 @@ function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView
   const { hostId, action, blockedCode: code } = plan;
   const host = hostDisplayName(hostId);
   const evidence = evidenceOfBlockedPlan(plan);
+  if (evidence) keepEvidence(hostId, evidence);
+  // The cards are out of date, or name no file yet that is in the way.
+  void reloadScreen();
   if (evidence) {
-    keepEvidence(hostId, evidence);
-    void reloadScreen();
     return { title: `${host} is up to date`, copy: 'You already have the latest Vextal update.' };
   }
 
   const title = action === 'update' ? `Update pending for ${host}` : preparingTexts(hostId, action).title;
   const fallback = `Tarrowind couldn’t prepare this ${action === 'uninstall' ? 'removal' : 'connection'}. Try again.`;
-  const reason = TarrowindCopy.error(toldBy(plan), { hostId, code, fallback });
+  const reason = TarrowindCopy.error(plan.sentence, { hostId, code, fallback });
   const retry = () => openPlan(hostId, action);
   if (code !== 'RUNTIME_REPAIR_REQUIRED') {
     const texts =

@@ -121,6 +121,8 @@ function Lines({ title, lines }: { title: string; lines: readonly string[] }) {
 
 function agentLine({ displayName, version, status }: IntegrationRemoval): string {
   const fate =
-    status === 'blocked' ? 'Tarrowind couldn’t prepare removal.' : 'Vextal will be disconnected from this agent.';
+    status === 'blocked'
+      ? 'Tarrowind couldn’t prepare removal. Try again, or contact support from Help.'
+      : 'Vextal will be disconnected from this agent.';
   return `${displayName}${version ? ` ${version}` : ''}: ${fate}`;
 }

@@ -1,5 +1,4 @@
 import { signal } from '@preact/signals';
-import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import type { UninstallMode, UninstallPlanPreview } from '../../../windows/bridge/records/removal.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
@@ -71,14 +70,16 @@ export async function uninstall(): Promise<void> {
   if (stage.value === 'failed') void reloadScreen();
 }
 
-/** Each agent's reason by itself, behind its name: only a whole sentence is known for the app's own. */
+/** For each agent in the way its own reason; without one, it is the app that cannot be removed. */
 function whyBlocked({ integrations, blockedReason }: UninstallPlanPreview): string {
-  const ofAgents = integrations.flatMap(({ displayName, hostId, blockedReason: reason = '' }) => {
-    // What was in doubt about the agent may stand in front.
-    const own = Object.values(removalFailures).find((sentence) => reason.endsWith(sentence));
-    return reason ? `${displayName}: ${own ?? TarrowindCopy.error(reason, { hostId, ...NOT_PREPARED })}` : [];
-  });
-  return ofAgents.join(' ') || TarrowindCopy.error(blockedReason, NOT_PREPARED);
+  const blocked = integrations.filter(({ status }) => status === 'blocked');
+  if (blocked.length === 0) return TarrowindCopy.error(blockedReason, NOT_PREPARED);
+  return blocked
+    .map(({ displayName, sentence, attentionPath: path }) => {
+      const reason = TarrowindCopy.error(sentence, NOT_PREPARED);
+      return `${displayName}: ${reason}${path ? ` Needs attention: ${path}` : ''}`;
+    })
+    .join(' ');
 }
 
 /** Gives up the preview, also one that is still on its way. */

@@ -2,7 +2,6 @@ import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { cacheVersion, writeLegacyWiring } from '@tarrowind/core/integrations/codex/testing/codex-files.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import { expect, test } from 'vitest';
 import { appImageOf } from '../../../shell/removal/testing/app-image.ts';
@@ -91,22 +90,10 @@ test('a blocked preview names the agent and allows nothing', async () => {
     blockedReason: 'Codex: Removal is blocked.',
   });
   await press('Preview');
-  await expect.poll(alerts).toEqual(['Tarrowind couldn’t prepare this removal. Try again.']);
+  await expect.poll(alerts).toEqual(['Codex: Tarrowind couldn’t prepare this removal. Try again.']);
   expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);
   expect(await lines('App')).toEqual([]);
   expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
-});
-
-test.each([
-  ['Out of order.', 'Tarrowind couldn’t prepare this removal. Try again.'],
-  [appFailures.diskFull, appFailures.diskFull],
-  [`The network is locked. ${removalFailures.codexUnverified}`, removalFailures.codexUnverified],
-])('an agent’s reason is told behind its name, in the app’s own words: %s', async (blockedReason, sentence) => {
-  const { answers, press, alerts } = await openDialog();
-  const integrations = [{ ...READY.integrations[0]!, status: 'blocked', blockedReason } as const];
-  answers.prepareTarrowindUninstall = () => ({ ...READY, status: 'blocked', integrations });
-  await press('Preview');
-  await expect.poll(alerts).toEqual([`Codex: ${sentence}`]);
 });
 
 test('an app that cannot be removed says why, whatever its home is called', async () => {

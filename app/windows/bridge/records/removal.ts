@@ -17,6 +17,9 @@ export interface IntegrationRemoval {
   status: 'remove' | 'blocked';
   steps: readonly string[];
   blockedReason?: string;
+  /** Why it is blocked, for a person. */
+  sentence?: Sentence;
+  attentionPath?: string;
 }
 
 export interface UninstallPlanPreview {

@@ -4,6 +4,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { adviceFor } from '@tarrowind/shared/failures/program-advice.ts';
 import {
   copyFailures,
   modelFailures,
@@ -13,7 +14,6 @@ import {
 } from '@tarrowind/shared/failures/tasks.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { rowOf } from '../row-of.ts';
-import { adviceFor } from './families.ts';
 
 export interface ErrorOptions {
   /** The sentence for a failure that is not recognised. */

@@ -1,9 +1,5 @@
 import { signal } from '@preact/signals';
-import {
-  type IntegrationHostId,
-  type IntegrationPlanPreview,
-  toldBy,
-} from '@tarrowind/shared/app-records/integrations.ts';
+import type { IntegrationHostId, IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
 import { TarrowindCopy } from '../../copy/tarrowind-copy.ts';
@@ -96,7 +92,7 @@ export class Installer {
 
   async #apply(plan: IntegrationPlanPreview): Promise<void> {
     const result = await this.#bridge.applyIntegration(plan.planId);
-    if (!result.ok) throw new Error(toldBy(result));
+    if (!result.ok) throw new Error(result.sentence);
     this.#activation.set(
       plan.hostId,
       TarrowindCopy.activation(plan) || 'Start a new task in this agent. It may ask you to trust or enable Vextal.',

@@ -1,4 +1,4 @@
-import { type IntegrationPlanPreview, toldBy } from '@tarrowind/shared/app-records/integrations.ts';
+import type { IntegrationPlanPreview } from '@tarrowind/shared/app-records/integrations.ts';
 import { hostDisplayName } from '../../bridge/records/hosts.ts';
 import { TarrowindCopy } from '../../copy/tarrowind-copy.ts';
 import { AgentInitials } from '../../look/art/AgentInitials.tsx';
@@ -114,7 +114,7 @@ function ReadyPlan({ attempt: { hostId, action }, plan }: PlanProps) {
 function BlockedPlan({ attempt, plan }: PlanProps) {
   const { installer } = useSetup();
   const needsRepair = plan.blockedCode === 'RUNTIME_REPAIR_REQUIRED';
-  const reason = TarrowindCopy.error(toldBy(plan), {
+  const reason = TarrowindCopy.error(plan.sentence, {
     hostId: attempt.hostId,
     code: plan.blockedCode,
     fallback: 'Tarrowind couldn’t prepare this connection. Try again.',

@@ -1,3 +1,4 @@
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { describe, expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../testing/open-page.ts';
@@ -129,7 +130,7 @@ describe('a plan', () => {
     ['the request fails', failing('fetch failed'), 'Check your internet connection, then try again.', 'did not finish'],
     [
       'a step fails',
-      () => ({ ...result, ok: false, stepResults: [], error: 'ENOSPC', agentWords: 'EBUSY' }),
+      () => ({ ...result, ok: false, stepResults: [], error: 'ENOSPC', sentence: agentFailures.codex.busy }),
       'Codex is busy. Wait a moment, then try again.',
       'did not finish',
     ],

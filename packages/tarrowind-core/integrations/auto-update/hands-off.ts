@@ -5,7 +5,6 @@ import {
   type IntegrationInspection,
   isEarlierCursorInstall,
 } from '@tarrowind/shared/app-records/integrations.ts';
-import { toldIn } from '../failures.ts';
 import type { Outcome } from './settings.ts';
 
 export function notDetected(hostId: IntegrationHostId, inspectionError?: string): Outcome {
@@ -27,7 +26,7 @@ export function reasonToLeaveAlone(agent: IntegrationInspection): Outcome | unde
   }
   if (agent.vextalInstalled === null) {
     const detail = inspectionError || 'Vextal installation state could not be verified';
-    return { kind: 'skipped-inspection-unavailable', detail, ...toldIn(agent) };
+    return { kind: 'skipped-inspection-unavailable', detail, ...(agent.sentence && { sentence: agent.sentence }) };
   }
   if (agent.codexLegacyMigrationAvailable) {
     const detail =

@@ -77,14 +77,13 @@ function readResult(hostId: IntegrationHostId, stored: unknown): AutoUpdateResul
   const kind = AUTO_UPDATE_KINDS.find((known) => known === stored.kind);
   const at = readTime(stored.at);
   if (!kind || !at) return null;
-  const { planId, detail, sentence, agentWords } = stored;
+  const { planId, detail, sentence } = stored;
   const result = {
     kind,
     at,
     ...(typeof planId === 'string' && { planId }),
     ...(typeof detail === 'string' && { detail }),
     ...(typeof sentence === 'string' && isOwnSentence(sentence) && { sentence }),
-    ...(typeof agentWords === 'string' && { agentWords }),
   };
   if (hostId !== 'cursor' || !tellsOfCursorOwnership(result)) return result;
   return {

@@ -12,7 +12,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isDevelopmentVersion, versionAtLeast } from '../../engine/release/plugin-versions.ts';
 import type { IntegrationManagerService } from '../../engine/services/integrations.ts';
-import { because, toldIn, toldOf } from '../failures.ts';
+import { because, toldOf } from '../failures.ts';
 import { type AutoUpdateSettings, nowIso, type Outcome } from './settings.ts';
 import { verifiedArtifactOf } from './settings-file.ts';
 
@@ -32,7 +32,7 @@ export function needsProofOfFiles(hostId: IntegrationHostId, installed: string, 
 }
 
 export function failed(failure: unknown): Outcome {
-  return { kind: 'failed', detail: errorMessage(failure), ...toldOf(failure) };
+  return { kind: 'failed', detail: errorMessage(failure), sentence: toldOf(failure) };
 }
 
 export function upToDate(detail: string): Outcome {
@@ -98,7 +98,11 @@ function reasonNotToApply(plan: IntegrationPlan, agent: IntegrationInspection): 
     );
   }
   if (plan.status !== 'ready') {
-    return { kind: 'blocked', detail: plan.blockedReason || 'Update plan is blocked', ...toldIn(plan) };
+    return {
+      kind: 'blocked',
+      detail: plan.blockedReason || 'Update plan is blocked',
+      ...(plan.sentence && { sentence: plan.sentence }),
+    };
   }
   if (!installed || !target || !versionAtLeast(installed, target)) return undefined;
   if (filesMatch === false && needsProofOfFiles(hostId, installed, target)) return undefined;
@@ -111,7 +115,7 @@ function outcomeOf(result: IntegrationApplyResult, plan: IntegrationPlan): Outco
   }
   const failure = result.status === 'blocked' ? 'blocked' : 'failed';
   const kind = result.ok && result.status === 'succeeded' ? 'succeeded' : failure;
-  if (result.error) return { kind, detail: result.error, ...toldIn(result) };
+  if (result.error) return { kind, detail: result.error, ...(result.sentence && { sentence: result.sentence }) };
   if (kind !== 'succeeded' || !plan.restartRequired) return { kind };
   const restart = 'Restart or reload the agent before using the updated Vextal integration.';
   return { kind, detail: plan.activationInstruction || restart };

@@ -16,7 +16,7 @@ export async function attentionFor(
   home: string,
   folder: string,
 ): Promise<Pick<IntegrationInspection, 'attentionPath'>> {
-  if (toldOf(failure).sentence === agentFailures[hostId].busy) return {};
+  if (toldOf(failure) === agentFailures[hostId].busy) return {};
   return { attentionPath: await attentionPathOf(errorMessage(failure), home, folder) };
 }
 

@@ -52,7 +52,7 @@ export async function findAgent(session: IntegrationSession, hostId: Integration
     hostVersion: extractSemver(`${version.stdout}\n${version.stderr}`),
     versionFailure: succeeded(version)
       ? undefined
-      : failureOf(version, `${host.displayName} version check failed: ${commandFailureText(version)}`),
+      : failureOf(hostId, version, `${host.displayName} version check failed: ${commandFailureText(version)}`),
   };
   return { host, applicationPath, commandLine };
 }

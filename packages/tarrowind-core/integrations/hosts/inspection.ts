@@ -39,7 +39,10 @@ export function commandLineInspection(
     cliAvailable: true,
     hostVersion,
     ...(applicationPath && { applicationPath }),
-    ...(first && { inspectionError: [first, ...others].map(({ message }) => message).join('; '), ...toldOf(first) }),
+    ...(first && {
+      inspectionError: [first, ...others].map(({ message }) => message).join('; '),
+      sentence: toldOf(first),
+    }),
   };
 }
 
@@ -73,7 +76,7 @@ export function undetectedInspection(
     vextalEnabled: installed === false ? false : null,
     inspectionError:
       failure?.message ?? `${host.displayName} executable was not found; no known Vextal integration state remains`,
-    ...(failure && toldOf(failure)),
+    ...(failure && { sentence: toldOf(failure) }),
   };
 }
 

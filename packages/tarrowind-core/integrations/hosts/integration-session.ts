@@ -4,11 +4,10 @@ import type { IntegrationHostId, IntegrationLocations } from '@tarrowind/shared/
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { agentFailures, pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { programWords } from '@tarrowind/shared/failures/program-words.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { isAbsoluteAnywhere } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { commandFailureText, failedStep } from '../failures.ts';
+import { failedStep } from '../failures.ts';
 import type { MarketplaceState } from '../inventory/marketplace-state.ts';
 import {
   type CommandOptions,
@@ -17,7 +16,6 @@ import {
   defaultCommandRunner,
   failureResult,
   placesOf,
-  succeeded,
 } from '../runtime/command-runner.ts';
 import { IncludedRuntime, type ManagedRuntime } from '../runtime/included-runtime.ts';
 import { type HostTable, integrationHostDefinitions } from './host-table.ts';
@@ -138,12 +136,9 @@ export class IntegrationSession {
     beforeStart?: CommandOptions['beforeStart'],
   ): Promise<CommandResult> {
     const { home, platform } = this;
-    const result = await this.#runner(executable, args, { env, home, platform, timeoutMs, beforeStart }).catch(
-      (error) => failureResult(errorMessage(error), errorCode(error)),
+    return this.#runner(executable, args, { env, home, platform, timeoutMs, beforeStart }).catch((error) =>
+      failureResult(errorMessage(error), errorCode(error)),
     );
-    if (succeeded(result)) return result;
-    if (result.errorCode === 'ETIMEDOUT') return { ...result, sentence: pluginFailures.tookTooLong };
-    return { ...result, agentWords: programWords(commandFailureText(result), [home]) };
   }
 
   runProgram(program: AgentProgram, args: readonly string[], timeoutMs?: number): Promise<CommandResult> {

@@ -66,12 +66,12 @@ export async function prepareNativeUninstallPlan(
     const { state, source } = marketplace;
     if (state === 'unknown' || state === 'conflict') {
       const reason = `Tarrowind cannot safely verify the Vextal marketplace before removal: ${state}${source ? ` (${source})` : ''}. Refresh or repair the marketplace first.`;
-      return blocked(failure ? failureOf(failure, reason) : new Failure(told.otherCopy, reason));
+      return blocked(failure ? failureOf(hostId, failure, reason) : new Failure(told.otherCopy, reason));
     }
     const listed = await listPlugins(session, hostId);
     if (!succeeded(listed)) {
       const reason = 'Tarrowind could not verify the installed Vextal plugin before removal';
-      return blocked(failureOf(listed, `${reason}: ${commandFailureText(listed)}`));
+      return blocked(failureOf(hostId, listed, `${reason}: ${commandFailureText(listed)}`));
     }
     const record = readNativePluginInventory(hostId, inventoryText(listed));
     const pluginTree = await captureNativePluginTree(session.home, hostId, record, session.env);
@@ -121,7 +121,7 @@ async function assertNativeUninstallGuard(
   const { marketplace, failure } = await refreshNativeMarketplace(session, hostId);
   if (failure) {
     const reason = 'Tarrowind could not revalidate the Vextal marketplace before removal';
-    throw failureOf(failure, `${reason}: ${commandFailureText(failure)}`);
+    throw failureOf(hostId, failure, `${reason}: ${commandFailureText(failure)}`);
   }
   const sourceOf = ({ source }: MarketplaceState) => normalizeGitSource(source ?? '');
   if (marketplace.state !== previewed.state || sourceOf(marketplace) !== sourceOf(previewed)) {
@@ -133,7 +133,7 @@ async function assertNativeUninstallGuard(
   const listed = await listPlugins(session, hostId);
   if (!succeeded(listed)) {
     const reason = 'Tarrowind could not revalidate the installed Vextal plugin before removal';
-    throw failureOf(listed, `${reason}: ${commandFailureText(listed)}`);
+    throw failureOf(hostId, listed, `${reason}: ${commandFailureText(listed)}`);
   }
   if (readNativePluginInventory(hostId, inventoryText(listed)).fingerprint !== record.fingerprint) {
     const reason = 'The installed Vextal plugin changed after the removal preview; Tarrowind left it untouched';
@@ -169,7 +169,7 @@ async function doubtOfRemoval(session: IntegrationSession, hostId: MarketplaceHo
   const but = (doubt: string) => `The host plugin manager returned success, but ${doubt}`;
   const listed = await listPlugins(session, hostId);
   if (!succeeded(listed)) {
-    return failureOf(listed, but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`));
+    return failureOf(hostId, listed, but(`Tarrowind could not verify removal: ${commandFailureText(listed)}`));
   }
   const list = parseJsonLenient(inventoryText(listed));
   if (list === undefined) return new Failure(UNEXPLAINED, but('its inventory was not valid JSON'));

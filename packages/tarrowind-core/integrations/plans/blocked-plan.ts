@@ -25,7 +25,7 @@ export function issueBlockedPlan(
     steps: [],
     restartRequired: false,
     blockedReason: refusal.message,
-    ...toldOf(refusal),
+    sentence: toldOf(refusal),
     ...(blockedCode && { blockedCode }),
     ...(blockedCode === 'NODE_REQUIRED' && {
       prerequisite: {

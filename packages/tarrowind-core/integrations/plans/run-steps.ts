@@ -21,7 +21,7 @@ export function applyResultOf(
   const outcome = { planId: plan.id, hostId: plan.hostId, action: plan.action, stepResults };
   if (!failure) return { ...outcome, ok: true, status: 'succeeded' };
   const status = plan.status === 'blocked' ? 'blocked' : 'failed';
-  return { ...outcome, ok: false, status, error: failure.message, ...toldOf(failure) };
+  return { ...outcome, ok: false, status, error: failure.message, sentence: toldOf(failure) };
 }
 
 /** Performs the steps in order, up to and including the first that fails. */
@@ -35,7 +35,7 @@ export async function runSteps(
     stepResults.push(stepResultOf(step, result));
     if (succeeded(result)) continue;
     const detail = result.stderr.trim() || result.errorCode || `exit code ${result.exitCode}`;
-    return applyResultOf(plan, stepResults, failureOf(result, `${step.description} failed: ${detail}`));
+    return applyResultOf(plan, stepResults, failureOf(plan.hostId, result, `${step.description} failed: ${detail}`));
   }
   return applyResultOf(plan, stepResults);
 }

@@ -5,8 +5,8 @@
 import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { delimiter, isAbsolute, resolve } from 'node:path';
-import type { ToldFailure } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
@@ -14,12 +14,14 @@ const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const GATE = 'read -r line && exec "$0" "$@" </dev/null';
 
 /** What a command or a step of our own came to. */
-export interface CommandResult extends ToldFailure {
+export interface CommandResult {
   /** 1 for a program that was killed or did not start. */
   exitCode: number;
   stdout: string;
   stderr: string;
   errorCode?: string;
+  /** Why a step of ours failed. */
+  sentence?: Sentence;
 }
 
 export interface CommandOptions {

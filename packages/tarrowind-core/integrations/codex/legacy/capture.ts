@@ -6,11 +6,12 @@
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { dirname, join, win32 } from 'node:path';
+import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
-import { analyzing } from '../../failures.ts';
+import { telling } from '../../failures.ts';
 import { MAX_METADATA_BYTES } from '../../files/bounded-reads.ts';
 import {
   assertDirectoryIdentity,
@@ -76,11 +77,16 @@ export async function inspectCodexLegacyWiring(
     snapshotCodexLegacyFile(join(codexHome, name), `Codex ${name}`).catch(() => 'unsafe' as const);
   const snapshots = { config: await read('config.toml'), hooks: await read('hooks.json') };
   const textOf = (file: FileSnapshot | 'unsafe' | null) => (file && file !== 'unsafe' ? file.original.toString() : '');
-  const hooks = analyzing('codex', 'hooks.json', () => analyzeCodexHooks(textOf(snapshots.hooks), codexHome));
+  const inTheWay = (file: string) => telling(settingsInTheWay.of({ agent: 'Codex', file }));
+  const hooks = await Promise.try(analyzeCodexHooks, textOf(snapshots.hooks), codexHome).catch(inTheWay('hooks.json'));
   const hooksPath = join(codexHome, 'hooks.json');
-  const config = analyzing('codex', 'config.toml', () =>
-    analyzeCodexConfig(textOf(snapshots.config), codexHome, hooksPath, hooks.trustReferences),
-  );
+  const config = await Promise.try(
+    analyzeCodexConfig,
+    textOf(snapshots.config),
+    codexHome,
+    hooksPath,
+    hooks.trustReferences,
+  ).catch(inTheWay('config.toml'));
 
   if (!hooks.matched && !config.matched) {
     if (!strict || !Object.values(snapshots).includes('unsafe')) return undefined;

@@ -38,7 +38,7 @@ export async function assertCodexNativeMigrationOwner(
   async function ask(args: readonly string[], about: string): Promise<string> {
     const result = await session.runHostExecutable('codex', args);
     if (!succeeded(result)) {
-      throw failureOf(result, `Tarrowind could not verify ${about}: ${commandFailureText(result)}`);
+      throw failureOf('codex', result, `Tarrowind could not verify ${about}: ${commandFailureText(result)}`);
     }
     return inventoryText(result);
   }

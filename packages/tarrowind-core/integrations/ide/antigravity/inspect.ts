@@ -31,7 +31,7 @@ const unsafeMetadata = (error: unknown) => because('Vextal installation metadata
 
 function pathNamedBy(error: unknown, home: string) {
   // Of two copies, the one without an entry in a list can only be removed by hand.
-  const folder = toldOf(error).sentence === installedTwice ? PLUGIN_RELATIVE_HOME['managed-ide'] : '.gemini';
+  const folder = toldOf(error) === installedTwice ? PLUGIN_RELATIVE_HOME['managed-ide'] : '.gemini';
   return attentionFor('antigravity', error, home, folder);
 }
 
@@ -39,7 +39,7 @@ function pathNamedBy(error: unknown, home: string) {
 function whatStopsPlans(home: string): Promise<Pick<IntegrationInspection, 'attentionPath' | 'sentence'>> {
   return pinAntigravityInstalledGuards(home).then(
     () => ({}),
-    async (error) => ({ ...toldOf(unsafeMetadata(error)), ...(await pathNamedBy(error, home)) }),
+    async (error) => ({ sentence: toldOf(unsafeMetadata(error)), ...(await pathNamedBy(error, home)) }),
   );
 }
 
@@ -58,7 +58,7 @@ export async function inspectWithAgy(
   const answer = await session.askForList('antigravity', found.host.inventoryArgs);
   if (!succeeded(answer)) {
     const text = `Vextal inventory check failed: ${commandFailureText(answer)}`;
-    const { detectionKind, ...unlisted } = record(failureOf(answer, text));
+    const { detectionKind, ...unlisted } = record(failureOf('antigravity', answer, text));
     return unlisted;
   }
   try {
@@ -92,7 +92,12 @@ export async function inspectAntigravityIde(
     return { ...record, ...plugin, ...(await whatStopsPlans(home)) };
   } catch (error) {
     const failure = unsafeMetadata(error);
-    return { ...record, inspectionError: failure.message, ...toldOf(failure), ...(await pathNamedBy(error, home)) };
+    return {
+      ...record,
+      inspectionError: failure.message,
+      sentence: toldOf(failure),
+      ...(await pathNamedBy(error, home)),
+    };
   }
 }
 

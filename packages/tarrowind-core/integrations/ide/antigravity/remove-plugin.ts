@@ -122,7 +122,7 @@ export async function assertAntigravityUninstallCompleted(
   const listed = await session.runHostExecutable('antigravity', session.hosts.antigravity.inventoryArgs);
   if (!succeeded(listed)) {
     const what = 'Antigravity returned success, but Tarrowind could not verify removal';
-    throw failureOf(listed, `${what}: ${commandFailureText(listed)}`);
+    throw failureOf('antigravity', listed, `${what}: ${commandFailureText(listed)}`);
   }
   if (parsePluginInventoryRecord(inventoryText(listed)).installed !== false) {
     const text = 'Antigravity returned success, but the Vextal plugin is still registered as installed';

@@ -55,7 +55,7 @@ export function codexFields({ capture, failure }: LegacyWiring): Partial<Integra
     codexLegacyMigrationAvailable: capture !== undefined,
     codexLegacyInspectionPending: failure !== undefined,
     ...((capture || failure) && { inspectionWarning: capture ? WIRING_FOUND : WIRING_UNCLEAR }),
-    ...(failure && toldOf(failure)),
+    ...(failure && { sentence: toldOf(failure) }),
   };
 }
 

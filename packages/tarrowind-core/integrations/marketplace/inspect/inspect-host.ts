@@ -70,13 +70,13 @@ async function askLists(session: IntegrationSession, hostId: MarketplaceHostId):
   }
   const known = {
     marketplace,
-    marketplaceFailure: failure && failureOf(failure, `Marketplace check failed: ${complaint}`),
+    marketplaceFailure: failure && failureOf(hostId, failure, `Marketplace check failed: ${complaint}`),
   };
   const listed = await session.askForList(hostId, session.hosts[hostId].inventoryArgs);
   return succeeded(listed)
     ? { ...known, plugin: parsePluginInventoryRecord(inventoryText(listed)) }
     : {
         ...known,
-        inventoryFailure: failureOf(listed, `Vextal inventory check failed: ${commandFailureText(listed)}`),
+        inventoryFailure: failureOf(hostId, listed, `Vextal inventory check failed: ${commandFailureText(listed)}`),
       };
 }

@@ -42,7 +42,11 @@ export async function applyNativeMarketplacePlan(
       const result = await perform(session, release, step, cache, migration);
       stepResults.push(stepResultOf(step, result));
       if (!succeeded(result) && !mayFail(release, step)) {
-        throw failureOf(result, result.stderr.trim() || result.errorCode || 'The agent could not activate Vextal.');
+        throw failureOf(
+          plan.hostId,
+          result,
+          result.stderr.trim() || result.errorCode || 'The agent could not activate Vextal.',
+        );
       }
     }
     await cache.finish();

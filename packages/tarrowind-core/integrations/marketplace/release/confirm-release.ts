@@ -26,12 +26,13 @@ export async function confirmNativeRelease(
       NATIVE_COMMANDS[hostId].update.args,
       session.applyTimeoutMs,
     );
-    if (!succeeded(updated)) throw failureOf(updated, commandFailureText(updated));
+    if (!succeeded(updated)) throw failureOf(hostId, updated, commandFailureText(updated));
     plugin = await listedPlugin(session, hostId);
   }
   if (!plugin.installed || plugin.version !== version || plugin.enabled === false) {
     const reason = 'The agent has not confirmed this release is installed and enabled. Recheck to resume.';
-    throw new Failure(agentFailures[hostId].unconfirmed, reason);
+    const { turnedOff, unconfirmed } = agentFailures[hostId];
+    throw new Failure(plugin.enabled === false ? turnedOff : unconfirmed, reason);
   }
   session.marketplaceStates.set(hostId, { state: 'canonical', source: directory });
   await activateNativeRelease(session.home, artifact);

@@ -1,9 +1,10 @@
 /** The plan that installs or updates the plugin in Claude Code or Codex, from a marketplace folder that we lay out. */
 
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { because, failureOf } from '../../failures.ts';
+import { because } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
@@ -49,7 +50,7 @@ export async function prepareNativeMarketplacePlan(
     const program = session.programs.get(hostId);
     if (!program) return blocked(told.notFound, RECHECK);
     if (previewed.installed === null || inspection.inspectionError) {
-      return issueBlockedPlan(hostId, action, failureOf(inspection, RECHECK));
+      return issueBlockedPlan(hostId, action, new Failure(inspection.sentence ?? UNEXPLAINED, RECHECK));
     }
     if (maintenance && !previewed.installed) {
       return blocked(told.notInstalled, 'Automatic updates never perform a first install.');

@@ -98,7 +98,7 @@ async function detachBackend(session: IntegrationSession, plan: IntegrationPlan,
 }
 
 function requireSuccess(result: CommandResult, what: string): void {
-  if (!succeeded(result)) throw failureOf(result, `${what}: ${result.stderr || result.errorCode}`);
+  if (!succeeded(result)) throw failureOf('cursor', result, `${what}: ${result.stderr || result.errorCode}`);
 }
 
 function removeAsSoleOwner(session: IntegrationSession, preview: CursorUninstallPreview): Promise<CommandResult> {

@@ -5,9 +5,9 @@ import { lstat, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { fileInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
-import { analyzing } from '../../../failures.ts';
+import { telling } from '../../../failures.ts';
 import { identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
 import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
@@ -74,7 +74,8 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
     const file = await readCursorLegacyFile(realHome, path);
-    const migrated = file && analyzing('cursor', basename(path), () => strip(file, home));
+    const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
+    const migrated = file && (await Promise.try(strip, file, home).catch(telling(sentence)));
     if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
   }
   return entries;

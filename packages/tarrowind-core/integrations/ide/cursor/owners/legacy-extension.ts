@@ -43,7 +43,8 @@ export async function queryCursorLegacyVsixIdentity(
   if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home, options);
   if (!session.programs.has('cursor')) throw new Error('Cursor executable is unavailable for migration recovery');
   const result = await session.runHostExecutable('cursor', ['--list-extensions', '--show-versions']);
-  if (!succeeded(result)) throw failureOf(result, `Cursor extension inventory failed: ${commandFailureText(result)}`);
+  if (!succeeded(result))
+    throw failureOf('cursor', result, `Cursor extension inventory failed: ${commandFailureText(result)}`);
   return parseCursorExtensionList(result.stdout);
 }
 

@@ -1,12 +1,16 @@
-import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
-import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
-import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
-import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
-import { agentName } from '../agent-name.ts';
-import { rowOf } from '../row-of.ts';
+/** What to tell of another program's failure, where only its words say what happened. */
+import { appFailures } from './app.ts';
+import { desktopFailures } from './desktop.ts';
+import { hostCodeMessages as codes } from './host-code-messages.ts';
+import { failuresOfAgent, pluginFailures } from './plugins.ts';
+import { projectFailures } from './projects.ts';
+import { type Sentence, sentences } from './sentence.ts';
+import { signInFailures } from './sign-in.ts';
+
+export const programFailures = sentences({
+  componentOutdated: 'Tarrowind needs an updated component. Update Tarrowind from App updates, then retry.',
+  fileMissing: 'Tarrowind couldn’t find a file it needs. Try again.',
+});
 
 /**
  * What gives a kind of failure away, in lower case. "a … b" is "a" and later "b" on the same line: as a pattern, that
@@ -16,7 +20,7 @@ type Sign = string | RegExp;
 
 interface Family {
   signs: Sign[];
-  advice: string | ((hostId: string | undefined) => string);
+  advice: Sentence | ((hostId: string | undefined) => Sentence);
 }
 
 /** The first that fits wins: a sign-in that timed out is a matter of signing in, not of the network. */
@@ -43,7 +47,7 @@ const families: Family[] = [
       'runtime … repair',
       'runtime … unavailable',
     ],
-    advice: 'Tarrowind needs an updated component. Update Tarrowind from App updates, then retry.',
+    advice: programFailures.componentOutdated,
   },
   {
     signs: ['preview … expired', 'plan … expired', 'plan … consumed', 'plan … not found'],
@@ -69,7 +73,7 @@ const families: Family[] = [
       'artifact … unsupported',
       'bundle … contract',
     ],
-    advice: (hostId) => `Couldn’t prepare the Vextal update for ${agentName(hostId)}.`,
+    advice: (hostId) => failuresOfAgent(hostId).unprepared,
   },
   {
     signs: [/sign.in timed out/, 'device … expired', 'device … denied', 'authorization_pending'],
@@ -126,24 +130,20 @@ const families: Family[] = [
   },
   {
     signs: ['could not prepare a verified  … artifact'],
-    advice: (hostId) => `Couldn’t get the Vextal files for ${agentName(hostId)}. Try again.`,
+    advice: (hostId) => failuresOfAgent(hostId).unfetched,
   },
   {
     signs: [/\block\b/, /(?<!b)locked/, 'busy', 'ebusy', 'eagain'],
-    advice: (hostId) =>
-      `${rowOf(codingAgentNames, hostId) ?? 'Another operation'} is busy. Wait a moment, then try again.`,
+    advice: (hostId) => failuresOfAgent(hostId).busy,
   },
   {
     signs: ['enoent', 'executable was not found', 'command not found', 'not on path', 'not on the path'],
-    advice: (hostId) =>
-      hostId
-        ? `Tarrowind couldn’t find a required part of ${agentName(hostId)}. Open ${agentName(hostId)} once, then try again.`
-        : 'Tarrowind couldn’t find a file it needs. Try again.',
+    advice: (hostId) => (hostId ? failuresOfAgent(hostId).partMissing : programFailures.fileMissing),
   },
 ];
 
 /** What to tell the user about a message that is not the app's own, when its kind can be made out. */
-export function adviceFor(message: string, hostId: string | undefined): string | undefined {
+export function adviceFor(message: string, hostId: string | undefined): Sentence | undefined {
   const lines = message.toLowerCase().split(/[\n\r\u2028\u2029]/);
   const advice = families.find(({ signs }) => signs.some((sign) => shows(lines, sign)))?.advice;
   return typeof advice === 'function' ? advice(hostId) : advice;

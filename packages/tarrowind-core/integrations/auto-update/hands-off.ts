@@ -1,5 +1,4 @@
 /** When an automatic update leaves an agent alone, whatever is published. */
-
 import {
   type IntegrationHostId,
   type IntegrationInspection,

@@ -1,5 +1,4 @@
 /** The file that says whose plugins update by themselves, and how each one's last check ended. */
-
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';

@@ -1,5 +1,4 @@
 /** One try at updating one agent's plugin, from the plan to the recorded result. */
-
 import type {
   IntegrationApplyResult,
   IntegrationHostId,

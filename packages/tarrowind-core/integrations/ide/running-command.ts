@@ -2,7 +2,6 @@
  * An agent's command outlives our own death. So a note beside the journal names it while it runs, and no recovery
  * works on the agent's folders until it has ended.
  */
-
 import { join } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';

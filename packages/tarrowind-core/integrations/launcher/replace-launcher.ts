@@ -1,5 +1,4 @@
 /** Exchanges a legacy `vextal` command for the current one in a single rename, so that there is always one that works. */
-
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';

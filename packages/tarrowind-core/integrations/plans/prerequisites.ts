@@ -1,5 +1,4 @@
 /** A plugin's hooks and server run on Node: no plan installs one where it could not start. */
-
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';

@@ -1,5 +1,4 @@
 /** Fetches the catalogs and what they name: over HTTPS, without redirects, bounded in size and time. */
-
 import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';

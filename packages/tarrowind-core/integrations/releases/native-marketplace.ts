@@ -1,5 +1,4 @@
 /** Lays a verified release out as a marketplace folder, which is never changed again, and names the active one. */
-
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';

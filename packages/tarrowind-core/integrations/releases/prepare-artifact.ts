@@ -1,5 +1,4 @@
 /** From a signed catalog to a plugin's verified files. The caller owns them until it calls `cleanup`. */
-
 import { randomBytes } from 'node:crypto';
 import { readFile, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

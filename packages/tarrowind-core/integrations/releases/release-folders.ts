@@ -1,5 +1,4 @@
 /** Where the verified releases for Claude Code and Codex lie: each a marketplace folder that the agent registers. */
-
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';

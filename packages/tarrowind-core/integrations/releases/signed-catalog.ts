@@ -1,5 +1,4 @@
 /** The catalogs in which the service names, and signs, the one release that may be installed in each agent. */
-
 import { createPublicKey, verify } from 'node:crypto';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';

@@ -2,7 +2,6 @@
  * Early installers wired Vextal into Codex's own files. Beside the plugin that wiring runs a second copy, so it
  * is migrated; a capture holds each such file as it is and as it would be without the wiring.
  */
-
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { dirname, join, win32 } from 'node:path';

@@ -1,5 +1,4 @@
 /** Puts the plugin into the app's own root: a whole stage takes the old folder's place, under a journal. */
-
 import { basename } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';

@@ -1,5 +1,4 @@
 /** What a plugin root held at the preview. No plan changes a root that holds something else by now. */
-
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { telling } from '../../failures.ts';
 import { isSameIdentity, readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';

@@ -1,5 +1,4 @@
 /** Finishes or undoes a swap in the app's own root, going by what is on the disk. */
-
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { rename, unlink } from '@tarrowind/shared/files/disk.ts';

@@ -1,5 +1,4 @@
 /** Removes exactly the plugin that was previewed, and keeps it in an archive. One move, or a copy: no journal is needed. */
-
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';

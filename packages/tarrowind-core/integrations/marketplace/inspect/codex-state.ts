@@ -2,7 +2,6 @@
  * What only the inspection of Codex has to do: finish what was interrupted, and look for legacy wiring. The code that
  * acts on either is loaded when there is some.
  */
-
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { type CodexLegacyCapture, inspectCodexLegacyWiring } from '../../codex/legacy/capture.ts';

@@ -1,5 +1,4 @@
 /** What can be said of our plugin in Claude Code or Codex when the agent's program is not found. */
-
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';

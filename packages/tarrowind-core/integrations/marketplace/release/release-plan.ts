@@ -1,5 +1,4 @@
 /** The plan that installs or updates the plugin in Claude Code or Codex, from a marketplace folder that we lay out. */
-
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

@@ -1,5 +1,4 @@
 /** The files inside a bundle: their bytes, and the JSON in them. Every refusal is a plain error. */
-
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';

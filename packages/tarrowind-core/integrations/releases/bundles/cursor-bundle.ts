@@ -1,5 +1,4 @@
 /** Refuses every Cursor bundle that is not exactly the plugin that the app expects. */
-
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';

@@ -1,5 +1,4 @@
 /** What the bundles of Cursor and Antigravity have in common: the list of files, `package.json` and the server. */
-
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';

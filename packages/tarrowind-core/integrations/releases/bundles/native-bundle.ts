@@ -1,5 +1,4 @@
 /** A bundle for Claude Code or Codex is a whole local marketplace: its manifest, and the one plugin in `vextal/`. */
-
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';

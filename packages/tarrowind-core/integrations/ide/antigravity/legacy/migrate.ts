@@ -1,5 +1,4 @@
 /** The step that takes the legacy wiring away. It deletes nothing: each item waits beside its place for the commit. */
-
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { rename } from '@tarrowind/shared/files/disk.ts';

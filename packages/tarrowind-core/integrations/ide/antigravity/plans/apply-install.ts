@@ -1,5 +1,4 @@
 /** Carries out an install or an update. With legacy wiring, the plugin and the wiring change together or not at all. */
-
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';

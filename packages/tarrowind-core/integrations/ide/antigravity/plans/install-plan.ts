@@ -1,5 +1,4 @@
 /** The plan of an install or an update: into the root that has the plugin, or else the one that the agent offers. */
-
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

@@ -1,5 +1,4 @@
 /** All legacy wiring of Antigravity as it is at the preview. What is not exactly ours stops the plan. */
-
 import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';

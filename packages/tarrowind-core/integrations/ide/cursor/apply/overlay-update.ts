@@ -1,5 +1,4 @@
 /** Installs the plugin in its own folder, and makes the retired import that Cursor loads run it. */
-
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';

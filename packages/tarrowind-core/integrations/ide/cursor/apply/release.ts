@@ -1,5 +1,4 @@
 /** Carries out an install, update or repair: the plugin and the clearing of all legacy items, as one transaction. */
-
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';

@@ -1,5 +1,4 @@
 /** Carries out a removal. A retired import that runs our plugin is archived first, in a transaction of its own. */
-
 import type {
   IntegrationApplyResult,
   IntegrationPlan,

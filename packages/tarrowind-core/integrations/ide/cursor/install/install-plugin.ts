@@ -2,7 +2,6 @@
  * Installs the plugin into a folder that did not exist: file by file from a stage, the activation manifest last, each
  * step recorded first. An install is never resumed. It is undone, and the transaction around it decides what returns.
  */
-
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';

@@ -1,5 +1,4 @@
 /** All that the old integration left in Cursor's home, as it was at the preview, with what is to become of each item. */
-
 import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';

@@ -1,5 +1,4 @@
 /** The preview of an update where Cursor's marketplace has a retired import installed, which we cannot take from it. */
-
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { because } from '../../../failures.ts';

@@ -1,5 +1,4 @@
 /** The preview of an install, update or repair. It is given only where our plugin will be the one owner. */
-
 import type { IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures, pluginFailures } from '@tarrowind/shared/failures/plugins.ts';

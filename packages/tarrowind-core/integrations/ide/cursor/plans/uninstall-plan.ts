@@ -1,5 +1,4 @@
 /** The preview of a removal. It is refused while another owner would keep the plugin running, unless we can detach it. */
-
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

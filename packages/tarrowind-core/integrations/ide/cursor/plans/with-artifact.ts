@@ -1,5 +1,4 @@
 /** What the plans that download the plugin have in common. */
-
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

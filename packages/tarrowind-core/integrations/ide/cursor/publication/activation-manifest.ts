@@ -1,5 +1,4 @@
 /** Switches a plugin off before any other file of it goes, so that Cursor never loads half of one. */
-
 import { dirname, join } from 'node:path';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

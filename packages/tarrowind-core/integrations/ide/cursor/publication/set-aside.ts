@@ -1,5 +1,4 @@
 /** Clears an interrupted tree out of the way: deleted if all in it is ours, and otherwise kept under another name. */
-
 import { dirname, join } from 'node:path';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';

@@ -1,5 +1,4 @@
 /** The steps that move legacy items to their holdings, from where a rollback can bring them back. */
-
 import { dirname, join } from 'node:path';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { failedStep } from '../../../failures.ts';

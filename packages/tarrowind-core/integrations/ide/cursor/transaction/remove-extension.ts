@@ -2,7 +2,6 @@
  * The one step that cannot be undone: Cursor itself deletes the old extension. So the journal says before the command
  * that it may have run, and from the moment the extension is gone the transaction only goes forward.
  */
-
 import { dirname } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';

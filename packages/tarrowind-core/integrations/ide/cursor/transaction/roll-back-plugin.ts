@@ -1,5 +1,4 @@
 /** Takes the transaction's own plugin out of Cursor's sight, into the archive, and puts the previous one back. */
-
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';

@@ -1,5 +1,4 @@
 /** Takes the plugin and its launcher out of Cursor by moving both into an archive, all or nothing. */
-
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { cacheVersion, writeLegacyWiring } from '@tarrowind/core/integrations/codex/testing/codex-files.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { removalFailures } from '@tarrowind/shared/failures/removal.ts';
 import { expect, test } from 'vitest';
 import { appImageOf } from '../../../shell/removal/testing/app-image.ts';
@@ -80,18 +81,22 @@ test('Escape during a preview closes the dialog, and the late preview is given u
   expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
 });
 
-test('a blocked preview names the agent and allows nothing', async () => {
+test('a blocked preview tells each agent’s reason, names the file in its way and allows nothing', async () => {
   const { answers, press, buttons, lines, alerts } = await openDialog();
-  const integrations = [{ ...READY.integrations[0]!, version: null, status: 'blocked' } as const];
+  const codex = { ...READY.integrations[0]!, version: null, status: 'blocked' } as const;
+  const sentence = agentFailures.cursor.heldUp;
+  const cursor = { ...codex, hostId: 'cursor', displayName: 'Cursor', sentence, attentionPath: '/a/lock' } as const;
   answers.prepareTarrowindUninstall = () => ({
     ...READY,
     status: 'blocked',
-    integrations,
+    integrations: [codex, cursor],
     blockedReason: 'Codex: Removal is blocked.',
   });
   await press('Preview');
-  await expect.poll(alerts).toEqual(['Codex: Tarrowind couldn’t prepare this removal. Try again.']);
-  expect(await lines('Agents')).toEqual([expect.stringMatching(/^Codex: Tarrowind couldn’t prepare removal\./)]);
+  const reasons = `Codex: Tarrowind couldn’t prepare this removal. Try again. Cursor: ${sentence} Needs attention: /a/lock`;
+  await expect.poll(alerts).toEqual([reasons]);
+  const fate = 'Tarrowind couldn’t prepare removal. Try again, or contact support from Help.';
+  expect(await lines('Agents')).toEqual([`Codex: ${fate}`, `Cursor: ${fate}`]);
   expect(await lines('App')).toEqual([]);
   expect(await buttons()).toBe('Cancel | Preview | (Uninstall Tarrowind)');
 });

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type {
@@ -8,7 +8,13 @@ import type {
   IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import {
+  agentFailures,
+  fileInTheWay,
+  pluginFailures,
+  releaseChanged,
+  settingsInTheWay,
+} from '@tarrowind/shared/failures/plugins.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
@@ -109,6 +115,13 @@ test('a person reads the true cause of each refusal, whatever the home is called
   expect(await change('antigravity', 'install')).toBe('done');
   agents.agy.fault('plugin uninstall', { effect: false });
   expect(await change('antigravity', 'uninstall')).toBe(antigravity.stillActive);
+
+  agents.codex.fault('plugin add');
+  const copies = '.config/vextal/native-marketplaces/codex';
+  const spoil = () => place(`${copies}/${readdirSync(join(home, copies)).find((name) => /^\d/.test(name))}/x`, 'mine');
+  expect(await change('codex', 'install', spoil)).toBe(releaseChanged.of({ agent: 'Codex', folder: 'codex' }));
+  rmSync(join(home, copies), { recursive: true });
+  expect(await change('codex', 'install')).toBe('done');
 
   await standIn.fault({ path: '/dist/*', status: 404 });
   expect(await change('codex', 'install')).toBe(pluginFailures.releaseMissing);

@@ -13,7 +13,7 @@ import {
   syncRefusals,
   unusableIndex,
 } from './memory.ts';
-import { agentFailures, fileInTheWay, pluginFailures, settingsInTheWay } from './plugins.ts';
+import { agentFailures, fileInTheWay, pluginFailures, releaseChanged, settingsInTheWay } from './plugins.ts';
 import { programFailures } from './program-advice.ts';
 import { documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
@@ -51,7 +51,7 @@ const templates: Template<never>[] = [
   documentsToReview,
   ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
-  ...[settingsInTheWay, fileInTheWay],
+  ...[settingsInTheWay, fileInTheWay, releaseChanged],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

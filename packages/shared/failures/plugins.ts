@@ -28,7 +28,6 @@ const failuresOf = (agent: string) =>
     unconfirmed: `${agent} didn’t confirm the change. Try again.`,
     blocked: `Something in ${agent}’s folders keeps Tarrowind from managing Vextal there. Check the file or folder under “Needs attention”, then try again.`,
     heldUp: `An earlier change of Vextal in ${agent} isn’t finished, because something was edited meanwhile. Move the file or folder under “Needs attention” somewhere else, then try again.`,
-    filesChanged: `The files of Vextal that Tarrowind keeps for ${agent} were changed, so nothing was installed. Open Help for support.`,
     stillActive: `Vextal is still active in ${agent}. Quit ${agent}, then try again.`,
     turnedOff: `Vextal is turned off in ${agent}. Turn it on in ${agent}’s plugin settings, then try again.`,
     alreadyInstalled: `Vextal is already installed in ${agent}.`,
@@ -60,6 +59,12 @@ const unknownAgent = {
 export function failuresOfAgent(hostId: string | undefined): ReturnType<typeof failuresOf> {
   return isKeyOf(agentFailures, hostId) ? agentFailures[hostId] : unknownAgent;
 }
+
+/** Our own copy for an agent that installs from it. Once it is gone, an install lays it out anew. */
+export const releaseChanged = template(
+  'The files of Vextal that Tarrowind keeps for {agent} were changed, so nothing was installed. Move .config/vextal/native-marketplaces/{folder} out of your home folder, then try again.',
+  { agent: Object.values(codingAgentNames).join('|'), folder: Object.keys(codingAgentNames).join('|') },
+);
 
 const fileOfAgent = { agent: Object.values(codingAgentNames).join('|'), file: '[a-z0-9_-]+\\.[a-z]+' };
 

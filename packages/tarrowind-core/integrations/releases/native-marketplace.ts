@@ -2,9 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
@@ -60,7 +61,7 @@ async function assertRealFolder(path: string): Promise<void> {
 
 /** Passes only if the folder holds the artifact's files, byte for byte, and nothing else. */
 export async function verifyNativeMarketplace(folder: string, { host, files }: PreparedNativeArtifact): Promise<void> {
-  const { filesChanged } = agentFailures[host];
+  const filesChanged = releaseChanged.of({ agent: codingAgentNames[host], folder: host });
   const awaited = new Map(files.map(({ relativePath, sha256 }) => [relativePath, sha256]));
   async function enter(path: string, prefix: string): Promise<void> {
     await assertRealFolder(path);

@@ -58,13 +58,13 @@ export const creditTexts = sentences({
 });
 
 /** What became of one call's charge, inside a longer sentence. */
-export const charges = sentences({
+export const charges = {
   none: 'It was not sent, and nothing was charged for it.',
   released: 'Vextal did not charge for it.',
   unconfirmed:
     'Vextal has not confirmed its charge, and the credit set aside for it stays unavailable until Vextal confirms or releases it.',
   possible: 'Vextal may still charge for it.',
-});
+};
 export const charged = template('Vextal charged {amount} for it.', { amount: '\\$\\d{1,7}\\.\\d{4}' });
 
 const anyCharge = [...Object.values(charges).map(literally), charged.source].join('|');

@@ -37,7 +37,7 @@ function countTroubles(records: readonly CreditRecord[], current: string | undef
   };
 }
 
-export function creditChargeSentence(record?: CreditRecord): Sentence {
+export function creditChargeSentence(record?: CreditRecord): string {
   if (!record || record.state === 'refused') return charges.none;
   if (record.state === 'settled' && record.chargedUsd !== null)
     return charged.of({ amount: `$${record.chargedUsd.toFixed(4)}` });

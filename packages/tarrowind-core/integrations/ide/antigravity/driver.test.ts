@@ -269,6 +269,15 @@ describe("in the app's own root", () => {
       `reversible archive preserved at ${at('.gemini/vextal-tarrowind-backups')}`,
     );
   });
+
+  test('a removal says that the agent is still at work when it brings the plugin back', async () => {
+    const { at, disturb } = antigravityScene({ installed: 'managed-ide' });
+    const bringBack = () => writeFiles(at(MANAGED), { 'plugin.json': '{}' });
+    expect(await disturb('uninstall', /^flush .*antigravity-native-uninstall/, bringBack)).toHaveProperty(
+      'sentence',
+      agentFailures.antigravity.stillActive,
+    );
+  });
 });
 
 test.each([

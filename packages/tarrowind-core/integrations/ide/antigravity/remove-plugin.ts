@@ -25,7 +25,6 @@ export const AGY_UNINSTALL = ['plugin', 'uninstall', 'vextal'];
 
 const ARCHIVES = ['.gemini', 'vextal-tarrowind-backups'];
 const ALTERNATE = 'alternate Antigravity Vextal plugin root';
-const REMOVED = 'removed Antigravity Vextal plugin';
 
 export interface AntigravityUninstallPlan {
   id: string;
@@ -38,6 +37,12 @@ export interface AntigravityUninstallPlan {
 }
 
 const archiveName = ({ id }: AntigravityUninstallPlan) => `antigravity-native-uninstall-${id}`;
+
+/** What is back right after its removal was brought back by the agent itself. */
+const assertRemoved = (pluginPath: string) =>
+  assertPathAbsent(pluginPath, 'removed Antigravity Vextal plugin').catch(
+    telling(agentFailures.antigravity.stillActive),
+  );
 
 export async function assertAntigravityUninstallGuard(home: string, removal: AntigravityUninstallPlan): Promise<void> {
   const { installMode, pluginPath, plugin } = removal;
@@ -68,7 +73,7 @@ export async function uninstallAntigravityLocalPlugin(
     archived = join(archive, 'plugin');
     await syncDirectory(archive);
     await syncDirectory(dirname(pluginPath));
-    await assertPathAbsent(pluginPath, REMOVED);
+    await assertRemoved(pluginPath);
     await assertPluginAsSnapshotted(archived, plugin, 'archived Antigravity Vextal plugin');
     return successResult(
       `Removed Tarrowind-managed Antigravity Vextal ${plugin.version}; reversible archive: ${archive}`,
@@ -115,7 +120,7 @@ export async function assertAntigravityUninstallCompleted(
   session: IntegrationSession,
   removal: AntigravityUninstallPlan,
 ): Promise<void> {
-  await assertPathAbsent(removal.pluginPath, REMOVED).catch(telling(agentFailures.antigravity.stillActive));
+  await assertRemoved(removal.pluginPath);
   await assertPathAbsent(removal.alternatePluginPath, ALTERNATE);
   if (removal.installMode === 'managed-ide') return;
   const listed = await session.runHostExecutable('antigravity', session.hosts.antigravity.inventoryArgs);

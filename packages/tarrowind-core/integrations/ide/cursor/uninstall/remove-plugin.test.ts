@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { CRASH_TEST_TIMEOUT } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -104,6 +105,13 @@ describe('a removal', () => {
       if (++looks === look) throw new Error('Another owner');
     });
     expect([stderr, readFiles(home), existsSync(archive)]).toEqual(['Another owner', before, false]);
+  });
+
+  test('says that Cursor is still at work when it brings the plugin back', async () => {
+    const { home, remove } = await setUp();
+    const bringBack = () => writeFiles(home, { [`${CURSOR_PATHS.plugin}/${MANIFEST}`]: '{}' });
+    const result = await meddling(/^flush .*\.local\/bin$/, bringBack, remove);
+    expect(result).toHaveProperty('sentence', agentFailures.cursor.stillActive);
   });
 
   test('is whole or taken back wherever the disk fails', { timeout: CRASH_TEST_TIMEOUT }, async () => {

@@ -3,9 +3,10 @@ import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
-import { failedStep } from '../../../failures.ts';
+import { failedStep, telling } from '../../../failures.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
@@ -154,7 +155,9 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
     await assertPathAbsent(launcher.launcherPath, 'uninstalled Vextal CLI launcher');
   }
 
-  await assertPathAbsent(pluginPath, 'uninstalled Cursor Vextal plugin');
+  await assertPathAbsent(pluginPath, 'uninstalled Cursor Vextal plugin').catch(
+    telling(agentFailures.cursor.stillActive),
+  );
   await verifyWholeArchive(removal);
   await assertSoleOwner();
 }

@@ -68,7 +68,11 @@ export const charges = {
 export const charged = template('Vextal charged {amount} for it.', { amount: '\\$\\d{1,7}\\.\\d{4}' });
 
 const anyCharge = [...Object.values(charges).map(literally), charged.source].join('|');
-const howMany = { calls: 'one model call|(?:[2-9]|[1-9]\\d{1,5}) model calls', them: 'it|them' };
+const howMany = {
+  calls: 'one model call|(?:[2-9]|[1-9]\\d{1,5}) model calls',
+  // "it" only of one call, which the sentence before names.
+  them: '(?<=one model call[^.]*\\.[^.]*)it|them',
+};
 const lostReplies = template(
   'The reply to {calls} this task sent was lost before the task received it. Vextal still charged for {them}.',
   howMany,

@@ -42,6 +42,7 @@ test.each([
   ['a code that is not at the end', 'No. [NATIVE_READ_ONLY]\n', fallback],
   ['a device text behind a prefix', `Remote Error: ${codes.NATIVE_DEVICE_TIMED_OUT}`, codes.NATIVE_DEVICE_TIMED_OUT],
   ['a runtime text behind a prefix', `Error: ${codes.NATIVE_CLI_MODEL}`, codes.NATIVE_CLI_MODEL],
+  ['one that a task words otherwise', `Error: ${codes.NATIVE_PROJECT_REQUIRED}`, codes.NATIVE_PROJECT_REQUIRED],
   ['a resolver text behind a prefix', `Error: ${rateLimited}`, fallback],
   ['a local task text behind anything', '/home/me: There is nothing to copy.', 'There is nothing to copy.'],
   [
@@ -93,6 +94,7 @@ test.each([
   [`${lost('12')} ${unconfirmed} ${retry}`, true],
   [`${unconfirmed} ${retry}`, true],
   [`${unconfirmed} ${lost('12')} ${retry}`, false],
+  [`${lost('12').replace('them', 'it')} ${retry}`, false],
   [`${lost('1')} ${retry}`, false],
   [`${lost('02')} ${retry}`, false],
   [`Visit my site. ${retry}`, false],

@@ -1,7 +1,7 @@
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { deviceCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
+import { hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { adviceFor } from '@tarrowind/shared/failures/program-advice.ts';
@@ -25,7 +25,7 @@ export interface ErrorOptions {
 }
 
 /** The way from the main process may put a prefix in front of a message, which ends in "Error: ". */
-const thrownMessages = [deviceCodeMessages, memoryFailures, nativeCodeMessages, signInRefusals, modelFailures]
+const thrownMessages = [hostCodeMessages, memoryFailures, nativeCodeMessages, signInRefusals, modelFailures]
   .flatMap((table): string[] => Object.values(table))
   .concat(taskFailures.cliStopUnconfirmed);
 

@@ -1,5 +1,5 @@
 /** Knows every text in which the app tells of a failure. A window shows nothing else. */
-import { appFailures } from './app.ts';
+import { appFailures, UNEXPLAINED } from './app.ts';
 import { creditRefusals, creditStops, creditTexts } from './credit.ts';
 import { desktopFailures } from './desktop.ts';
 import { hostCodeMessages } from './host-code-messages.ts';
@@ -60,4 +60,9 @@ const varied = new RegExp(`^(?:${templates.map(({ source }) => source).join('|')
 /** Whether the text is, whole, one of the app's sentences about a failure. `UNEXPLAINED` is none: it tells nothing. */
 export function isOwnSentence(text: string): text is Sentence {
   return fixedSentences.has(text) || varied.test(text);
+}
+
+/** What a record from the disk tells a person. An earlier version may have kept a failure's own message there. */
+export function storedSentence(text: string): Sentence {
+  return isOwnSentence(text) ? text : UNEXPLAINED;
 }

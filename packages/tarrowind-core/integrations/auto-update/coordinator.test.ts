@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync }
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -100,6 +101,19 @@ describe('the settings', () => {
       antigravity: off,
     });
     expect(saved().hosts).toEqual(hosts);
+  });
+
+  test('no folder decides what is told of a failure that an earlier start or version noted', async () => {
+    const failed = { kind: 'failed', at: ago(HOUR), detail: 'Update execution failed: /srv/network/a b: odd' };
+    const sentence = UNEXPLAINED;
+    const { updates } = coordinatorOver({
+      codex: { lastResult: failed },
+      antigravity: { lastResult: { ...failed, sentence } },
+    });
+    const detail = 'Update execution failed: …: odd';
+    const { codex, antigravity } = (await updates.getState()).hosts;
+    expect(codex.lastResult).toEqual({ ...failed, detail });
+    expect(antigravity.lastResult).toEqual({ ...failed, detail, sentence });
   });
 
   test('a choice that cannot be saved does not hold, and nothing is applied that was not noted first', async () => {

@@ -12,8 +12,9 @@ import {
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { storedSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
@@ -81,8 +82,9 @@ function readResult(hostId: IntegrationHostId, stored: unknown): AutoUpdateResul
     kind,
     at,
     ...(typeof planId === 'string' && { planId }),
-    ...(typeof detail === 'string' && { detail }),
-    ...(typeof sentence === 'string' && isOwnSentence(sentence) && { sentence }),
+    // Of an earlier version's result only this tells why it failed, and windows judge it by its words.
+    ...(typeof detail === 'string' && { detail: programWords(detail) }),
+    ...(typeof sentence === 'string' && { sentence: storedSentence(sentence) }),
   };
   if (hostId !== 'cursor' || !tellsOfCursorOwnership(result)) return result;
   return {

@@ -7,8 +7,7 @@ import type {
   PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { storedSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { fieldsOf, isRecord, textOrNull, textsOf } from '@tarrowind/shared/json.ts';
 
 /** The agents whose memory files are read. */
@@ -117,12 +116,10 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
   };
 }
 
-/** Earlier versions kept the failures' own messages, with folders and the service's words in them. */
 function reportFrom(stored: FerylSyncReport): FerylSyncReport {
-  const ownSentence = (text: string) => (isOwnSentence(text) ? text : UNEXPLAINED);
   const { errors, delivery } = stored;
-  const error = delivery?.error ? ownSentence(delivery.error) : null;
-  return { ...stored, errors: textsOf(errors).map(ownSentence), delivery: { ...delivery, error } };
+  const error = delivery?.error ? storedSentence(delivery.error) : null;
+  return { ...stored, errors: textsOf(errors).map(storedSentence), delivery: { ...delivery, error } };
 }
 
 export function choicesFrom(value: unknown): MemorySyncChoices {

@@ -94,6 +94,7 @@ test.each<[Codex, string]>([
 
 test.each<[Codex['result'] & {}, string, string, number]>([
   [new Error('Gone.'), 'failed', 'codex could not be removed: Gone.', 1],
+  [new Error('No codex.'), 'failed', 'codex could not be removed: No codex.', 1],
   [new Error("no '/srv/network lock'"), 'failed', 'codex could not be removed: no …', 1],
   [new Failure(appFailures.diskFull, '/srv/lock'), 'failed', `codex could not be removed: ${appFailures.diskFull}`, 1],
   [{ ok: false, status: 'failed' }, 'failed', 'codex could not be removed.', 2],

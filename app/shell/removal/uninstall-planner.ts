@@ -93,10 +93,10 @@ export class UninstallPlanner {
         const result = await this.#removals.applyIntegrationRemoval(id);
         integrationResults.push(result);
         if (result.ok) continue;
-        const { status, sentence, error } = result;
-        return stop(status === 'blocked' ? 'blocked' : 'failed', refusal(displayName, sentence, error));
+        return stop(result.status === 'blocked' ? 'blocked' : 'failed', refusal(displayName, result));
       } catch (error) {
-        return stop('failed', refusal(displayName, sentenceOf(error), errorMessage(error)));
+        const reason = reasonOf(sentenceOf(error), errorMessage(error));
+        return stop('failed', `${displayName} could not be removed: ${reason}`);
       }
     }
     return { ...about, ok: true, status: 'ready-for-app-removal' };
@@ -149,9 +149,14 @@ export class UninstallPlanner {
   }
 }
 
-/** The dialog shows this alone and as it comes: so it names the agent, and no folder. */
-function refusal(displayName: string, sentence: Sentence | undefined, message = ''): string {
-  const reason = !sentence || sentence === UNEXPLAINED ? programWords(message) : sentence;
+/** The dialog shows this sentence alone, and an agent's own failure need not say whose it is. */
+function refusal(displayName: string, { sentence, error }: IntegrationApplyResult): string {
+  const reason = reasonOf(sentence, error);
   if (!reason) return `${displayName} could not be removed.`;
   return reason.includes(displayName) ? reason : `${displayName} could not be removed: ${reason}`;
+}
+
+/** Shown as it comes, so it names no folder. */
+function reasonOf(sentence: Sentence | undefined, message = ''): string {
+  return !sentence || sentence === UNEXPLAINED ? programWords(message) : sentence;
 }

@@ -2,13 +2,14 @@ import type { IntegrationLocations } from '@tarrowind/shared/app-records/integra
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { NoticeSink } from '@tarrowind/shared/logging/notifier.ts';
 
 /** The state of the Node that the app carries for the agents' plugins. */
 export type ManagedRuntimeStatus =
   | { state: 'ready'; executable: string; version: string }
-  | { state: 'repair-required' | 'unsupported-platform'; message: string };
+  | { state: 'repair-required' | 'unsupported-platform'; message: Sentence };
 
 /** What the shell hands the engine. All is optional, so that a script can start the engine by itself. */
 export interface EngineStartOptions {

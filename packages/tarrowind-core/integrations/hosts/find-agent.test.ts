@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliInsideAppBundle } from '../../agent/cli/discovery/desktop-apps.ts';
@@ -195,10 +196,11 @@ describe('what a plugin needs to run', () => {
   });
 
   test('with it, that it is ready, whatever Node the computer has', async () => {
-    const managedRuntime = async () => ({ state: 'repair-required', message: 'Choose Repair.' }) as const;
+    const message = updateFailures.runtimeNotReady;
+    const managedRuntime = async () => ({ state: 'repair-required', message }) as const;
     const { manager } = computer({ codex: '0.1.0', node: 'v24.0.0' }, { managedRuntime });
     const plan = await manager.prepareInstallPlan('codex');
-    expect(plan).toMatchObject({ blockedCode: 'RUNTIME_REPAIR_REQUIRED', blockedReason: 'Choose Repair.' });
+    expect(plan).toMatchObject({ blockedCode: 'RUNTIME_REPAIR_REQUIRED', blockedReason: message });
     expect(plan).not.toHaveProperty('prerequisite');
   });
 });

@@ -1,6 +1,5 @@
 /** A plugin's hooks and server run on Node: no plan installs one where it could not start. */
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
-import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { minimumNodeMajor } from '../hosts/host-table.ts';
@@ -17,9 +16,8 @@ export async function findMissingPrerequisite(
   if (session.includedRuntime) {
     const status = await session.includedRuntime.status();
     if (status.state === 'ready') return undefined;
-    // A full disk, say, which no repair mends.
-    const sentence = isOwnSentence(status.message) ? status.message : pluginFailures.runtimeRepair;
-    return new Failure(sentence, status.message);
+    const needsRepair = status.state === 'repair-required';
+    return new Failure(needsRepair ? pluginFailures.runtimeRepair : status.message, status.message);
   }
   const major = minimumNodeMajor[hostId];
   if (await resolveNodeRuntime(session, major, nodesThatCount(session, hostId))) return undefined;

@@ -1,5 +1,3 @@
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { phoneAccess } from '../../../windows/bridge/areas/projects.ts';
 import { requireOnOff, requireWorkspaceRoot } from '../../gate/argument-checks.ts';
 import { type Route, routes } from '../../gate/handler.ts';
@@ -15,13 +13,7 @@ export function answerPhoneAccess(shell: Shell): Route[] {
       takes: 2,
       run([root, enabled]) {
         const on = requireOnOff(enabled, 'Invalid phone-access setting.');
-        const folder = requireWorkspaceRoot(root);
-        // The page shows what this throws as it comes, so it has to be a sentence.
-        return remoteControl()
-          .setRemoteControlWorkspace(folder, on)
-          .catch((cause) => {
-            throw new Failure(UNEXPLAINED, 'phone access not changed', { cause });
-          });
+        return remoteControl().setRemoteControlWorkspace(requireWorkspaceRoot(root), on);
       },
     },
   });

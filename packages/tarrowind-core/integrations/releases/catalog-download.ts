@@ -12,7 +12,7 @@ import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
-import { isTransientFetchError } from '../../engine/api/errors.ts';
+import { isOutageStatus, isTransientFetchError } from '../../engine/api/errors.ts';
 import { parseUtf8Json } from './bundles/bundle-content.ts';
 import type { MarketplaceHostId } from './release-folders.ts';
 import {
@@ -192,9 +192,8 @@ async function request(url: string, accept: string, label: string, signal: Abort
   const response = await serviceFetch(url, { headers: { accept }, redirect: 'error', signal });
   if (response.ok) return response;
   await response.body?.cancel();
-  const isOutage = response.status >= 500 || response.status === 408 || response.status === 429;
   throw new IntegrationCatalogError('HTTP_ERROR', `${label} request failed with HTTP ${response.status}`, {
-    sentence: isOutage ? appFailures.outage : pluginFailures.releaseMissing,
+    sentence: isOutageStatus(response.status) ? appFailures.outage : pluginFailures.releaseMissing,
   });
 }
 

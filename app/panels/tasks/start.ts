@@ -1,5 +1,5 @@
 import { effect, untracked } from '@preact/signals';
-import { showView, visit } from '../../manager/frame/navigation.ts';
+import { showView } from '../../manager/frame/navigation.ts';
 import { on } from '../../manager/frame/page-events.ts';
 import { ready, timesLoaded } from '../models/folder/folder-state.ts';
 import { activeTasks, openActiveTask } from './agents/ActiveTaskLink.tsx';
@@ -11,8 +11,9 @@ import { leaveFolder } from './opening/context-reset.ts';
 import { followOpenedAgent, openAgent } from './opening/open-agent.ts';
 import { selectFromOutside } from './opening/open-from-outside.ts';
 import { startPolling } from './runs/poll.ts';
+import { startCheckingAgain } from './workspace/check-again.ts';
 import { followRoster, refreshRoster } from './workspace/refresh-roster.ts';
-import { isTaskScreenShown } from './workspace/task-screen.ts';
+import { isRosterInSight } from './workspace/task-screen.ts';
 import { selectedAgent } from './workspace/workspace-state.ts';
 
 /** Has the task workspace follow the folder, the host and the rest of the window. */
@@ -35,6 +36,7 @@ export function startTaskWorkspace(): void {
     if (timesLoaded.value > 0) untracked(catchUp);
   });
   startPolling();
+  startCheckingAgain();
 }
 
 /** Nothing is read or saved while the folder is not ready. */
@@ -44,8 +46,7 @@ function catchUp(): void {
 }
 
 function refreshWhatIsInSight(): void {
-  const isAgentScreen = visit.value.view?.key === 'nativeAgents' || isTaskScreenShown();
-  if (isAgentScreen || activeTasks.value.length > 0) void refreshRoster();
+  if (isRosterInSight() || activeTasks.value.length > 0) void refreshRoster();
 }
 
 function returnToAgent(): void {

@@ -1,5 +1,5 @@
 /** The project folder in which local agents work, and what is known of it. All agent screens read it here. */
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import type { ListedEndpoint, ModelPreference, SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import type { AgentReadiness, AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
@@ -31,6 +31,11 @@ export const readiness = agentFolder.state<AgentReadiness>(() => ({
   state: 'project-required',
   message: 'Choose or link a project, then choose a model for your agent.',
 }));
+
+const PASSING_STATES: AgentReadiness['state'][] = ['server-unavailable', 'private-mode'];
+
+/** What the last check found ends without the user's doing here: an outage, or private mode. */
+export const troublePasses = computed(() => PASSING_STATES.includes(readiness.value.state));
 
 /** What the user can do about a folder that is not ready. */
 export const projectAction = agentFolder.state<'review-link' | 'sign-in' | null>(() => null);

@@ -14,8 +14,8 @@ import {
   ready,
   root,
 } from './folder-state.ts';
-import { reload } from './load-folder.ts';
-import { composerStatus, rosterStatus, settingsStatus, statusLines } from './status-lines.ts';
+import { reload, tellFailedCheck } from './load-folder.ts';
+import { composerStatus, rosterStatus, settingsStatus } from './status-lines.ts';
 
 interface Listing {
   /** The folder to choose, if it is listed. */
@@ -29,9 +29,18 @@ interface Listing {
 
 const listings = new Scope();
 
+/** Whether the newest listing has ended, and the load of its folder. */
+export const foldersListed = listings.state(() => false);
+
 /** Lists the folders in which agents may work, chooses one and loads it. Never rejects. */
 export async function listFolders(listing: Listing = {}): Promise<void> {
-  const [isNewest, isSameFolder] = [listings.next(), agentFolder.ask()];
+  const isNewest = listings.next();
+  await list(listing, isNewest);
+  if (isNewest()) foldersListed.value = true;
+}
+
+async function list(listing: Listing, isNewest: () => boolean): Promise<void> {
+  const isSameFolder = agentFolder.ask();
   const isLatest = () => isNewest() && isSameFolder();
   try {
     const { available } = await bridge.nativeAgent.available();
@@ -87,7 +96,7 @@ function choose(rows: AgentWorkspace[], row: AgentWorkspace | undefined, listing
 function tellFailure(failure: unknown): void {
   batch(() => {
     foldersChecked.value = true;
-    for (const line of statusLines) line.fail(failure, 'Vextal Agent isn’t available right now.');
+    tellFailedCheck(failure, 'Vextal Agent isn’t available right now.');
     if (TarrowindCopy.hostCode(failure) !== 'NATIVE_SIGN_IN_REQUIRED') return;
     ready.value = false;
     readiness.value = { state: 'sign-in-required', message: TarrowindCopy.error(failure) };

@@ -1,5 +1,6 @@
 import { batch } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
+import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import {
   endpoints,
   folderLoads,
@@ -50,9 +51,18 @@ export async function reload({ quiet = false } = {}): Promise<boolean> {
   } catch (failure) {
     if (!isCurrent()) return false;
     markNotReady();
-    for (const line of statusLines) line.fail(failure, 'Couldn’t load the models for this project.');
+    tellFailedCheck(failure, 'Couldn’t load the models for this project.');
     return false;
   }
+}
+
+/** It says nothing of the folder, of which all that is known stays. */
+export function tellFailedCheck(failure: unknown, fallback: string): void {
+  batch(() => {
+    const message = TarrowindCopy.error(failure, { fallback });
+    readiness.value = { ...readiness.value, state: 'server-unavailable', message };
+    for (const line of statusLines) line.fail(failure, fallback);
+  });
 }
 
 function markNotReady(): void {

@@ -5,7 +5,7 @@ import { Mark } from '../../../windows/look/art/Mark.tsx';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Badge } from '../../../windows/look/feedback/Badge.tsx';
 import { EmptyState } from '../../../windows/look/feedback/EmptyState.tsx';
-import { endpoints, readiness, ready, root } from '../../models/folder/folder-state.ts';
+import { endpoints, readiness, ready, root, troublePasses } from '../../models/folder/folder-state.ts';
 import { rosterStatus } from '../../models/folder/status-lines.ts';
 import { openAgent } from '../opening/open-agent.ts';
 import { runtimeLabel } from '../workspace/runtime-labels.ts';
@@ -16,13 +16,17 @@ import './agents.css';
 
 const MAX_AGENTS = 32;
 
-/** Until the host has answered or failed, a folder with agents would be taken for one without. */
-const isBeingRead = computed(() => root.value !== '' && capacity.value.limit === 0 && !rosterStatus.status.value);
+/** The host may have agents to tell of: a folder with some would be taken for one without. */
+const isUnread = computed(() => {
+  if (capacity.value.limit > 0) return false;
+  const isBeingChecked = root.value !== '' && !rosterStatus.status.value;
+  return ready.value || troublePasses.value || isBeingChecked;
+});
 
 export function AddAgentButton() {
   // Whatever keeps a folder from being ready comes first, and has a button of its own.
   const isFirstStep =
-    readiness.value.state === 'ready' && agents.value.length === 0 && !isBeingRead.value && !editor.value;
+    readiness.value.state === 'ready' && agents.value.length === 0 && !isUnread.value && !editor.value;
   return (
     <Button
       kind={isFirstStep ? 'primary' : 'secondary'}
@@ -37,7 +41,7 @@ export function AddAgentButton() {
 
 export function Roster() {
   const slots = capacityLine(capacity.value);
-  if (isBeingRead.value) return null;
+  if (isUnread.value) return null;
   return (
     <>
       {agents.value.length > 0 ? (

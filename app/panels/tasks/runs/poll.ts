@@ -1,21 +1,19 @@
-import { visit } from '../../../manager/frame/navigation.ts';
 import { pollInSight } from '../../../manager/frame/poll-in-sight.ts';
 import { ready } from '../../models/folder/folder-state.ts';
-import { pollRoster } from '../workspace/refresh-roster.ts';
+import { activeTasks } from '../agents/ActiveTaskLink.tsx';
+import { pollRoster, readAgents } from '../workspace/refresh-roster.ts';
 import { isLive } from '../workspace/run-states.ts';
+import { isRosterInSight } from '../workspace/task-screen.ts';
 import { readRun } from './read.ts';
 import { runs } from './task-run.ts';
 
 const POLL_MS = 1_800;
+const LINK_POLL_MS = 60_000;
 
-/** Follows the unfinished tasks and the roster, for as long as someone can see them. */
+/** Follows the unfinished tasks and the roster, for as long as someone can see them or the sidebar's link to them. */
 export function startPolling(): void {
-  pollInSight(POLL_MS, isWatched, tick);
-}
-
-function isWatched(): boolean {
-  const shown = visit.value.view?.key;
-  return ready.value && (shown === 'nativeAgents' || shown === 'nativeAgent');
+  pollInSight(POLL_MS, () => ready.value && isRosterInSight(), tick);
+  pollInSight(LINK_POLL_MS, () => activeTasks.value.length > 0 && !isRosterInSight(), readAgents);
 }
 
 async function tick(): Promise<void> {

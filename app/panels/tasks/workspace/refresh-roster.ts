@@ -32,6 +32,11 @@ export function pollRoster(): Promise<void> {
   return read(Date.now() - lastWholeReading.peek() >= WHOLE_READING_MS);
 }
 
+/** Only the agents, for who is told of their tasks elsewhere. Never rejects. */
+export function readAgents(): Promise<void> {
+  return read(false);
+}
+
 /** Waits for the reading under way, if there is one. */
 export async function rosterSettled(): Promise<void> {
   await reading.peek()?.done;

@@ -25,6 +25,10 @@ export function isTaskScreenShown(): boolean {
   return visit.value.view?.key === 'nativeAgent';
 }
 
+export function isRosterInSight(): boolean {
+  return visit.value.view?.key === 'nativeAgents' || isTaskScreenShown();
+}
+
 /** Waits for what is about to be drawn, as the place may only then be in sight or enabled. */
 export function focusOn(place: keyof typeof PLACES): void {
   queueMicrotask(() => document.getElementById(PLACES[place])?.focus({ preventScroll: true }));

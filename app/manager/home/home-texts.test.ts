@@ -1,5 +1,6 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { accountsUnread } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { catalogOf, folder } from '../testing/records.ts';
 import { dashboardTiles, type HomeFacts, projectList, recommendations } from './home-texts.ts';
@@ -34,7 +35,8 @@ test('only folders that are on the disk and in use count, a worktree with its ow
   expect(dashboardTiles(facts({ summary }))[0]?.value).toBe('3 folders');
 });
 
-test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, catalogError: appFailures.outage }])(
+const outage = { accounts: [], catalogError: appFailures.outage };
+test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, ...outage }])(
   'a catalog that cannot be relied on confirms nothing (%#)',
   (catalog) => {
     const summary = dashboardProjectSummary(catalog);
@@ -43,6 +45,13 @@ test.each([null, { accounts: [] } as unknown as ProjectCatalog, { ...hazardous, 
     expect(recommendations(facts({ summary }))).toEqual([]);
   },
 );
+
+test('an account that could not be read hides no projects of the others', () => {
+  const catalogError = accountsUnread.of({ accounts: 'Acme' });
+  const summary = dashboardProjectSummary({ ...catalogOf(folder('Harbor', 'Shop')), catalogError });
+  expect(projectList(summary).projects).toMatchObject([{ name: 'Shop' }]);
+  expect(dashboardTiles(facts({ summary }))[0]?.value).toBe('Not confirmed');
+});
 
 test.each([
   [4, 4, 'Only projects with a folder on this computer appear here.'],

@@ -44,7 +44,7 @@ export interface Recommendation {
 }
 
 export function projectList({ projects, unavailable }: ProjectSummary): ProjectList {
-  if (unavailable) {
+  if (unavailable && projects.length === 0) {
     const line = 'Open Projects to see your linked folders, or refresh to check for changes.';
     return { projects: [], line };
   }

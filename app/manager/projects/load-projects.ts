@@ -1,5 +1,6 @@
 import { batch, computed, signal } from '@preact/signals';
 import type { LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { RemoteControlStatus } from '@tarrowind/shared/app-records/remote-control.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -24,6 +25,9 @@ export const remoteControlSettings = signal<RemoteControlStatus>({
   workspace_roots: [],
   workspace_eligibility: [],
 });
+
+/** For a catalog that lacks some accounts, since one may refuse for good. */
+const PARTIAL_PAUSE_MS = 60_000;
 
 const projectLoadGeneration = new Scope();
 
@@ -50,7 +54,7 @@ async function read(scan = false): Promise<void> {
       projectCatalog.value = catalog;
       remoteControlSettings.value = remoteControl;
       localScanStatuses.value = Object.fromEntries(statuses.map((status) => [status.sourceId, status]));
-      projectErrors.say(catalog.catalogError ? catalogFailure(catalog.catalogError) : '');
+      projectErrors.say(catalogFailure(catalog));
     });
   } catch (failure) {
     if (!isCurrent()) return;
@@ -58,10 +62,16 @@ async function read(scan = false): Promise<void> {
     projectErrors.show(failure, { fallback: PROJECT_FAILURE });
   }
   loadingProjects.value = false;
-  if (!projectCatalog.value || projectCatalog.value.catalogError) readAgainLater(read, isCurrent);
+  const catalog = projectCatalog.value;
+  if (!catalog || catalog.catalogError) {
+    readAgainLater(read, isCurrent, catalog?.accounts.length ? PARTIAL_PAUSE_MS : undefined);
+  }
 }
 
-function catalogFailure(message: string): string {
-  const reason = TarrowindCopy.error(message, { fallback: 'Tarrowind couldn’t load your projects. Try “Scan again”.' });
-  return `${reason} Your local folders are still shown below.`;
+/** Empty when nothing is missing. */
+function catalogFailure({ accounts, catalogError }: ProjectCatalog): string {
+  if (!catalogError) return '';
+  const fallback = 'Tarrowind couldn’t load your projects. Try “Scan again”.';
+  const reason = TarrowindCopy.error(catalogError, { fallback });
+  return accounts.length > 0 ? reason : `${reason} Your local folders are still shown below.`;
 }

@@ -1,5 +1,6 @@
 import type { RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { accountsUnread } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { catalogOf, folder } from '../testing/records.ts';
@@ -42,6 +43,21 @@ test('in an outage the folders stay under the reason; a failed load leaves only 
   await button('Scan again').click();
   await expect.poll(cards).toEqual([]);
   expect(await alerts()).toHaveLength(1);
+});
+
+test('an account that could not be read is named until it can be, and is asked for once a minute', async () => {
+  const [partial, whole] = [catalogOf(shopFolder()), catalogOf(shopFolder(), folder('Acme', 'Portal'))];
+  const catalogError = accountsUnread.of({ accounts: 'Acme' });
+  const clock = new Date('2026-03-02T09:00:00Z');
+  const { page, answers, alerts, callsOf } = await openProjects({ ...partial, catalogError }, {}, { clock });
+  expect(await alerts()).toEqual([catalogError]);
+  const reads = callsOf('getProjectCatalog').length;
+  answers.getProjectCatalog = () => whole;
+  await page.clock.runFor(59_000);
+  expect(callsOf('getProjectCatalog')).toHaveLength(reads);
+  await page.clock.runFor(1_000);
+  await page.getByRole('heading', { name: 'Acme' }).waitFor();
+  expect(await alerts()).toEqual([]);
 });
 
 test('vanished checkouts are forgotten one after another without opening anything again', async () => {

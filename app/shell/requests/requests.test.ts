@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { networkFailureError } from '@tarrowind/core/engine/api/errors.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
@@ -76,6 +76,12 @@ test('setup believes in a linked folder only while the service offers its projec
   const { id } = (await send('createSetupProject', accountId, 'Lighthouse')) as { id: string };
   expect(await send('linkProject', root, accountId, id)).toMatchObject({ root, project_id: id });
   expect(await linked()).toMatchObject({ step: 'review', linkedRoot: root });
+  expect(await send('getSetupProgress')).toMatchObject({ step: 'review' });
+
+  // One account that can't be read says nothing of its projects.
+  await standIn.seed('accounts', { name: 'Team' });
+  await standIn.fault({ method: 'GET', path: '/projects', status: 403, times: 1 });
+  expect(await send('getSetupProgress')).toEqual({ refused: appFailures.notPermitted });
   expect(await send('getSetupProgress')).toMatchObject({ step: 'review' });
 
   await standIn.remove('projects', id);

@@ -7,9 +7,6 @@ export async function linkedFolderProblem({ projects }: Engine, root: unknown): 
   const workspace = (await projects.listWorkspaces()).find((row) => row.root === root);
   // A hazard does not count against it: a new project never has the checkout's remote, so its folder always has one.
   if (!workspace?.explicitly_bound || !workspace.project_id) return setupFailures.noFolder;
-  const targets = await projects.listWorkspaceLinkTargets(workspace.root);
-  const isOffered = targets.projects.some(
-    ({ id, accountId }) => id === workspace.project_id && accountId === workspace.account_id,
-  );
-  return isOffered ? undefined : setupFailures.projectGone;
+  const { project } = await projects.findLinkTarget(workspace.root, workspace.account_id, workspace.project_id);
+  return project ? undefined : setupFailures.projectGone;
 }

@@ -43,13 +43,13 @@ export interface CatalogAccount {
 export interface AccountProjectCatalog {
   defaultAccountId: string | null;
   accounts: CatalogAccount[];
+  /** Why accounts are missing. Without any, the service could not be read. */
+  catalogError?: Sentence;
 }
 
 /** The accounts' projects beside the folders that this computer knows. */
 export interface ProjectCatalog extends AccountProjectCatalog {
   workspaces: WorkspaceRow[];
-  /** Why the service could not be read. There are no accounts then, but still the folders. */
-  catalogError?: Sentence;
 }
 
 export interface ProjectLinkTarget extends CatalogProject {

@@ -15,7 +15,7 @@ import {
 } from './memory.ts';
 import { agentFailures, fileInTheWay, pluginFailures, releaseChanged, settingsInTheWay } from './plugins.ts';
 import { programFailures } from './program-advice.ts';
-import { documentsToReview, projectFailures } from './projects.ts';
+import { accountsUnread, documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
 import type { Sentence, Template } from './sentence.ts';
 import { settingsFailures } from './settings.ts';
@@ -48,7 +48,7 @@ const tables = [
 export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table): string[] => Object.values(table)));
 
 const templates: Template<never>[] = [
-  documentsToReview,
+  ...[accountsUnread, documentsToReview],
   ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
   ...[settingsInTheWay, fileInTheWay, releaseChanged],

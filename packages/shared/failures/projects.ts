@@ -45,6 +45,12 @@ export const projectFailures = sentences({
   scannedWithoutDocuments: 'Local scan completed; selected knowledge refresh needs review',
 });
 
+/** @example accountsUnread.of({ accounts: 'Acme, Harbor' }) */
+export const accountsUnread = template(
+  'The projects of {accounts} can’t be read right now. Check your access, or try again later.',
+  { accounts: '.+' },
+);
+
 export const documentsToReview = template('Local scan completed; {count} selected knowledge {files} need review', {
   count: '\\d+',
   files: 'files?',

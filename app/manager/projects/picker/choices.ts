@@ -2,6 +2,7 @@
 import type { ProjectCatalog, ProjectLinkTarget } from '@tarrowind/shared/app-records/projects.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { formatCount } from '../../../windows/copy/format-count.ts';
 import { projectSourceSummary } from '../model/names.ts';
 
@@ -19,6 +20,8 @@ export type ProjectEntry = ProjectRef &
 export interface Memberships {
   defaultAccountId: string | null;
   accounts: { id: string; name: string }[];
+  /** Why accounts are missing. */
+  catalogError?: Sentence;
 }
 
 export interface PickerRequest {
@@ -62,7 +65,7 @@ export function projectPickerCurrentLink(catalog: ProjectCatalog, root: string, 
 export function firstChoices(
   targets: { root: string; projects: ProjectEntry[] },
   catalog: ProjectCatalog,
-  { accounts, defaultAccountId }: Memberships,
+  { accounts, defaultAccountId, catalogError }: Memberships,
   preferred: ProjectRef | undefined,
 ): Choices {
   const allowed = accounts.map(({ id }) => id);
@@ -72,7 +75,7 @@ export function firstChoices(
   const accountId = [selected?.accountId, preferred?.accountId, defaultAccountId, ...allowed].find(
     (id) => id && allowed.includes(id),
   );
-  if (!accountId) throw new Failure(UNEXPLAINED);
+  if (!accountId) throw new Failure(catalogError ?? UNEXPLAINED);
   const blank = { search: '', limit: PAGE_SIZE, creating: false, newName: '' };
   return { owner: targets.root, accounts, projects, accountId, currentLink, selected, leading: selected, ...blank };
 }

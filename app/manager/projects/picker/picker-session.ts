@@ -46,7 +46,9 @@ export class PickerSession {
       const targets = await this.#whileOpen(bridge.getProjectTargets(this.request.root));
       if (!Array.isArray(targets.projects) || !targets.root) throw new Failure(UNEXPLAINED);
       const catalog = await this.#whileOpen(bridge.getProjectCatalog());
-      this.choices.value = firstChoices(targets, catalog, await this.#memberships(catalog), this.request.preferred);
+      const memberships = await this.#memberships(catalog);
+      this.choices.value = firstChoices(targets, catalog, memberships, this.request.preferred);
+      if (memberships.catalogError) this.errors.show(memberships.catalogError);
     });
   }
 
@@ -87,8 +89,9 @@ export class PickerSession {
   }
 
   async #checkAccount(accountId: string): Promise<void> {
-    if ((await this.#memberships()).accounts.some(({ id }) => id === accountId)) return;
-    throw new Failure(projectFailures.accountChanged);
+    const { accounts, catalogError } = await this.#memberships();
+    if (accounts.some(({ id }) => id === accountId)) return;
+    throw new Failure(catalogError ?? projectFailures.accountChanged);
   }
 
   async #checkLink(owner: string, project: ProjectEntry): Promise<void> {
@@ -102,10 +105,7 @@ export class PickerSession {
 
   async #memberships(known?: ProjectCatalog): Promise<Memberships> {
     if (this.request.nativeContext) return this.#whileOpen(bridge.nativeAgent.projectCatalog());
-    const catalog = known ?? (await this.#whileOpen(bridge.getProjectCatalog()));
-    // An outage leaves no accounts either, and must not read as lost access.
-    if (catalog.catalogError) throw new Failure(catalog.catalogError);
-    return catalog;
+    return known ?? this.#whileOpen(bridge.getProjectCatalog());
   }
 
   async #work(steps: () => Promise<void>): Promise<void> {

@@ -1,5 +1,6 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { accountsUnread } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
 import type { PageAnswers } from '../../../windows/testing/show-page.ts';
@@ -65,6 +66,22 @@ test('a project that was created before the link failed is linked by the retry, 
     [['Personal', 'Ferry']],
     [SHOP, 'Personal', 'new'],
   ]);
+});
+
+test('an account that cannot be read is named, and a folder can be linked in the others', async () => {
+  const catalogError = accountsUnread.of({ accounts: 'Acme' });
+  const { dialog, answers, button, alerts, callsOf } = await openPicker({ ...manyProjects(), catalogError });
+  expect(await dialog.getByRole('alert').textContent()).toBe(catalogError);
+  await dialog.getByRole('radio', { name: 'P10' }).check();
+  answers.getProjectCatalog = () => ({ ...catalogOf(folder('Personal', 'Notes')), catalogError });
+  await button('Link project').click();
+  await expect.poll(alerts).toContain(catalogError);
+  expect(callsOf('linkProject')).toEqual([]);
+
+  answers.getProjectCatalog = () => ({ ...manyProjects(), catalogError });
+  await button('Link project').click();
+  await dialog.waitFor({ state: 'detached' });
+  expect([callsOf('linkProject'), await alerts()]).toEqual([[[SHOP, 'Harbor', 'P10']], [catalogError]]);
 });
 
 test.each<[string, Partial<ProjectCatalog>, RegExp]>([

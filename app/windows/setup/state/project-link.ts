@@ -1,5 +1,4 @@
 import { signal } from '@preact/signals';
-import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { SetupBridge } from '../../bridge/contracts.ts';
@@ -54,11 +53,13 @@ export class ProjectLink {
   /** The mode opens only when the catalog has come or failed, so that the form is never seen empty. */
   async chooseMode(mode: ProjectMode): Promise<void> {
     if (mode !== this.mode.value) this.edit({ projectId: '', name: '' });
+    this.accounts.value = [];
     try {
-      this.accounts.value = accountsOf(await this.#bridge.getProjectCatalog());
-    } catch (failure) {
-      this.accounts.value = [];
-      throw failure;
+      const { accounts, catalogError } = await this.#bridge.getProjectCatalog();
+      this.accounts.value = accounts;
+      // The form opens with those that could be read, and the error names the others.
+      if (catalogError) throw new Failure(catalogError);
+      if (accounts.length === 0) throw new Failure(projectFailures.noAccount);
     } finally {
       this.confirming.value = false;
       this.mode.value = mode;
@@ -117,10 +118,4 @@ export class ProjectLink {
     );
     this.edit({ projectId: created.id });
   }
-}
-
-function accountsOf({ accounts, catalogError }: ProjectCatalog): AccountChoice[] {
-  if (catalogError) throw new Failure(catalogError);
-  if (accounts.length === 0) throw new Failure(projectFailures.noAccount);
-  return accounts;
 }

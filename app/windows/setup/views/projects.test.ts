@@ -1,5 +1,5 @@
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../testing/open-page.ts';
 import type { PageAnswers } from '../../testing/show-page.ts';
@@ -129,6 +129,17 @@ test.each([
   await click('Set up later');
   await sees(REVIEW);
   expect(sent()).toEqual(['defer-project']);
+});
+
+test('an account that cannot be read is named, and a folder can be linked in the others', async () => {
+  const catalogError = accountsUnread.of({ accounts: 'Harbor' });
+  const { alert, shell, answers, click, account } = await openForm(EXISTING, {
+    getProjectCatalog: failing('down'),
+  });
+  answers.getProjectCatalog = async () => ({ ...(await shell.getProjectCatalog!()), catalogError });
+  await click('Retry');
+  await account.selectOption('Personal');
+  expect(await alert()).toBe(catalogError);
 });
 
 test('long names stay within the smallest window', async () => {

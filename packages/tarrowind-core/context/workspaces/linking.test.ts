@@ -4,6 +4,7 @@ import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
+import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
@@ -220,6 +221,26 @@ describe('the catalog', () => {
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('couldn’t finish'));
     await engine.account.signOut();
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('Sign in to Vextal'));
+  });
+
+  test('an account that cannot be read is named, and keeps nobody from linking in the others', async () => {
+    const { standIn, engine, link } = await signedInEngine();
+    const acme = await standIn.seed('accounts', { name: 'Acme, Inc.' });
+    const { id } = await standIn.seed('projects', { name: 'Portal', account_id: acme.id });
+    const refuseFirst = () => standIn.fault({ method: 'GET', path: '/projects', status: 403, times: 1 });
+    const root = folderAtHome('app');
+
+    await refuseFirst();
+    const { accounts, catalogError } = await engine.projects.listProjectCatalog();
+    expect(accounts).toMatchObject([{ name: 'Acme, Inc.', projects: [{ name: 'Portal' }] }]);
+    expect(catalogError).toMatch(/^The projects of Robin Vale can’t be read/);
+    expect(isOwnSentence(catalogError!)).toBe(true);
+    await refuseFirst();
+    expect(await engine.links.linkWorkspace(root, acme.id, id)).toMatchObject({ root, project_id: id });
+    await refuseFirst();
+    await expect(link(root)).rejects.toMatchObject({ status: 403 });
+    await refuseFirst();
+    await expect(engine.projects.createSetupProject(demo.accountId, 'Ferry')).rejects.toMatchObject({ status: 403 });
   });
 
   test('creates a project in the chosen account only', async () => {

@@ -27,6 +27,7 @@ import { AgentReadiness, type AgentWorkspace } from '@tarrowind/shared/agent/vie
 import type { RunStatus, SavedFileCheck } from '@tarrowind/shared/agent/views/run-status.ts';
 import { closed, int, list, open, passing, Sha256Hex, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import { CliProvider } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { z } from 'zod';
 import type { agentRequests } from './request-names.ts';
 
@@ -71,6 +72,7 @@ export const agentTable = {
     gives: open({
       defaultAccountId: z.string().nullable(),
       accounts: list(open({ id: plainText(128), name: plainText(200) })),
+      catalogError: z.custom<Sentence>().exactOptional(),
     }),
   },
   workspaces: { takes: Nothing, gives: z.custom<AgentWorkspace[]>() },

@@ -6,13 +6,15 @@ import type {
   CatalogSource,
   CreatedProject,
   ProjectCatalog,
+  ProjectLinkTarget,
   ProjectLinkTargets,
 } from '@tarrowind/shared/app-records/projects.ts';
 import type { WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { createAccountApiClient } from '../../account/account-clients.ts';
 import { requireApiContext } from '../../account/api-context.ts';
@@ -24,6 +26,16 @@ import { resolveLinkRoot } from './folders.ts';
 
 /** Rows are read this many at a time, so that a long list leaves the file threads to the hooks in between. */
 const ROWS_AT_ONCE = 8;
+
+interface UnreadAccount {
+  account: ServiceAccount;
+  failure: unknown;
+}
+
+interface AccountsReading extends AccountProjectCatalog {
+  /** The accounts whose projects could not be read. */
+  unread: UnreadAccount[];
+}
 
 /** The user's accounts and projects beside the folders of this computer. Nothing is cached. */
 export class ProjectsFacade {
@@ -49,11 +61,10 @@ export class ProjectsFacade {
   }
 
   async listAccountProjectCatalog(): Promise<AccountProjectCatalog> {
-    const { api } = await requireApiContext(projectFailures.signedOut);
-    const me = await api.me();
-    const localSources = this.#services.sources.coordinator.list();
-    const accounts = await Promise.all(me.accounts.map((account) => readAccount(api, account, localSources)));
-    return { defaultAccountId: me.default_account_id, accounts: accounts.sort(personalFirstThenByName) };
+    const { defaultAccountId, accounts, unread } = await this.#readAccounts();
+    if (unread.length === 0) return { defaultAccountId, accounts };
+    const names = unread.map(({ account }) => account.name).join(', ');
+    return { defaultAccountId, accounts, catalogError: accountsUnread.of({ accounts: names }) };
   }
 
   async listWorkspaces(): Promise<WorkspaceRow[]> {
@@ -68,18 +79,27 @@ export class ProjectsFacade {
   }
 
   async listWorkspaceLinkTargets(folder: string): Promise<ProjectLinkTargets> {
-    const root = await resolveLinkRoot(this.#services.workspaces.topology, folder);
-    const { accounts } = await this.listAccountProjectCatalog();
-    const projects = accounts.flatMap(({ id, name, kind, projects }) =>
-      projects.map((project) => ({ ...project, accountId: id, accountName: name, accountKind: kind })),
-    );
-    projects.sort((a, b) => compareTexts(a.accountName, b.accountName) || compareTexts(a.name, b.name));
+    const { root, projects } = await this.#readLinkTargets(folder);
     return { root, projects };
   }
 
+  /** One of them; absent when it is none, which nobody knows while its account can't be read. */
+  async findLinkTarget(
+    folder: string,
+    accountId: string | null,
+    projectId: string,
+  ): Promise<{ root: string; project: ProjectLinkTarget | undefined }> {
+    const { root, projects, unread } = await this.#readLinkTargets(folder);
+    const failure = failureOf(accountId, unread);
+    if (failure) throw failure;
+    const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
+    return { root, project };
+  }
+
   async createSetupProject(accountId: string, projectName: string): Promise<CreatedProject> {
-    const { accounts } = await this.listAccountProjectCatalog();
-    if (!accounts.some(({ id }) => id === accountId)) throw new Failure(projectFailures.accountNotYours);
+    const { accounts, unread } = await this.#readAccounts();
+    if (!accounts.some(({ id }) => id === accountId))
+      throw failureOf(accountId, unread) ?? new Failure(projectFailures.accountNotYours);
     const name = projectName.trim();
     if (name.length < 2 || name.length > 64) {
       throw new Failure(projectFailures.nameLength, 'Project name must be 2–64 characters.');
@@ -94,6 +114,43 @@ export class ProjectsFacade {
       source: 'tarrowind',
     });
   }
+
+  async #readLinkTargets(folder: string): Promise<ProjectLinkTargets & Pick<AccountsReading, 'unread'>> {
+    const root = await resolveLinkRoot(this.#services.workspaces.topology, folder);
+    const { accounts, unread } = await this.#readAccounts();
+    const projects = accounts.flatMap(({ id, name, kind, projects }) =>
+      projects.map((project) => ({ ...project, accountId: id, accountName: name, accountKind: kind })),
+    );
+    projects.sort((a, b) => compareTexts(a.accountName, b.accountName) || compareTexts(a.name, b.name));
+    return { root, projects, unread };
+  }
+
+  /** Fails only if no account could be read. */
+  async #readAccounts(): Promise<AccountsReading> {
+    const { api } = await requireApiContext(projectFailures.signedOut);
+    const me = await api.me();
+    const localSources = this.#services.sources.coordinator.list();
+    const accounts: CatalogAccount[] = [];
+    const unread: UnreadAccount[] = [];
+    const read = async (account: ServiceAccount) => {
+      try {
+        accounts.push(await readAccount(api, account, localSources));
+      } catch (failure) {
+        this.#log.warn(`projects of account ${account.id} not listed: ${redactForLog(failure)}`);
+        unread.push({ account, failure });
+      }
+    };
+    await Promise.all(me.accounts.map(read));
+    if (accounts.length === 0 && unread[0]) throw unread[0].failure;
+    accounts.sort(personalFirstThenByName);
+    unread.sort((a, b) => personalFirstThenByName(a.account, b.account));
+    return { defaultAccountId: me.default_account_id, accounts, unread };
+  }
+}
+
+/** What kept an account from being read, which must not be taken for lost access. */
+function failureOf(accountId: string | null, unread: readonly UnreadAccount[]): unknown {
+  return unread.find(({ account }) => account.id === accountId)?.failure;
 }
 
 async function readAccount(
@@ -139,6 +196,6 @@ function sourceEntry(source: ServiceSource, localSources: LocalSource[]): Catalo
   };
 }
 
-function personalFirstThenByName(a: CatalogAccount, b: CatalogAccount): number {
+function personalFirstThenByName(a: Pick<ServiceAccount, 'kind' | 'name'>, b: typeof a): number {
   return Number(b.kind === 'personal') - Number(a.kind === 'personal') || compareTexts(a.name, b.name);
 }

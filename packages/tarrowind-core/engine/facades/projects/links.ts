@@ -32,8 +32,7 @@ export class LinksFacade {
   /** Answers the record of the folder that was bound: for a worktree, its owner's. */
   async linkWorkspace(folder: string, accountId: string, projectId: string): Promise<WorkspaceRecord> {
     const { registry, topology } = this.#workspaces;
-    const { root, projects } = await this.#projects.listWorkspaceLinkTargets(folder);
-    const project = projects.find((target) => target.id === projectId && target.accountId === accountId);
+    const { root, project } = await this.#projects.findLinkTarget(folder, accountId, projectId);
     if (!project) throw new Failure(projectFailures.projectNotYours);
     const family = await this.#workspaceRootsSharingOwner(await verifiedTopology(topology, root, 'link'));
 

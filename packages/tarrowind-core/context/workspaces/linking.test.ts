@@ -243,6 +243,31 @@ describe('the catalog', () => {
     await expect(engine.projects.createSetupProject(demo.accountId, 'Ferry')).rejects.toMatchObject({ status: 403 });
   });
 
+  test('a lost reply makes no second project, and no other project of that name is taken for it', async () => {
+    const { standIn, engine } = await signedInEngine();
+    const create = () => engine.projects.createSetupProject(demo.accountId, 'Ferry');
+    const ferries = async () => (await standIn.read('projects', { name: 'Ferry' })).map(({ id }) => id);
+    const post = { method: 'POST', path: '/projects', times: 1 };
+    const older = await standIn.seed('projects', { name: 'Ferry' });
+    await standIn.fault({ ...post, loseReply: true });
+    const first = await create();
+    expect(await ferries()).toEqual([older.id, first.id]);
+
+    // The outage goes on, and the user tries again after it.
+    await standIn.fault({ ...post, loseReply: true });
+    await standIn.fault({ method: 'GET', path: '/projects', delayMs: 0, times: 1 });
+    await standIn.fault({ method: 'GET', path: '/projects', status: 400, times: 1 });
+    await expect(create()).rejects.toThrow('Check your internet connection');
+    const second = await create();
+    expect(await ferries()).toEqual([older.id, first.id, second.id]);
+
+    await standIn.fault({ ...post, drop: true });
+    await expect(create()).rejects.toThrow('Check your internet connection');
+    const theirs = await standIn.seed('projects', { name: 'Ferry', git_remote: 'github.com/acme/ferry' });
+    const third = await create();
+    expect(await ferries()).toEqual([older.id, first.id, second.id, theirs.id, third.id]);
+  });
+
   test('creates a project in the chosen account only', async () => {
     const { standIn, engine } = await signedInEngine();
     const team = await standIn.seed('accounts', { name: 'Team' });

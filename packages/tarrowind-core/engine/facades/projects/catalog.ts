@@ -16,13 +16,13 @@ import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { createAccountApiClient } from '../../account/account-clients.ts';
 import { requireApiContext } from '../../account/api-context.ts';
 import { isSyncTierAccount } from '../../account/edition.ts';
 import type { ApiClient } from '../../api/client.ts';
 import type { ServiceAccount, ServiceProject, ServiceSource } from '../../api/operations/account.ts';
 import type { EngineServices } from '../../modules.ts';
 import { resolveLinkRoot } from './folders.ts';
+import { ProjectCreation } from './project-creation.ts';
 
 /** Rows are read this many at a time, so that a long list leaves the file threads to the hooks in between. */
 const ROWS_AT_ONCE = 8;
@@ -41,6 +41,10 @@ interface AccountsReading extends AccountProjectCatalog {
 export class ProjectsFacade {
   readonly #log: Logger;
   readonly #services: EngineServices;
+  readonly #creation = new ProjectCreation(async (accountId) => {
+    const { accounts } = await this.#readAccounts();
+    return accounts.find(({ id }) => id === accountId)?.projects ?? [];
+  });
 
   constructor(log: Logger, services: EngineServices) {
     this.#log = log;
@@ -98,21 +102,13 @@ export class ProjectsFacade {
 
   async createSetupProject(accountId: string, projectName: string): Promise<CreatedProject> {
     const { accounts, unread } = await this.#readAccounts();
-    if (!accounts.some(({ id }) => id === accountId))
-      throw failureOf(accountId, unread) ?? new Failure(projectFailures.accountNotYours);
+    const account = accounts.find(({ id }) => id === accountId);
+    if (!account) throw failureOf(accountId, unread) ?? new Failure(projectFailures.accountNotYours);
     const name = projectName.trim();
     if (name.length < 2 || name.length > 64) {
       throw new Failure(projectFailures.nameLength, 'Project name must be 2–64 characters.');
     }
-    const api = await createAccountApiClient(accountId);
-    return api.createProject({
-      name,
-      kind: 'code',
-      git_remote: null,
-      local_paths: [],
-      auto_bind: false,
-      source: 'tarrowind',
-    });
+    return this.#creation.create(account, name);
   }
 
   async #readLinkTargets(folder: string): Promise<ProjectLinkTargets & Pick<AccountsReading, 'unread'>> {

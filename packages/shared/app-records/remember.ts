@@ -5,7 +5,7 @@ export interface RememberRequest {
   projectId?: string | null;
 }
 
-/** The service's answer to a save, or the app's own outcomes: "queued", "feryl_gated" and those of `noteRefusals`. */
+/** The service's answer to a save, or the app's own outcomes: "queued", "refused", "feryl_gated" and those of `noteRefusals`. */
 export interface RememberResult {
   ok: boolean;
   outcome?: string;

@@ -12,6 +12,7 @@ const MIN_INTERVAL_MS = {
   plugin_repaired: Number.POSITIVE_INFINITY,
   setup_complete: Number.POSITIVE_INFINITY,
   native_memory_drift: DAY_MS,
+  note_refused: Number.POSITIVE_INFINITY,
 };
 
 export type NoticeKind = keyof typeof MIN_INTERVAL_MS;

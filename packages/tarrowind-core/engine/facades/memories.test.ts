@@ -1,9 +1,12 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { editionRefusals } from '@tarrowind/shared/failures/memory.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
 import { startEngine } from '../testing/start-engine.ts';
@@ -18,7 +21,10 @@ async function signedOut() {
   const standIn = await startStandIn();
   const log = recordingLogger();
   const saved = async () => (await standIn.memories()).map(({ body }) => body);
-  return { standIn, log, saved, memories: new MemoriesFacade(log, { lastKnownLevel: async () => undefined }) };
+  const notices: Notice[] = [];
+  const notifier = new Notifier(log, (notice) => void notices.push(notice));
+  const memories = new MemoriesFacade(log, notifier, { lastKnownLevel: async () => undefined });
+  return { standIn, log, notices, saved, memories };
 }
 
 test('ten notes written while the service is down arrive once each after a restart', async () => {
@@ -60,14 +66,73 @@ test('a drain passes over what fails, and a later direct save sends that too', a
   expect((await standIn.memories())[2]?.project_id).toBe(projectId);
 });
 
-test('a note that the service declines is not sent again, and its secrets stay out of the log', async () => {
+test('a note that the service declines is not sent again, and its keys reach neither service nor log', async () => {
   const { standIn, memories, log } = await signedOut();
-  await memories.rememberMemory({ text: 'Ask robin@harbor.example for password=hunter2' });
+  const key = `AKIA${'Q7'.repeat(8)}`;
+  await memories.rememberMemory({ text: `Ask robin@harbor.example for password=hunter2 or ${key}` });
   await standIn.signIn();
   await standIn.fault({ path: '/memory/remember', status: 200, body: { ok: false, outcome: 'rejected' } });
   expect(await memories.drainRememberQueue()).toBe(1);
   expect(log.lines[0]).toMatch(/^info queued memory not persisted \(rejected\): Ask <email>/);
-  expect(log.lines[0]).not.toContain('hunter2');
+  expect(log.lines[0]).not.toMatch(new RegExp(`hunter2|${key}`));
+  expect(JSON.stringify(await standIn.requests())).not.toContain(key);
+});
+
+test('a note that waits goes out for its writer, and one written signed out for whoever signs in', async () => {
+  const { standIn, memories } = await signedOut();
+  const work = await standIn.seed('accounts', { name: 'Work' });
+  const [robin] = await standIn.read('users', { id: standIn.demo.userId });
+  const kim = await standIn.seed('users', {
+    ...robin!,
+    id: undefined,
+    subject: 'tenant|kim',
+    default_account_id: work.id,
+  });
+  await standIn.update('accounts', work.id, { members: { [kim.id]: 'owner' } });
+  await memories.rememberMemory({ text: "Nobody's" });
+  // Kim may not enter it, which must not keep the note from Robin.
+  await memories.rememberMemory({ text: 'For the account of Robin', accountId: standIn.demo.accountId });
+  await standIn.signIn();
+  await standIn.fault({ path: '/memory/remember', status: 503, times: 1 });
+  expect(await memories.rememberMemory({ text: "Robin's" })).toEqual(QUEUED);
+
+  for (const userId of [kim.id, standIn.demo.userId]) {
+    await standIn.signIn({ userId });
+    await clearAllAuthRefusals();
+    await memories.drainRememberQueue();
+  }
+  expect(await standIn.memories()).toMatchObject([
+    { body: "Nobody's", account_id: work.id },
+    { body: 'For the account of Robin', account_id: standIn.demo.accountId },
+    { body: "Robin's", account_id: standIn.demo.accountId },
+  ]);
+});
+
+test.each([400, 403, 404, 413, 422])(
+  'a note refused with %i is not called saved, nor one that waited',
+  async (status) => {
+    const { standIn, memories, notices, saved } = await signedOut();
+    for (const text of ['Refused for good', 'Fine']) await memories.rememberMemory({ text });
+    await standIn.signIn();
+    await standIn.fault({ path: '/memory/remember', status, times: 2 });
+    expect(await memories.rememberMemory({ text: 'New' })).toEqual({ ok: false, outcome: 'refused' });
+
+    for (let drain = 0; drain < 2; drain++) await memories.drainRememberQueue();
+    expect(await saved()).toEqual(['Fine']);
+    expect(await waiting()).toEqual(['Refused for good']);
+    expect(notices).toMatchObject([
+      { body: expect.stringMatching(/“Refused for good”.* ~.*pending-memories\.json\.$/) },
+    ]);
+  },
+);
+
+test('a note without a project is not taken for one of the folder where the app was started', async () => {
+  const { standIn, memories } = await signedOut();
+  await standIn.signIn();
+  await standIn.update('projects', standIn.demo.projects[0].id, { local_paths: [process.cwd()] });
+  await memories.rememberMemory({ text: 'For the whole team' });
+  expect(await standIn.memories()).toMatchObject([{ project_id: null }]);
+  expect(await standIn.requests({ path: '/memory/remember' })).toMatchObject([{ body: { cwd: homedir() } }]);
 });
 
 test.each([{}, { ok: 'yes' }, '<html>Welcome</html>'])('the reply 200 %j loses no note', async (body) => {

@@ -1,36 +1,50 @@
+import { homedir } from 'node:os';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { RememberRequest, RememberResult } from '@tarrowind/shared/app-records/remember.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { noteRefusals } from '@tarrowind/shared/failures/memory.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
-import { openApiContext } from '../account/api-context.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
+import { AUTH_REFUSAL_TEXTS } from '@tarrowind/shared/workspace/auth-refusals.ts';
+import { type ApiContext, openApiContext } from '../account/api-context.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
+import { tokenClaim } from '../account/token-claims.ts';
+import { readTokenFile } from '../account/token-file.ts';
 import type { ApiClient } from '../api/client.ts';
-import { type Memory, PendingMemoryQueue } from './pending-memories.ts';
+import { apiErrorStatus } from '../api/errors.ts';
+import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-memories.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
 
 const LOGGED_CHARACTERS = 80;
+/** A note that is refused with one of these would be refused every time. */
+const FINAL_STATUSES: unknown[] = [400, 403, 404, 413, 422];
 
 type KnownMode = Pick<PrivateModeFacade, 'lastKnownLevel'>;
 
 /** Saves the user's short memories. One that cannot be saved now waits on this computer until it can. */
 export class MemoriesFacade {
   readonly #log: Logger;
+  readonly #notifier: Notifier;
   readonly #mode: KnownMode;
   readonly #queue = new PendingMemoryQueue();
   /** Two drains side by side would send each entry twice. */
   readonly #drain = new SingleFlight<number>();
 
-  constructor(log: Logger, mode: KnownMode) {
+  constructor(log: Logger, notifier: Notifier, mode: KnownMode) {
     this.#log = log;
+    this.#notifier = notifier;
     this.#mode = mode;
   }
 
   /** Fails only when the memory could neither be saved nor written to the queue. */
   async rememberMemory({ text, accountId, projectId }: RememberRequest): Promise<RememberResult> {
     const memory = { text, ...(accountId && { accountId }), ...(projectId && { projectId }) };
+    // Before the save: it may take long enough for somebody else to sign in.
+    const writer = await signedInSubject();
     let failure: unknown;
     try {
       const result = await this.#saveNow(memory);
@@ -41,8 +55,12 @@ export class MemoriesFacade {
     // A queued note would be published when the mode ends.
     const outcome = await this.#modeAgainst(memory, failure);
     if (outcome) return { ok: false, outcome, reason: noteRefusals[outcome] };
+    if (isRefusedForGood(failure)) {
+      this.#log.warn(`remember save refused: ${errorMessage(failure)}`);
+      return { ok: false, outcome: 'refused' };
+    }
     if (failure) this.#log.warn(`remember save failed, queueing locally: ${errorMessage(failure)}`);
-    await this.#queue.enqueue(memory);
+    await this.#queue.enqueue(memory, writer);
     return { ok: true, outcome: 'queued', queued: true };
   }
 
@@ -52,7 +70,7 @@ export class MemoriesFacade {
   }
 
   async #saveNow(memory: Memory): Promise<RememberResult | undefined> {
-    const api = (await openApiContext())?.api;
+    const api = (await signedInContext())?.api;
     const accountId = api && (memory.accountId ?? (await api.me()).default_account_id);
     if (!api || !accountId) return undefined;
     const gated = { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
@@ -73,12 +91,14 @@ export class MemoriesFacade {
 
   async #sendQueued(): Promise<number> {
     const entries = await this.#queue.readAll();
-    const api = entries.length > 0 && (await openApiContext())?.api;
-    if (!api) return 0;
-    const defaultAccount = defaultAccountReader(api);
+    const context = entries.length > 0 ? await signedInContext() : null;
+    if (!context) return 0;
+    const user = context.config.auth0_sub;
+    const defaultAccount = defaultAccountReader(context.api);
     let sent = 0;
     for (const entry of entries) {
-      if (!(await this.#sendEntry(api, entry, defaultAccount).catch(() => false))) continue;
+      if ((entry.subject ?? user) !== user || entry.refusedFor === user) continue;
+      if (!(await this.#sendEntry(context, entry, defaultAccount).catch(() => false))) continue;
       // At once, so that a quit in the middle of a long queue does not send these again.
       await this.#queue.remove(new Set([entry.id]));
       sent += 1;
@@ -87,21 +107,59 @@ export class MemoriesFacade {
     return sent;
   }
 
-  async #sendEntry(api: ApiClient, entry: Memory, defaultAccount: () => Promise<string | null>): Promise<boolean> {
+  async #sendEntry(
+    { api, config }: ApiContext,
+    entry: QueuedMemory,
+    defaultAccount: () => Promise<string | null>,
+  ): Promise<boolean> {
     const accountId = entry.accountId ?? (await defaultAccount());
     if (!accountId || (await isSyncTierAccount(api, accountId))) return false;
-    const { ok, outcome, reason } = await save(api, accountId, entry);
-    if (!ok) {
-      const beginning = redactForLog(entry.text, LOGGED_CHARACTERS);
-      this.#log.info(`queued memory not persisted (${outcome ?? reason ?? 'unknown'}): ${beginning}`);
+    try {
+      const { ok, outcome, reason } = await save(api, accountId, entry);
+      if (!ok) this.#log.info(`queued memory not persisted (${outcome ?? reason ?? 'unknown'}): ${beginningOf(entry)}`);
+      return true;
+    } catch (error) {
+      if (isRefusedForGood(error) && !isOfAccount(error)) await this.#keepRefused(entry, config.auth0_sub);
+      return false;
     }
-    return true;
+  }
+
+  /** Its writer was told that it will be saved, and has to hear that it won't. */
+  async #keepRefused(entry: QueuedMemory, user: string): Promise<void> {
+    const file = redactForLog(userConfigPath('pending-memories.json'));
+    const body = `Vextal refused the note “${beginningOf(entry)}”. It stays on this computer, in ${file}.`;
+    void this.#notifier.notify({ kind: 'note_refused', signature: entry.id, title: 'A note wasn’t saved', body });
+    await this.#queue.markRefused(entry.id, user);
   }
 }
 
+/** Of the home folder: where the app was started says nothing about a note. */
+function signedInContext(): Promise<ApiContext | null> {
+  return openApiContext({ cwd: homedir() });
+}
+
+async function signedInSubject(): Promise<string | undefined> {
+  const subject = tokenClaim((await readTokenFile())?.access_token ?? '', 'sub');
+  return typeof subject === 'string' ? subject : undefined;
+}
+
+function isRefusedForGood(failure: unknown): boolean {
+  return FINAL_STATUSES.includes(apiErrorStatus(failure));
+}
+
+/** Whether it is the user who may not enter the account. That can change, and says nothing of a note. */
+function isOfAccount(refusal: unknown): boolean {
+  return String(errorCode(refusal)) in AUTH_REFUSAL_TEXTS;
+}
+
+/** For the log and for notices. */
+function beginningOf({ text }: Memory): string {
+  return redactForLog(redactSecrets(text).redacted, LOGGED_CHARACTERS);
+}
+
 function save(api: ApiClient, accountId: string, { text, projectId }: Memory): Promise<RememberResult> {
-  const place = projectId ? { project_id: projectId } : { cwd: process.cwd() };
-  return api.rememberMemory({ text, ...place, use_project: true }, { accountId });
+  const place = projectId ? { project_id: projectId } : { cwd: homedir() };
+  return api.rememberMemory({ text: redactSecrets(text).redacted, ...place, use_project: true }, { accountId });
 }
 
 /** Asks the service until it has answered once. */

@@ -13,9 +13,13 @@ export interface Memory {
   projectId?: string;
 }
 
-interface PendingMemory extends Memory {
+export interface QueuedMemory extends Memory {
   id: string;
   queuedAt: string;
+  /** The subject of whoever was signed in and wrote it. Without one it goes out for the next who signs in. */
+  subject?: string;
+  /** For whom the service refused it for good. It is kept for its text, and could still go out for somebody else. */
+  refusedFor?: string;
 }
 
 /** The memories that could not be saved yet. This file is the only copy of the user's words. */
@@ -23,12 +27,12 @@ export class PendingMemoryQueue {
   readonly #path = userConfigPath('pending-memories.json');
   readonly #changes = new SerialQueue();
 
-  async readAll(): Promise<PendingMemory[]> {
+  async readAll(): Promise<QueuedMemory[]> {
     return entriesOf(await readFile(this.#path, 'utf8').catch(() => '')) ?? [];
   }
 
-  async enqueue(memory: Memory): Promise<PendingMemory> {
-    const entry = { ...memory, id: randomUUID(), queuedAt: new Date().toISOString() };
+  async enqueue(memory: Memory, subject?: string): Promise<QueuedMemory> {
+    const entry = { ...memory, ...(subject && { subject }), id: randomUUID(), queuedAt: new Date().toISOString() };
     await this.#change((entries) => [...entries, entry]);
     return entry;
   }
@@ -37,7 +41,11 @@ export class PendingMemoryQueue {
     if (ids.size > 0) await this.#change((entries) => entries.filter(({ id }) => !ids.has(id)));
   }
 
-  #change(apply: (entries: PendingMemory[]) => PendingMemory[]): Promise<void> {
+  async markRefused(id: string, refusedFor: string): Promise<void> {
+    await this.#change((entries) => entries.map((entry) => (entry.id === id ? { ...entry, refusedFor } : entry)));
+  }
+
+  #change(apply: (entries: QueuedMemory[]) => QueuedMemory[]): Promise<void> {
     return this.#changes.run(async () => {
       const entries = apply(await this.#readForChange());
       await replaceFile(this.#path, JSON.stringify({ entries }, null, 2), { flush: true });
@@ -45,7 +53,7 @@ export class PendingMemoryQueue {
   }
 
   /** What cannot be read is not written over, and what cannot be parsed is set aside first. */
-  async #readForChange(): Promise<PendingMemory[]> {
+  async #readForChange(): Promise<QueuedMemory[]> {
     const text = await readFile(this.#path, 'utf8').catch((error) => {
       if (errorCode(error) === 'ENOENT') return '';
       throw error;
@@ -56,7 +64,7 @@ export class PendingMemoryQueue {
   }
 }
 
-function entriesOf(text: string): PendingMemory[] | undefined {
+function entriesOf(text: string): QueuedMemory[] | undefined {
   const file = parseJson(text);
   if (!isRecord(file) || !Array.isArray(file.entries)) return undefined;
   return file.entries.filter((entry) => isRecord(entry) && typeof entry.text === 'string');

@@ -55,7 +55,22 @@ test('pulls are full at first and after six hours, and a failed one moves no cur
   vi.setSystemTime(Date.now() + 1);
   await sync.syncNow('full');
   const listings = await standIn.requests({ path: '/plans' });
-  expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, first, first, undefined]);
+  const fromFirst = new Date(Date.parse(first) - 5 * MINUTE).toISOString();
+  expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, fromFirst, fromFirst, undefined]);
+});
+
+test("an edit never replaces a colleague's newer text, though this clock is ahead of the service's", async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { standIn, sync, signIn } = await startSync();
+  const plan = await seedPlan(standIn);
+  signIn();
+  await sync.syncNow('first');
+  const updated_at = new Date(Date.now() - 4 * MINUTE).toISOString();
+  await standIn.update('documents', plan.id, { body: 'Their step', version_number: 2, updated_at });
+  editPlan(plan);
+  await sync.syncNow('second');
+  expect(await standIn.read('documents', { id: plan.id })).toMatchObject([{ body: 'Their step' }]);
+  expect(planText(plan)).toContain('Their step');
 });
 
 test('a clock that was set back behind the cursor makes the next pull full', async () => {

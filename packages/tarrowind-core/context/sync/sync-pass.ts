@@ -28,6 +28,8 @@ interface Pass {
 }
 
 const FULL_PULL_MS = 6 * 60 * 60_000;
+/** The cursor is of this computer's clock, which may be ahead of the service's. */
+const CURSOR_OVERLAP_MS = 5 * 60_000;
 
 export function emptyPassResult(): SyncPassResult {
   return { pulled: [], unchanged: [], pushed: [], failed: [], took_ms: 0 };
@@ -124,7 +126,7 @@ export class SyncPasses {
   async #pull({ allGroups, state, result, signal }: Pass, group: SyncGroup): Promise<void> {
     signal.throwIfAborted();
     const key = groupKey(group);
-    const since = usableCursor(state, key);
+    const since = startOfDelta(state, key);
     // Before the listing, or a plan that changes during the pull would be missed until the next full one.
     const cursor = new Date().toISOString();
     const { pulled, unchanged, kept, complete } = await pullPlans(await createAccountApiClient(group.account_id), {
@@ -137,7 +139,7 @@ export class SyncPasses {
     result.pulled.push(...pulled);
     result.unchanged.push(...unchanged);
     for (const path of kept)
-      this.#log.warn(`a plan changed at Vextal before its edit was sent; the edit is in ${path}`);
+      this.#log.warn(`a plan changed at Vextal; what only its file here held, an unsent edit or a key, is in ${path}`);
     await this.#edits.selfWrites.recordSelfWrites(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
     state.plan_cursors[key] = cursor;
@@ -181,9 +183,10 @@ async function stillUnrecorded(names: string[]): Promise<Set<string>> {
   return new Set(names.filter((name) => !documents[planKey(name)]));
 }
 
-/** None when a full pull is due, or when it lies ahead: the clock was set back, and it would hide every change. */
-function usableCursor({ plan_cursors, full_pulls }: DaemonState, key: string): string | undefined {
+/** From when on to ask for changes. Not at all when a full pull is due, or the cursor lies ahead: the clock was set back. */
+function startOfDelta({ plan_cursors, full_pulls }: DaemonState, key: string): string | undefined {
   const [cursor, lastFullPull] = [plan_cursors[key], full_pulls[key]];
   if (!cursor || !lastFullPull || Date.parse(cursor) > Date.now()) return undefined;
-  return Date.now() - Date.parse(lastFullPull) > FULL_PULL_MS ? undefined : cursor;
+  if (Date.now() - Date.parse(lastFullPull) > FULL_PULL_MS) return undefined;
+  return new Date(Date.parse(cursor) - CURSOR_OVERLAP_MS).toISOString();
 }

@@ -23,6 +23,14 @@ describe('redactSecrets', () => {
     ['supabase-access-token', `sbp_${run(20)}`, true],
     ['supabase-secret-key', `sb_secret_${run(20)}`, true],
     ['jwt', jwt, true],
+    [
+      'private-key',
+      '-----BEGIN RSA PRIVATE KEY-----\nDEK-Info: AES-128-CBC\n\nMIIE\n-----END RSA PRIVATE KEY-----',
+      false,
+    ],
+    ['openai-service-account-key', `sk-svcacct-${run(17)}_-x`, false],
+    ['openrouter-key', `sk-or-v1-${run(20)}`, false],
+    ['github-app-token', `ghs_${run(36)}`, false],
   ])('finds the shortest %s and nothing shorter', (name, secret, leftGuard) => {
     expect(redactSecrets(`key=${secret};`)).toEqual({
       redacted: `key=[REDACTED-${name}];`,
@@ -67,5 +75,6 @@ describe('redactSecrets', () => {
   it('gets through megabytes made to trip it', () => {
     expect(redactSecrets(`${'eyJ-'.repeat(500_000)} x-${jwt}`).redacted.slice(-17)).toBe(' x-[REDACTED-jwt]');
     expect(redactSecrets(`sk-ant-${'a'.repeat(12_000_000)}`).redacted).toBe('[REDACTED-anthropic-key]');
+    expect(redactSecrets('-----BEGIN PRIVATE KEY-----\n'.repeat(200_000)).changed).toBe(false);
   });
 });

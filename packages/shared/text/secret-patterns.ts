@@ -103,6 +103,28 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
     regex: /\b\d{9}\b/g,
     validate: isBankRoutingNumber,
   },
+  {
+    name: 'private-key',
+    description: 'Private key in PEM or PGP armor (-----BEGIN … PRIVATE KEY-----)',
+    // Up to the next five hyphens only, or a text full of openings would take quadratic time.
+    regex:
+      /-----BEGIN (?:[A-Z]+ )?PRIVATE KEY(?: BLOCK)?-----(?:(?!-----)[\s\S])*?-----END (?:[A-Z]+ )?PRIVATE KEY(?: BLOCK)?-----/g,
+  },
+  {
+    name: 'openai-service-account-key',
+    description: 'OpenAI service account key (sk-svcacct-…)',
+    regex: /sk-svcacct-[\w-]{20}[\w-]*/g,
+  },
+  {
+    name: 'openrouter-key',
+    description: 'OpenRouter API key (sk-or-v1-…)',
+    regex: /sk-or-v1-[A-Za-z0-9]{20}[A-Za-z0-9]*/g,
+  },
+  {
+    name: 'github-app-token',
+    description: 'GitHub installation or refresh token of an app (ghs_…, ghr_…)',
+    regex: /gh[sr]_[A-Za-z0-9]{36}[A-Za-z0-9]*/g,
+  },
 ];
 
 for (const { name, regex } of SECRET_PATTERNS) {

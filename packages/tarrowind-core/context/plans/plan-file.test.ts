@@ -16,14 +16,21 @@ test.each([
   expect(planFileName(id, title)).toBe(name);
 });
 
-test('a rendered plan has one heading and reads back', () => {
-  const text = renderPlanFile('Title', '\n# Own heading\n\n## Steps\none \n', 'in_progress', binding);
+test('a rendered plan does not repeat its title, and reads back', () => {
+  const text = renderPlanFile('Title', '\n# Title \n\n## Steps\none \n', 'in_progress', binding);
   expect(text).toBe(
     '# Title\n\n<!-- vextal-plan-status: in_progress -->\n<!-- vextal-binding: doc=ab-12 project=none -->\n\n## Steps\none\n',
   );
   expect(parsePlanFile(text)).toEqual({ title: 'Title', body: '## Steps\none', status: 'in_progress', binding });
   expect(withBinding(text, binding)).toBe(text);
 });
+
+test.each(['# Title, phase 2: not before May\n\nText', '#hashtag', '## Title\nText'])(
+  'the body %j stays whole',
+  (body) => {
+    expect(parsePlanFile(renderPlanFile('Title', body, 'draft', binding)).body).toBe(body);
+  },
+);
 
 test('a text full of unclosed markers reads as it stands, and in time', () => {
   const body = '<!--vextal-binding:'.repeat(400_000);

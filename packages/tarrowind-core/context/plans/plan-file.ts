@@ -17,7 +17,7 @@ export interface PlanFile {
 const SLUG_LENGTH = 48;
 /** What some system reads as a separator, a drive or a stream, or refuses in a name. */
 const UNFIT_FOR_A_NAME = /[\\/:*?"<>|\p{Cc}]/u;
-const OWN_HEADING = /^\s*#[ \t][^\n]*\n*/;
+const OPENING_HEADING = /^\s*#[ \t]+([^\n]*)\n*/;
 const STATUS_MARKER = /<!--\s*vextal-plan-status:\s*([a-z_]+)\s*-->/;
 const BINDING_MARKER = /<!--\s*vextal-binding:\s*doc=([0-9a-f-]+)\s+project=(\S+)\s*-->/i;
 /** It stops at a "<" too, or a text full of unclosed markers would take minutes to read. */
@@ -40,20 +40,11 @@ export function planKey(fileName: string): string {
   return PLAN_KEY_PREFIX + fileName;
 }
 
-/**
- * The file for a plan of the service. A heading that opens the body gives way to the title, unless one of the texts
- * that the plan has on this computer opens with it too: then the user put it there.
- */
-export function renderPlanFile(
-  title: string,
-  body: string,
-  status: string,
-  binding: PlanBinding,
-  localTexts: string[] = [],
-): string {
-  const heading = openingHeading(body);
-  const isUsers = heading && localTexts.some((text) => openingHeading(parsePlanFile(text).body) === heading);
-  return planText(title, isUsers ? body.trim() : body.replace(OWN_HEADING, '').trimEnd(), status, binding);
+/** The file for a plan of the service. A heading that opens the body gives way to the title if it says the same. */
+export function renderPlanFile(title: string, body: string, status: string, binding: PlanBinding): string {
+  const [opening = '', heading = ''] = OPENING_HEADING.exec(body) ?? [];
+  const repeatsTitle = opening !== '' && heading.trim() === title.trim();
+  return planText(title, repeatsTitle ? body.slice(opening.length).trimEnd() : body.trim(), status, binding);
 }
 
 export function parsePlanFile(text: string): PlanFile {
@@ -72,10 +63,6 @@ export function parsePlanFile(text: string): PlanFile {
 export function withBinding(text: string, binding: PlanBinding): string {
   const { title, body, status } = parsePlanFile(text);
   return planText(title, body, status, binding);
-}
-
-function openingHeading(body: string): string | undefined {
-  return OWN_HEADING.exec(body)?.[0].trim();
 }
 
 function planText(title: string, body: string, status: string | undefined, binding: PlanBinding): string {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { assertFeatureNotGated, isGatedFeatureError } from '../../engine/account/edition.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
@@ -15,7 +16,7 @@ import {
   updateSyncState,
 } from '../state/sync-state.ts';
 import { type PlanCopy, planFilesByDocument, readPlanCopies } from './plan-copies.ts';
-import { parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
+import { type PlanFile, parsePlanFile, planFileName, renderPlanFile } from './plan-file.ts';
 import { overwritePlan, readIfPresent } from './write-plan.ts';
 
 export interface PullOptions {
@@ -68,12 +69,14 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
         plan.fileName,
         files?.get(plan.listed.document_id) ?? [],
       );
-      const text = textOf(plan, copies);
-      const entry = pulledEntry(plan.listed, text);
       for (const copy of copies) {
+        const { text, redacted } = textFor(copy, plan);
+        const entry = pulledEntry(plan.listed, text, redacted);
         if (isUpToDate(copy, entry) || Object.hasOwn(state.plan_push_queue ?? {}, copy.path)) unchanged.push(copy.key);
         else {
-          kept.push(...(await overwritePlan(copy.path, text, copy.synced?.content_hash)));
+          // Its keys are nowhere else, so the file is kept beside even if nobody has edited it.
+          const losesKeys = copy.synced?.redacted && !redacted;
+          kept.push(...(await overwritePlan(copy.path, text, losesKeys ? undefined : copy.synced?.content_hash)));
           written[copy.key] = entry;
         }
       }
@@ -118,10 +121,15 @@ async function fetchPlans(api: ApiClient, listing: ListedPlan[], signal: AbortSi
   return { plans, complete };
 }
 
-function textOf({ listed, body }: FetchedPlan, copies: PlanCopy[]): string {
+/** The service's text; or the copy's own, if that differs only by what is redacted when it is sent. */
+function textFor({ text: own }: PlanCopy, { listed, body }: FetchedPlan): { text: string; redacted: boolean } {
   const binding = { documentId: listed.document_id, projectId: listed.project_id };
-  const localTexts = copies.flatMap(({ text }) => text ?? []);
-  return renderPlanFile(listed.title, body, listed.status, binding, localTexts);
+  const render = (plan: Pick<PlanFile, 'title' | 'body'>) =>
+    renderPlanFile(plan.title, plan.body, listed.status, binding);
+  const text = render({ title: listed.title, body });
+  const { redacted, changed } = redactSecrets(own ?? '');
+  const isInStep = own !== undefined && changed && render(parsePlanFile(redacted)) === text;
+  return { text: isInStep ? render(parsePlanFile(own)) : text, redacted: isInStep };
 }
 
 /**
@@ -161,7 +169,11 @@ function isDeleted(api: ApiClient, documentId: string, signal: AbortSignal | und
   );
 }
 
-function pulledEntry({ document_id, version_number, scope }: ListedPlan, text: string): SyncedDocumentEntry {
+function pulledEntry(
+  { document_id, version_number, scope }: ListedPlan,
+  text: string,
+  redacted: boolean,
+): SyncedDocumentEntry {
   return {
     document_id,
     version_id: '',
@@ -170,6 +182,7 @@ function pulledEntry({ document_id, version_number, scope }: ListedPlan, text: s
     last_synced_at: new Date().toISOString(),
     scope: scope || 'personal',
     kind: 'plan',
+    ...(redacted && { redacted }),
   };
 }
 

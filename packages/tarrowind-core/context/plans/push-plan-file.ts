@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { assertFeatureNotGated } from '../../engine/account/edition.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { SavedVersion } from '../../engine/api/operations/documents.ts';
@@ -26,7 +27,10 @@ export interface PushResult extends SavedVersion {
   unchanged: boolean;
 }
 
-/** Sends a plan file as a new version of its document, or as a new plan when it has none. The last push wins. */
+/**
+ * Sends a plan file, without its keys, as a new version of its document, or as a new plan when it has none. The last
+ * push wins.
+ */
 export async function pushPlanFile(api: ApiClient, path: string, options: PushOptions = {}): Promise<PushResult> {
   const text = await readFile(path, 'utf8');
   const plan = parsePlanFile(text);
@@ -38,11 +42,13 @@ export async function pushPlanFile(api: ApiClient, path: string, options: PushOp
 
   await assertFeatureNotGated(api, 'plans', options.accountId);
   const target = entry?.document_id || plan.binding?.documentId;
-  const saved = target ? await sendUpdate(api, target, plan, options) : await sendNew(api, plan, options);
+  const { redacted, changed } = redactSecrets(text);
+  const sent = parsePlanFile(redacted);
+  const saved = target ? await sendUpdate(api, target, sent, options) : await sendNew(api, sent, options);
   // At once: a new plan that is not on record would be created a second time.
-  if (!target) await recordPush(path, saved, sha256Hex(text));
+  if (!target) await recordPush(path, saved, sha256Hex(text), changed);
   await rewritePlanBindingMarker(path, { documentId: saved.document_id, projectId: saved.project_id });
-  await recordPush(path, saved, await syncedPlanHash(path, text, plan));
+  await recordPush(path, saved, await syncedPlanHash(path, text, plan), changed);
   return { document_id: saved.document_id, version_number: saved.version_number, created: !target, unchanged: false };
 }
 
@@ -78,7 +84,7 @@ async function syncedPlanHash(path: string, pushedText: string, pushed: PlanFile
   return sha256Hex(title === pushed.title && body === pushed.body ? text : pushedText);
 }
 
-async function recordPush(path: string, saved: SavedPlan, contentHash: string): Promise<void> {
+async function recordPush(path: string, saved: SavedPlan, contentHash: string, redacted: boolean): Promise<void> {
   const key = planKey(basename(path));
   await updateSyncState(({ documents }) => {
     documents[key] = {
@@ -89,6 +95,7 @@ async function recordPush(path: string, saved: SavedPlan, contentHash: string): 
       last_synced_at: new Date().toISOString(),
       scope: documents[key]?.scope ?? (saved.project_id ? 'project' : 'personal'),
       kind: 'plan',
+      ...(redacted && { redacted }),
     };
   });
 }

@@ -144,6 +144,35 @@ describe('pulls and pushes in turn', () => {
     ).toEqual(['In the new', 'In the old']);
   });
 
+  test("a key that the user writes into a plan stays here, and a colleague's edit displaces it into a copy", async () => {
+    const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
+    const key = `ghp_${'a1B2'.repeat(9)}`;
+    rewrite('# A plan', `# Plan for ${key}`);
+    editPlan(plan, `Deploy with ${key}`);
+    const own = planText(plan);
+    await push();
+    // As after the loss of the record.
+    for (const documents of [undefined, {}]) {
+      await updateSyncState((state) => Object.assign(state, documents && { documents }));
+      expect((await pull()).kept).toEqual([]);
+      expect((await push()).pushed).toEqual([]);
+      expect(planText(plan)).toBe(own);
+    }
+    expect(await standIn.read('documents', { id: plan.id })).toMatchObject([
+      {
+        title: 'Plan for [REDACTED-github-pat-classic]',
+        body: 'First step\nDeploy with [REDACTED-github-pat-classic]',
+        version_number: 2,
+      },
+    ]);
+
+    await standIn.update('documents', plan.id, { body: 'Their step', version_number: 3 });
+    const { kept } = await pull();
+    expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([own]);
+    expect(planText(plan)).toContain('Their step');
+    expect(JSON.stringify(await standIn.requests())).not.toContain(key);
+  });
+
   test('a heading with which the user opened the body stays', async () => {
     const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
     rewrite('First step', '# Goals\nFirst step');

@@ -18,6 +18,8 @@ export interface SyncedDocumentEntry {
   last_synced_at: string;
   scope: string;
   kind: string;
+  /** The file holds keys that the service was not sent. */
+  redacted?: boolean;
 }
 
 /** Members that are not named here are carried through every update. */

@@ -1,5 +1,6 @@
 /** A repository's own documents and the rule files of its coding agents. */
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { componentDirectory } from '../discovery/component-folders.ts';
 import { type FolderTree, nameOf, pathIn } from '../folders/folder-tree.ts';
 import type { MarkdownDoc, ScanComponent } from '../records.ts';
@@ -51,7 +52,8 @@ function isExcludedDocName(name: string): boolean {
 
 function markdownTitle(content: string, fileName: string): string {
   const heading = /^\uFEFF?#[ \t]+(\S.*)/m.exec(content)?.[1];
-  if (heading) return firstUnits(heading.trim(), 120);
+  // Its keys go first, since the cut would disguise one.
+  if (heading) return firstUnits(redactSecrets(heading.trim()).redacted, 120);
   return fileName
     .replace(/\.md$/i, '')
     .replace(/[-_]+/g, ' ')

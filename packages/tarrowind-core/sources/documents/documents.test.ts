@@ -48,6 +48,18 @@ test('two requests at once write a document once, and a path that was not offere
   expect(coordinator.list()[0]?.documents.filter(({ selected }) => selected)).toEqual([]);
 });
 
+test('a key in the heading or the text of a document stays here, and its next sync finds it unchanged', async () => {
+  const { standIn, coordinator, sourceId, root, atService, select } = await scannedSource();
+  const key = `AKIA${'Q7'.repeat(8)}`;
+  writeFiles(root, { 'a.md': `# ${'x'.repeat(105)} ${key}\n\nDeploy with ${key}.` });
+  await scanToRest(coordinator, sourceId);
+  expect([await select('a.md'), await select('a.md')]).toMatchObject([{ synced: ['a.md'] }, { unchanged: ['a.md'] }]);
+  expect(await atService()).toMatchObject([
+    { body: expect.stringMatching(/Deploy with \[REDACTED-aws-access-key-id]\.$/) },
+  ]);
+  expect(JSON.stringify(await standIn.requests())).not.toContain(key.slice(0, 8));
+});
+
 test('private and read-only mode refuse the sync as a whole: no file needs review for that', async () => {
   const { standIn, atService, select } = await scannedSource();
   await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: 'read_only' });

@@ -6,6 +6,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { requireApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
@@ -103,7 +104,7 @@ function serviceDocument({ sourceId, projectId, consent }: LocalSource, path: st
     document_id: consent[path]?.document_id ?? null,
     scope: 'project',
     kind: 'memory',
-    title,
+    title: redactSecrets(title).redacted,
     path: `local-sources/${sourceId}/${source_path}`,
     content,
     project_id: projectId,

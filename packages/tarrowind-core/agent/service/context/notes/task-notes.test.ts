@@ -8,7 +8,7 @@ const TASK_NOTES = '/memory/task-notes';
 async function setUp(kind: 'local agent' | 'ad hoc') {
   const made = await contextRuns();
   const started = await made.startRun(kind);
-  const write = (operationId?: string) => started.call('write_memory', NOTE, operationId);
+  const write = (operationId?: string, note = NOTE) => started.call('write_memory', note, operationId);
   return { ...made, ...started, write, notes: () => made.standIn.read('documents', { source: 'task' }) };
 }
 
@@ -74,6 +74,16 @@ test.each([
     },
     pendingMemories: [{ state: left }, {}],
   });
+});
+
+test.each(['local agent', 'ad hoc'] as const)('no key in a note (%s) reaches the service', async (kind) => {
+  const { standIn, write, end, notes } = await setUp(kind);
+  const key = `AKIA${'Q7'.repeat(8)}`;
+  await write('first', { title: `The key ${key}`, content: `Deploy with ${key}.` });
+  await end('completed');
+  const marker = '[REDACTED-aws-access-key-id]';
+  expect(await notes()).toMatchObject([{ title: `The key ${marker}`, body: `Deploy with ${marker}.` }]);
+  expect(JSON.stringify(await standIn.requests())).not.toContain(key);
 });
 
 test('switching Remember off counts at once, also for a note that is already queued', async () => {

@@ -1,5 +1,6 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { ToolRefusal } from '../../../run-loop/tool.ts';
 import type { LiveAuthority } from '../../access/live-authority.ts';
 import type { RunRecords } from '../../records/run-records.ts';
@@ -28,13 +29,14 @@ export class TaskNotes {
     this.#held = new HeldNotes(records, authority);
   }
 
-  async write(run: NativeRun, note: Note): Promise<unknown> {
+  async write(run: NativeRun, { operationId, ...texts }: Note): Promise<unknown> {
+    const [title, content] = [redactSecrets(texts.title).redacted, redactSecrets(texts.content).redacted];
     await this.#authority.current(run);
     if (!run.request.allowMemoryWrites) throw new ToolRefusal('Memory writes require current local permission');
-    if (note.title.length > MAX_TITLE_LENGTH || note.content.length > MAX_CONTENT_LENGTH) {
+    if (title.length > MAX_TITLE_LENGTH || content.length > MAX_CONTENT_LENGTH) {
       throw new ToolRefusal('Keep memories concise');
     }
-    return this.#keeperOf(run).take(run, note);
+    return this.#keeperOf(run).take(run, { operationId, title, content });
   }
 
   /** When an execution ends. A note whose saving cannot be confirmed makes a completed task need attention. */

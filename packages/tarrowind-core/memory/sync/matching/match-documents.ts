@@ -2,6 +2,7 @@
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import type { ClusterSummary } from '../../consolidation/clusters.ts';
 import { plansSimilar } from '../../consolidation/plans.ts';
+import { keptTokenSet, tokenSet } from '../../consolidation/similarity.ts';
 import { safeNoteKey } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { documentPath } from '../report.ts';
@@ -34,11 +35,11 @@ export async function matchPlans(run: Run): Promise<Matches> {
   const matches = await match(run, 'plan', plans, async (documents) => ({ key, text }) => {
     // Plans are alike by their outline alone, which is too little to go by unless they began under one key.
     const stem = documentPath('plan', key).replace(/(-\d+)*\.md$/, '');
-    return documents.filter(
-      ({ path, title, content, textHash }) =>
-        path?.replace(/(-\d+)*\.md$/, '') === stem &&
-        plansSimilar(text, { title, body: content, content_hash: textHash }),
-    );
+    return documents.filter((document) => {
+      const { path, title, content: body, textHash: content_hash } = document;
+      if (path?.replace(/(-\d+)*\.md$/, '') !== stem) return false;
+      return plansSimilar(text, { title, body, content_hash }) && hasPlanText(document, text);
+    });
   });
   const freeKey = freeKeys(run, 'plan', () => [...run.plans, ...run.plansOverCap].map(({ plan_key }) => plan_key));
   for (const plan of run.plans) if (!matches.has(plan)) plan.plan_key = freeKey(plan.plan_key);
@@ -66,12 +67,29 @@ async function match(
     }
   }
 
-  await round(({ key }) => [documents.get(state.docs[kind][key]?.document_id)]);
+  await round(({ key, text }) => {
+    const { document_id, item_keys = text.item_keys } = state.docs[kind][key] ?? {};
+    const document = documents.get(document_id);
+    // A plan's key is made of its title, which a new file may share with a deleted one.
+    const isOwn = kind === 'memory' || text.item_keys.some((itemKey) => item_keys.includes(itemKey));
+    return [document && (isOwn || hasPlanText(document, text)) ? document : undefined];
+  });
   const byText = Map.groupBy(free(), ({ textHash }) => textHash);
   const byRecord = Map.groupBy(free(), ({ recordedHash }) => recordedHash);
   await round(({ text }) => [...(byText.get(text.content_hash) ?? []), ...(byRecord.get(text.content_hash) ?? [])]);
   if (matches.size < all.length) await round(await prepareAlike(free()));
   return matches;
+}
+
+/**
+ * Whether a document may hold an earlier form of a plan: at least half of the shorter one's words are in both. Those of
+ * the titles don't count, since any new plan may be called "Implementation Plan".
+ */
+function hasPlanText(document: LiveDocument, plan: ClusterSummary): boolean {
+  const titles = tokenSet(`${document.title} ${plan.title}`);
+  const theirs = keptTokenSet(document.content, document.textHash).difference(titles);
+  const own = keptTokenSet(plan.body, plan.content_hash).difference(titles);
+  return own.intersection(theirs).size >= Math.max(1, Math.min(own.size, theirs.size) / 2);
 }
 
 /** Gives a key back unless a document has it; then "key-2", "key-3". */

@@ -147,6 +147,32 @@ test('different texts under one key get a document each, also after a computer h
   await expectRest();
 });
 
+test("a new plan takes another one's document only if it has some of its text", async () => {
+  const { scene, a, b, expectRest } = await setUp();
+  const write = (computer: TestComputer, name: string, text: string) =>
+    computer.plan(name, `# Implementation plan\n\n## Goal\n${text}`);
+  const remove = (name: string) => rmSync(join(a.ferylRoot, `.cursor/plans/${name}.plan.md`));
+  const texts = async () => (await scene.liveTexts('plan')).map((text) => text.split('\n').at(-1));
+  write(a, 'first', STORY);
+  await a.sync();
+  remove('first');
+  write(a, 'renamed', `${STORY} grows`);
+  await a.sync();
+  expect(await texts()).toEqual([`${STORY} grows`]);
+
+  remove('renamed');
+  write(a, 'second', 'A new front page with one large picture');
+  write(b, 'third', 'Fewer colors in each of the charts');
+  await a.sync();
+  await b.sync();
+  expect(await texts()).toEqual([
+    'A new front page with one large picture',
+    'Fewer colors in each of the charts',
+    `${STORY} grows`,
+  ]);
+  await expectRest();
+});
+
 test('a note added by hand that says the same gains the source, and keeps its text', async () => {
   const { scene, standIn, a, expectRest } = await setUp();
   const custom = { vextal_feryl: true, vextal_origin: 'note', mine: 1 };

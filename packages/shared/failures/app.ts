@@ -3,6 +3,7 @@ import { sentences } from './sentence.ts';
 /** What can go wrong in any part of the app. */
 export const appFailures = sentences({
   outage: 'Check your internet connection, then try again.',
+  wrongClock: 'This computer’s clock seems to be wrong. Set it to the right time, then try again.',
   signInEnded: 'Your sign-in needs attention. Open Account and sign in again, then retry.',
   notPermitted:
     'Tarrowind doesn’t have permission to finish this action. Check your account or folder access, then retry.',

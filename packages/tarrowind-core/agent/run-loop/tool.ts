@@ -32,5 +32,5 @@ export class ToolRefusal extends Error {
   override readonly name = 'ToolRefusal';
 }
 
-/** The user said no. Told to correct its arguments, a model would only ask them again. */
+/** A "no" that other arguments don't change, such as the user's. Told to correct them, a model would only ask again. */
 export class ToolDeclined extends ToolRefusal {}

@@ -3,6 +3,7 @@
  * An approval belongs to one operation and is used once.
  */
 import { checkVisibleProjectFile } from '../../project-files/visible-names.ts';
+import { ToolRefusal } from '../../run-loop/tool.ts';
 import { type CodingWorkspaceRecord, revalidateWorktree } from '../isolated-worktree.ts';
 import { type CodingClaim, EVERY_PATH } from '../ownership/coding-claim.ts';
 import { acquireCommandOwnership } from '../ownership/command-lease.ts';
@@ -33,7 +34,7 @@ export class ApprovedChanges {
     return this.#isUnsettled;
   }
 
-  /** The change has been confirmed, and its lease given back. */
+  /** The change has been confirmed, or was not begun, and its lease was given back. */
   settle(): void {
     this.#isUnsettled = false;
   }
@@ -75,7 +76,11 @@ export class ApprovedChanges {
       await this.#checkClaims(EVERY_PATH);
       return this.#host.current();
     };
-    return acquireCommandOwnership({ host: this.#host, command, operationId, signal, branch, base, current });
+    const order = { host: this.#host, command, operationId, signal, branch, base, current };
+    return acquireCommandOwnership(order).catch((failure) => {
+      if (failure instanceof ToolRefusal) this.settle();
+      throw failure;
+    });
   }
 
   async #claimForEdit({ root, paths, operationId, signal }: ClaimRequest): Promise<CodingClaim> {

@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test, vi } from 'vitest';
@@ -64,6 +65,24 @@ test('a lease is renewed while its command runs; once it is lost the command end
   expect(new Set(await run.brokerActions())).toEqual(new Set(['prepare_repository']));
   expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toMatch(/^refused: Review and reconcile/);
   expect(await outcomeOf({ action: 'read', path: 'src/a.js' })).toBe('done');
+});
+
+test.each([-100, 15])('on a clock %i s off a command is declined, which holds up nothing else', async (offS) => {
+  const run = await codingRun();
+  const { editBroker } = run.identity.api;
+  const inOurTime = (text: string) => new Date(Date.parse(text) + offS * 1000).toISOString();
+  const offClock = async (...request: Parameters<typeof editBroker>) =>
+    JSON.parse(JSON.stringify(await editBroker(...request)), (key, value) =>
+      key === 'expires_at' ? inOurTime(value) : value,
+    );
+  const { outcomeOf } = await run.toolWith().prepare();
+  run.identity.api = { editBroker: offClock };
+  expect(await outcomeOf(evaluate(''))).toContain(`refused: Project-wide command`);
+  expect(await outcomeOf(evaluate(''))).toContain(appFailures.wrongClock);
+  expect(await run.standIn.read('editLeases')).toMatchObject([{ released: true }, { released: true }]);
+  expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toBe('done');
+  run.identity.api = { editBroker };
+  expect(await outcomeOf(evaluate(''))).toBe('done');
 });
 
 test('a command that a signal ends is no result, and its lease is not given back', async () => {

@@ -41,6 +41,7 @@ async function leaseOrder() {
 test.each([
   ['ends too soon', () => ({ expires_at: inSeconds(20) })],
   ['ends too late', () => ({ expires_at: inSeconds(200) })],
+  ['has no readable end', () => ({ expires_at: 'soon' })],
   ['has no known kind of id', () => ({ intent_id: '11111111-1111-9111-8111-111111111111' })],
   ['is for less than the project', () => ({ scope: 'worktree' })],
   ['is of another protocol', () => ({ protocol: 2 })],

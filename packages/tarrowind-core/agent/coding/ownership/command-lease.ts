@@ -7,6 +7,7 @@ import type { CodingCommandView } from '@tarrowind/shared/agent/views/run-status
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { ToolDeclined } from '../../run-loop/tool.ts';
 import type { AgentStore } from '../../store/agent-store.ts';
 import type { ChangeResult, CodingClaim } from './coding-claim.ts';
 import { type CodingIdentity, EditBroker, REPLY_WITHIN_MS } from './edit-broker.ts';
@@ -70,7 +71,11 @@ class CommandLease implements CodingClaim {
 
   async acquire(): Promise<void> {
     await this.#writeReceipt('preparing');
-    await this.#confirm();
+    await this.#confirm().catch(async (failure) => {
+      // The broker has granted it, and would keep everybody else from the project.
+      if (failure instanceof ToolDeclined) await this.release().catch(() => {});
+      throw failure;
+    });
     await this.#writeReceipt('acquired');
   }
 

@@ -1,10 +1,12 @@
 /** What we ask of the service's edit broker, and which replies count as a yes. Any other reply is a no. */
 import { arch, hostname, platform } from 'node:os';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { ToolDeclined } from '../../run-loop/tool.ts';
 import { EVERY_PATH } from './coding-claim.ts';
 
 const LEASE_SECONDS = 120;
@@ -63,13 +65,17 @@ export class EditBroker {
     });
   }
 
-  /** Takes or renews the lease on the whole project. */
+  /** Takes or renews the lease on the whole project. Declines one that by this computer's clock can't be right. */
   prepareRepository(identity: CodingIdentity, commandHash: string): Promise<boolean> {
     const fields = { command_hash: commandHash, expected_intent_id: this.intentId };
     return this.#prepare(identity, 'prepare_repository', fields, ({ repository: lease }) => {
       if (!isRecord(lease) || lease.protocol !== 1 || lease.scope !== 'project' || lease.acquired !== true) return;
-      const lastsMs = typeof lease.expires_at === 'string' ? Date.parse(lease.expires_at) - Date.now() : 0;
-      return lastsMs >= 30_000 && lastsMs <= 130_000 && isUuid(lease.intent_id) && lease.intent_id;
+      const lastsMs = typeof lease.expires_at === 'string' ? Date.parse(lease.expires_at) - Date.now() : Number.NaN;
+      if (Number.isNaN(lastsMs) || !isUuid(lease.intent_id)) return;
+      if (lastsMs < 30_000 || lastsMs > 130_000) {
+        throw new ToolDeclined(`Project-wide command ownership was not confirmed. ${appFailures.wrongClock}`);
+      }
+      return lease.intent_id;
     });
   }
 

@@ -36,6 +36,14 @@ test('a message stays until it is acknowledged; sent again it is the same envelo
   expect(JSON.stringify(await standIn.read('relay'))).not.toContain('walrus');
 });
 
+test('a message from a device whose clock is minutes ahead arrives', async () => {
+  const { clock, say, inbox } = await pair();
+  clock.aheadMs = 4 * MINUTE;
+  await say('early');
+  clock.aheadMs = 0;
+  expect(await inbox()).toEqual(['early']);
+});
+
 test('whatever the relay repeats, alters, misdirects or delivers late is passed over, and holds up nothing', async () => {
   const { standIn, device, a, b, pass, say, inbox } = await pair();
   const stranger = await device('Stranger');

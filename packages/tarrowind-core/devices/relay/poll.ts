@@ -1,7 +1,7 @@
 import { list, open } from '@tarrowind/shared/contracts/fields.ts';
 import { jsonBytes } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
-import { envelopeHeader, openEnvelope, type RelayMessage } from '../sealed/envelope.ts';
+import { envelopeHeader, openEnvelope, type RelayMessage, WIDE_CLOCK_SKEW_MS } from '../sealed/envelope.ts';
 import {
   type DeviceIdentity,
   type OwnIdentity,
@@ -84,6 +84,7 @@ async function openMessage(
     !seen.some((other) => other.key === key) && seen.push({ key, expiresAt }) > 0;
   const payload = await openEnvelope(sodium, identity, envelope, {
     now,
+    clockSkewMs: WIDE_CLOCK_SKEW_MS,
     replay: { claim },
     registry: { resolve: async (_, deviceId) => find(deviceId) },
   });

@@ -16,6 +16,8 @@ import { openJson, type SodiumPrimitives, sealBytes } from './sodium.ts';
 
 export const LONGEST_LIFE_MS = 86_400_000;
 export const CLOCK_SKEW_MS = 30_000;
+/** For what comes only once: turned away by a clock that is minutes slow, it would be lost. */
+export const WIDE_CLOCK_SKEW_MS = 5 * 60_000;
 const SUITE = 'crypto_box_curve25519xsalsa20poly1305';
 const MAX_PLAINTEXT_BYTES = 1_048_576;
 /** The most plaintext and its authenticator, in base64url. */
@@ -62,6 +64,8 @@ interface Opening {
   registry: DeviceRegistry;
   replay: ReplayClaims;
   now?: (() => number) | undefined;
+  /** How far ahead of this computer's clock the sender's may be. */
+  clockSkewMs?: number;
   expectedRunId?: string | undefined;
 }
 
@@ -133,7 +137,7 @@ async function openChecked(
   given: unknown,
   options: Opening,
 ): Promise<unknown> {
-  const { registry, replay, now = Date.now, expectedRunId } = options;
+  const { registry, replay, now = Date.now, clockSkewMs = CLOCK_SKEW_MS, expectedRunId } = options;
   const envelope = rejected.read(DeviceEnvelope, given);
   const header = envelopeHeader(envelope);
   const {
@@ -151,7 +155,7 @@ async function openChecked(
     accountId === recipient.accountId && recipientDeviceId === recipient.deviceId && recipientEpoch === recipient.epoch,
   );
   rejected.need(runId === (expectedRunId ?? runId));
-  const isInTime = () => expiresAt > now() && issuedAt <= now() + CLOCK_SKEW_MS;
+  const isInTime = () => expiresAt > now() && issuedAt <= now() + clockSkewMs;
   rejected.need(isInTime());
 
   const [sender, isRegistered] = await Promise.all([

@@ -1,7 +1,7 @@
 /** What the sealed records of stages and of children have in common. */
 import { between, type Refusal } from '@tarrowind/shared/refusal.ts';
 import type { DeviceCryptoContext } from './crypto-context.ts';
-import { type DeviceEnvelope, openEnvelopeFrom, type Sending, sealEnvelope } from './envelope.ts';
+import { type DeviceEnvelope, openEnvelopeFrom, type Sending, sealEnvelope, WIDE_CLOCK_SKEW_MS } from './envelope.ts';
 import { areRegistered, type DeviceIdentity } from './identity.ts';
 
 const LIFE_MS = 3_600_000;
@@ -68,6 +68,7 @@ export class Transfer {
     return openEnvelopeFrom(sodium, identity, envelope, this.#peer, {
       registry,
       now,
+      clockSkewMs: WIDE_CLOCK_SKEW_MS,
       expectedRunId,
       replay: { claim: () => true },
     });

@@ -86,7 +86,8 @@ async function devicesOn(agent: StartedAgent) {
     pair: async () => devices.pairConfirm({ cwd, ...(await devices.pairStart({ cwd, label: 'Laptop' })) }),
     /** A trusted phone, with remote access to the folder. `ask` gives a result, and fails with a refusal's sentence. */
     async withPhone() {
-      const phone = await startPhone(standIn, 'Phone');
+      const phoneClock = { aheadMs: 0 };
+      const phone = await startPhone(standIn, 'Phone', () => Date.now() + phoneClock.aheadMs);
       await trust(phone);
       const project = (await devices.remoteSet({ cwd, enabled: true })).project!.id;
       keepTicking();
@@ -95,7 +96,7 @@ async function devicesOn(agent: StartedAgent) {
         if (!reply.ok) throw new Error(reply.error);
         return reply.result as Result;
       };
-      return { phone, project, ask };
+      return { phone, phoneClock, project, ask };
     },
     async restart(meanwhile?: () => Promise<unknown>) {
       endTicking();

@@ -3,7 +3,7 @@ import type { ClaimedHandoff } from '@tarrowind/shared/contracts/workflows/execu
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { canonicalDigest, sameRecord } from '../../agent/records/digests.ts';
 import type { DeviceCryptoContext } from '../../devices/sealed/crypto-context.ts';
-import { openEnvelopeFrom } from '../../devices/sealed/envelope.ts';
+import { openEnvelopeFrom, WIDE_CLOCK_SKEW_MS } from '../../devices/sealed/envelope.ts';
 import { areRegistered } from '../../devices/sealed/identity.ts';
 import { ReplayClaimStore } from '../../devices/sealed/replay-claims.ts';
 import { checkGrantedInput, type GrantedChildBinding, readGrantedChildInput } from '../children/granted/mailbox.ts';
@@ -109,6 +109,7 @@ async function openInput(
           registry,
           replay,
           now,
+          clockSkewMs: WIDE_CLOCK_SKEW_MS,
           expectedRunId: claim.run_id,
         });
   unavailable.need(isRecord(payload) && payload.kind === 'native_workflow_input' && isRecord(payload.input));

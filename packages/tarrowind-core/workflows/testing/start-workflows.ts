@@ -33,6 +33,8 @@ export type StartedWorkflows = ReturnType<typeof workflowsOn>;
 
 interface Around {
   phone: PairedPhone;
+  /** Against this computer's. */
+  phoneClock: { aheadMs: number };
   /** The phone's request to this folder: gives the result, or fails with the refusal's sentence. */
   ask<Result = Record<string, unknown>>(action: string, input?: object): Promise<Result>;
   models: Models;
@@ -67,8 +69,8 @@ export async function startWorkflows({
     { loadRoles: loadCounted },
     { ...setup, engine: { managedRuntime, ...setup.engine } },
   );
-  const { phone, ask } = await computer.withPhone();
-  return workflowsOn(computer, { phone, ask, clis, ticks, models: await startModels(server) });
+  const { phone, phoneClock, ask } = await computer.withPhone();
+  return workflowsOn(computer, { phone, phoneClock, ask, clis, ticks, models: await startModels(server) });
 }
 
 function workflowsOn(computer: StartedDevices, around: Around) {

@@ -16,9 +16,12 @@ const WITH_CHECK: RoleOrder = {
 test.each(['model', ...codingCliIds] as const)(
   'the phone reads what a %s role answers, and the workflow carries it sealed',
   async (agent) => {
-    const { approveRole, phone, roleStatusWhen, standIn } = await startWorkflows();
+    const { approveRole, phone, phoneClock, roleStatusWhen, standIn } = await startWorkflows();
     const role = await approveRole({ agent });
-    const stage = await phone.startStage(role.approvalId, { task: 'Think of gingerbread.\nsay: marzipan' });
+    const known = await phone.role(role.approvalId);
+    // A phone's clock is its own.
+    phoneClock.aheadMs = 40_000;
+    const stage = await phone.startStage(known, { task: 'Think of gingerbread.\nsay: marzipan' });
 
     expect(await stage.result()).toMatchObject({
       text: 'marzipan',

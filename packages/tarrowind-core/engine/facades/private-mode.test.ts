@@ -1,3 +1,4 @@
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { recordingModules } from '../testing/recording-modules.ts';
@@ -51,6 +52,15 @@ test('the end of the day is the coming local midnight, and only the private leve
   expect(await privateMode.setPrivateMode('off', 'read_only')).toEqual({ until: null, level: null });
   expect(await privateMode.getPrivateMode()).toEqual({ signedIn: true, until: null, level: null, allowed: true });
   expect(await reads()).toBe(0);
+});
+
+test('a mode that is over by the service’s clock was not turned on', async () => {
+  const { standIn, privateMode } = await signedIn();
+  await privateMode.setPrivateMode('forever', 'read_only');
+  const over = { active: false, until: null, level: null, allowed: true };
+  await standIn.fault({ method: 'PUT', path: '/account/private-mode', status: 200, body: over });
+  await expect(privateMode.setPrivateMode('1h')).rejects.toMatchObject({ sentence: appFailures.wrongClock });
+  expect((await privateMode.getPrivateMode()).level).toBeNull();
 });
 
 test('a slow read does not undo a switch that overtook it', async () => {

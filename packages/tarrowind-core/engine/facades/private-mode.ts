@@ -68,6 +68,8 @@ export class PrivateModeFacade {
     const setting = settingOf(reply, level);
     this.#changes += 1;
     this.#adopt(accountId, setting, reply.allowed ?? this.#cacheOf(accountId)?.state.allowed ?? true);
+    // By the service's clock, the end that was asked for had already passed.
+    if (duration !== 'off' && !setting.until) throw new Failure(appFailures.wrongClock, 'the mode asked for is not on');
     return setting;
   }
 

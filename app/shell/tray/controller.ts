@@ -1,6 +1,7 @@
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { DesktopSystem, Tray } from '@tarrowind/platform/desktop/desktop-platform.ts';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift, NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type {
@@ -163,7 +164,7 @@ export class TrayController {
   }
 
   #isInventoryDue(): boolean {
-    return !this.#inventory.current && Date.now() - this.#integrationCheckedAt >= INVENTORY_REFRESH_MS;
+    return !this.#inventory.current && ageOf(this.#integrationCheckedAt) >= INVENTORY_REFRESH_MS;
   }
 
   async #takeInventory(quietly: boolean): Promise<void> {

@@ -1,12 +1,14 @@
 /** Lets the many checks of one request share a lookup, without each step handing it to the next. */
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { ageOf } from '../age.ts';
 
 const REQUEST_REUSE_MS = 3000;
 const READING_REUSE_MS = 15_000;
 
 interface Entry {
   answer: Promise<unknown>;
-  goodUntil: number;
+  /** How long it counts once it has come. Until then all wait for it. */
+  kept?: { since: number; forMs: number };
 }
 
 interface Scope {
@@ -35,17 +37,21 @@ export function memoized<T>(key: string, make: () => Promise<T>): Promise<T> {
   const scope = scopes.getStore();
   if (!scope || scope.closed) return make();
   const kept = scope.entries.get(key);
-  if (kept && Date.now() <= kept.goodUntil) return kept.answer as Promise<T>;
+  if (kept && isGood(kept)) return kept.answer as Promise<T>;
 
   const answer = make();
-  const entry = { answer, goodUntil: Infinity };
+  const entry: Entry = { answer };
   scope.entries.set(key, entry);
-  const keepFor = (ms: number) => () => {
-    entry.goodUntil = Date.now() + ms;
+  const keepFor = (forMs: number) => () => {
+    entry.kept = { since: Date.now(), forMs };
   };
   if (scope.reading) answer.then(keepFor(READING_REUSE_MS), keepFor(-1));
   else answer.then(keepFor(REQUEST_REUSE_MS), keepFor(REQUEST_REUSE_MS));
   return answer;
+}
+
+function isGood({ kept }: Entry): boolean {
+  return !kept || ageOf(kept.since) <= kept.forMs;
 }
 
 /** A memo for the requests that only look and come every other second: they share each success for 15 s. */
@@ -53,7 +59,7 @@ export class ReadingMemo {
   #entries = new Map<string, Entry>();
 
   run<T>(work: () => Promise<T>): Promise<T> {
-    for (const [key, { goodUntil }] of this.#entries) if (goodUntil < Date.now()) this.#entries.delete(key);
+    for (const [key, entry] of this.#entries) if (!isGood(entry)) this.#entries.delete(key);
     return inScope(this.#entries, true, work);
   }
 

@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { ageOf } from '../age.ts';
 import { parseJson } from '../json.ts';
 import { request } from '../network/node-http.ts';
 import { IS_TARROWIND_ENV, isSwitchedOn, NO_TARROWIND_ENV, TARROWIND_PROTOCOL } from './protocol.ts';
@@ -40,7 +41,7 @@ export interface RequestOptions {
   timeoutMs?: number;
 }
 
-let unavailableUntil = 0;
+let unavailableSince = Number.NEGATIVE_INFINITY;
 
 /**
  * Calls a method of the running app. Never fails: whenever the app is absent, slow or refuses, the answer is undefined
@@ -53,7 +54,7 @@ export async function tarrowindRequest<Reply = unknown>(
 ): Promise<Reply | undefined> {
   const { env = process.env, timeoutMs = METHOD_TIMEOUTS_MS.get(method) ?? DEFAULT_TIMEOUT_MS } = options;
   if (isSwitchedOn(env[NO_TARROWIND_ENV]) || env[IS_TARROWIND_ENV] === '1') return undefined;
-  if (Date.now() < unavailableUntil) return undefined;
+  if (ageOf(unavailableSince) < BACK_OFF_MS) return undefined;
   try {
     return (await post(tarrowindSocketPath(env), method, JSON.stringify(body ?? {}), timeoutMs)) as Reply | undefined;
   } catch {
@@ -63,7 +64,7 @@ export async function tarrowindRequest<Reply = unknown>(
 
 /** Lets the next request try the socket, whatever became of the last one. */
 export function resetTarrowindClientCache(): void {
-  unavailableUntil = 0;
+  unavailableSince = Number.NEGATIVE_INFINITY;
 }
 
 function post(socketPath: string, method: string, json: string, timeoutMs: number): Promise<unknown> {
@@ -95,7 +96,7 @@ function post(socketPath: string, method: string, json: string, timeoutMs: numbe
     call.once('close', () => clearTimeout(connectTimer));
     call.once('timeout', () => call.destroy());
     call.on('error', (error) => {
-      if (!connected) unavailableUntil = Date.now() + BACK_OFF_MS;
+      if (!connected) unavailableSince = Date.now();
       reject(error);
     });
     call.once('response', (reply) => {

@@ -3,6 +3,7 @@
  * until then, or until something happens that could lift the refusal.
  */
 import { join, resolve } from 'node:path';
+import { ageOf } from '../age.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
 import { removeFile } from '../files/removing/remove-file.ts';
 import { removeTree } from '../files/removing/remove-tree.ts';
@@ -63,7 +64,7 @@ export async function readAuthRefusal(
 ): Promise<AuthRefusal | undefined> {
   const file = refusalFile(accountId, bindingPath);
   const refusal = await readRefusalFile(file);
-  if (!refusal || Date.now() < refusal.expires_at) return refusal;
+  if (!refusal || ageOf(refusal.expires_at - REFUSAL_LIFE_MS) < REFUSAL_LIFE_MS) return refusal;
   await removeFile(file).catch(() => {});
   return undefined;
 }

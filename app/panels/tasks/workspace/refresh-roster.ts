@@ -1,5 +1,7 @@
 /** Reads the folder's agents from the host, one reading at a time. */
+
 import { batch } from '@preact/signals';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
@@ -29,7 +31,7 @@ export async function refreshRoster(): Promise<void> {
 
 /** For a tick of the poll: mostly only the agents. Never rejects. */
 export function pollRoster(): Promise<void> {
-  return read(Date.now() - lastWholeReading.peek() >= WHOLE_READING_MS);
+  return read(ageOf(lastWholeReading.peek()) >= WHOLE_READING_MS);
 }
 
 /** Only the agents, for who is told of their tasks elsewhere. Never rejects. */

@@ -1,5 +1,7 @@
 /** Learns from the service what became of a call's charge. Nothing here ever sends a model call. */
+
 import { setTimeout as sleep } from 'node:timers/promises';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { countOrNull, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { readBodyUpTo } from '@tarrowind/shared/network/bounded-body.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -97,7 +99,7 @@ export async function reconcileCreditRecords(
   checkedAt: Map<string, number>,
 ): Promise<void> {
   for (const { state, invocationId } of await listCreditRecords(host)) {
-    if (!isOpenCreditState(state) || Date.now() - (checkedAt.get(invocationId) ?? 0) < RECHECK_MS) continue;
+    if (!isOpenCreditState(state) || ageOf(checkedAt.get(invocationId) ?? 0) < RECHECK_MS) continue;
     checkedAt.set(invocationId, Date.now());
     await reconcileCreditRecord(host, sessionId, invocationId);
   }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
@@ -144,5 +145,5 @@ function agreedContract([first, ...others]: WorkspaceContract[]): WorkspaceContr
 }
 
 function isWithin(periodMs: number, time: number | undefined): boolean {
-  return time !== undefined && Date.now() - time < periodMs;
+  return time !== undefined && ageOf(time) < periodMs;
 }

@@ -1,6 +1,8 @@
 /** What a new plan is told about where it came from: the agent's session, the git branch and the feature at work. */
+
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { normaliseBranchName } from '@tarrowind/shared/workspace/git-remote.ts';
 import { readSyncState } from '../state/sync-state.ts';
@@ -53,7 +55,7 @@ function sessionFeatureFor(recorded: unknown, { accountId, projectId, gitBranch 
   const { account_id, project_id, feature_id, via, at, git_branch } = recorded;
   if (account_id !== accountId || project_id !== projectId) return undefined;
   if (typeof feature_id !== 'string' || !UUID_FORM.test(feature_id)) return undefined;
-  if (typeof at !== 'number' || at > Date.now() || Date.now() - at >= FEATURE_LIFETIME_MS) return undefined;
+  if (typeof at !== 'number' || ageOf(at) >= FEATURE_LIFETIME_MS) return undefined;
   const isSameBranch = Boolean(git_branch) && git_branch === normaliseBranchName(gitBranch);
   return via === 'pin' || via === 'handoff' || (via === 'branch' && isSameBranch) ? feature_id : undefined;
 }

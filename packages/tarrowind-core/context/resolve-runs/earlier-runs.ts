@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { DeliveryReports } from './deliveries/reports.ts';
 import type { LiveResolveRuns } from './live-runs.ts';
 import { isInScope, type LookupScope } from './requests/lookup-key.ts';
@@ -25,8 +26,7 @@ export class EarlierRuns {
     const stored = await this.#storage.readLookupMarkers(scope);
     const live = this.#runs.all().flatMap((run) => (isInScope(run.lookup, scope) && markerOf(run)) || []);
     const byId = new Map([...live, ...stored].map((marker) => [marker.resolve_id, marker]));
-    const now = Date.now();
-    return [...byId.values()].filter(({ created_at }) => created_at <= now && now - created_at <= maxAgeMs);
+    return [...byId.values()].filter(({ created_at }) => ageOf(created_at) <= maxAgeMs);
   }
 
   /** The run in memory, else what `revive` makes of the stored one. It is not executed. */

@@ -153,6 +153,8 @@ describe('sessions and resolution', () => {
     // The same answer again is not worth a write.
     expect(readFileSync(workspacesFilePath(), 'utf8')).toBe(saved);
     expect(await standIn.requests(RESOLVE)).toHaveLength(3);
+    vi.setSystemTime(Date.now() - 10_000);
+    expect(await isCached(), 'after the clock was set back').toBe(false);
   });
 
   test('fails when nobody is signed in', async () => {

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -93,7 +94,7 @@ export class WorkspaceRegistry implements Registry {
   async resolveWorkspace(folder: string): Promise<WorkspaceResolution> {
     const root = await this.#canonical(await findGitRoot(folder));
     const cached = this.#cache.get(root);
-    if (cached && Date.now() - cached.at < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
+    if (cached && ageOf(cached.at) < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
       return { ...cached.resolution, cached: true };
     }
     const lookup = await lookUpWorkspace(root);

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
@@ -35,8 +36,8 @@ export interface RelayTickParts {
 export class RelayTick {
   readonly #parts: RelayTickParts;
   /** By account, and by folder for one whose account could not be found. */
-  readonly #nextPoll = new Map<string, { since: number; until: number }>();
-  readonly #sessions = new Map<string, { session: DeviceSession; until: number }>();
+  readonly #nextPoll = new Map<string, { since: number; forMs: number }>();
+  readonly #sessions = new Map<string, { session: DeviceSession; openedAt: number }>();
   /** By folder: what went wrong at its last turn. */
   readonly #troubles = new Map<string, Set<string>>();
   #pass: Promise<void> | undefined;
@@ -85,7 +86,7 @@ export class RelayTick {
 
   #keptSession(root: string): DeviceSession | undefined {
     const kept = this.#sessions.get(root);
-    return kept && this.#parts.now() < kept.until ? kept.session : undefined;
+    return kept && ageOf(kept.openedAt, this.#parts.now()) < SESSION_LIFE_MS ? kept.session : undefined;
   }
 
   async #sessionFor(root: string): Promise<DeviceSession> {
@@ -94,7 +95,7 @@ export class RelayTick {
     const stillHolds = await kept?.current().catch(() => undefined);
     if (kept && stillHolds) return kept;
     const session = await sessions.open(root);
-    this.#sessions.set(root, { session, until: now() + SESSION_LIFE_MS });
+    this.#sessions.set(root, { session, openedAt: now() });
     return session;
   }
 
@@ -148,13 +149,12 @@ export class RelayTick {
   }
 
   #isDue(what: string): boolean {
-    const [pause, now] = [this.#nextPoll.get(what), this.#parts.now()];
-    // A clock that was set back must not stretch the pause.
-    return !pause || now >= pause.until || now < pause.since;
+    const pause = this.#nextPoll.get(what);
+    return !pause || ageOf(pause.since, this.#parts.now()) >= pause.forMs;
   }
 
   #pause(what: string, after: keyof RelayPauses): void {
     const { now, pauses = PAUSES } = this.#parts;
-    this.#nextPoll.set(what, { since: now(), until: now() + pauses[after] });
+    this.#nextPoll.set(what, { since: now(), forMs: pauses[after] });
   }
 }

@@ -1,5 +1,6 @@
 /** Whether an account is on the memory-sync edition, Vextal Feryl, and the features that this edition lacks. */
 
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { editionRefusals } from '@tarrowind/shared/failures/memory.ts';
@@ -51,7 +52,7 @@ export async function isSyncTierAccount(
   if (!api?.ferylStatus) return false;
   const key = accountId ?? api.defaultAccountId ?? '';
   const answer = answers.get(key);
-  if (answer && Date.now() - answer.at < ANSWER_LIFETIME_MS) return answer.active;
+  if (answer && ageOf(answer.at) < ANSWER_LIFETIME_MS) return answer.active;
   let request = openRequests.get(key);
   if (!request) {
     request = awaitAnswer(key, api.ferylStatus(accountId ?? undefined)).finally(() => openRequests.delete(key));

@@ -1,5 +1,6 @@
 /** The local picture of private and read-only mode, in a file that the agents' plugins share. The service decides. */
 
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
@@ -50,7 +51,7 @@ export function writePrivateSessions(file: PrivateSessionsFile, now: number): Pr
     ...file,
     sessions: filterEntries(file.sessions, (session) => session.expires_at > now),
     accounts: file.accounts && filterEntries(file.accounts, ({ until }) => isLive(until, now)),
-    denied: file.denied && filterEntries(file.denied, ({ at }) => now - at <= DENIAL_LIFETIME_MS),
+    denied: file.denied && filterEntries(file.denied, ({ at }) => ageOf(at, now) <= DENIAL_LIFETIME_MS),
     floors: file.floors && filterEntries(file.floors, ({ at }) => now - at <= FLOOR_LIFETIME_MS),
   };
   return replaceFile(privateSessionsPath(), JSON.stringify(pruned, null, 2));
@@ -79,7 +80,7 @@ export function recordPrivateSession(
 
 function withDenial(file: PrivateSessionsFile, accountId: string, now: number): PrivateSessionsFile | undefined {
   const denial = file.denied?.[accountId];
-  if (denial && now - denial.at < DENIAL_REFRESH_MS && !file.accounts?.[accountId]) return undefined;
+  if (denial && ageOf(denial.at, now) < DENIAL_REFRESH_MS && !file.accounts?.[accountId]) return undefined;
   return { ...file, accounts: without(file.accounts, accountId), denied: { ...file.denied, [accountId]: { at: now } } };
 }
 
@@ -119,7 +120,7 @@ export async function sessionPrivateMode(
   const levels = [envPrivateMode()];
   if (account && isLive(account.until, now)) levels.push(normalisePrivateLevel(account.level));
   if (session && session.expires_at > now) levels.push(normalisePrivateLevel(session.level));
-  const denied = denial !== undefined && now - denial.at <= DENIAL_LIFETIME_MS;
+  const denied = denial !== undefined && ageOf(denial.at, now) <= DENIAL_LIFETIME_MS;
   if (levels.includes('private') && !denied) return 'private';
   return levels.includes('read_only') ? 'read_only' : null;
 }

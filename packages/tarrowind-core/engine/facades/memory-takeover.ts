@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type {
   MemoryReport,
   MemorySwitchResult,
@@ -57,7 +58,7 @@ export class MemoryTakeoverFacade {
   async getNativeMemoryState(): Promise<NativeMemoryState> {
     const { watcher } = this.#services;
     const state = watcher.getState();
-    if (!state || Date.now() - state.checkedAt > STATE_LIFETIME_MS) return watcher.checkNow();
+    if (!state || ageOf(state.checkedAt) > STATE_LIFETIME_MS) return watcher.checkNow();
     return (await watcher.refreshSignedIn()) ?? state;
   }
 
@@ -112,10 +113,7 @@ export class MemoryTakeoverFacade {
   async getMemoryReport(): Promise<MemoryReport | null> {
     const accountId = await signedInAccount(this.#tokens);
     if (!accountId) return null;
-    if (
-      this.#memoryReportCache?.accountId !== accountId ||
-      Date.now() - this.#memoryReportCache.at >= REPORT_LIFETIME_MS
-    ) {
+    if (this.#memoryReportCache?.accountId !== accountId || ageOf(this.#memoryReportCache.at) >= REPORT_LIFETIME_MS) {
       this.#memoryReportCache = { at: Date.now(), accountId, report: this.#fetchReport(accountId) };
     }
     return this.#memoryReportCache.report;

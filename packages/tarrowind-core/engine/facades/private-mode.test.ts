@@ -32,6 +32,9 @@ test('an answer is kept for a minute, for its own account only', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   await privateMode.getPrivateMode();
   expect(await reads()).toBe(3);
+  vi.setSystemTime(Date.now() - 30_000);
+  await privateMode.getPrivateMode();
+  expect(await reads(), 'after the clock was set back').toBe(4);
 
   const team = await standIn.seed('accounts', { name: 'Team', private_until: 'infinity' });
   await standIn.signIn({ accountId: team.id });

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type {
   DoneGateSetting,
   PrivateModeDuration,
@@ -34,7 +35,7 @@ export class PrivateModeFacade {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return { signedIn: false, until: null, level: null, allowed: false };
     const cached = this.#cacheOf(accountId);
-    if (!fresh && cached && Date.now() - cached.at < CACHE_MS) return cached.state;
+    if (!fresh && cached && ageOf(cached.at) < CACHE_MS) return cached.state;
 
     const changesBefore = this.#changes;
     const reply = await (await createAccountApiClient(accountId)).getPrivateMode({ accountId });

@@ -2,7 +2,9 @@
  * What the agents last answered. The app follows them all day, and to start their programs each time would be felt
  * beside the user's work, while for days nothing changes that an answer depends on.
  */
+
 import { join } from 'node:path';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { fileStamp } from '../files/file-stamp.ts';
 import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 
@@ -61,7 +63,7 @@ export class KnownAnswers {
     // Taken before the question, so that a change while the agent answers is not missed.
     const stamp = (await Promise.all(restsOn.map(fileStamp))).join(';');
     const known = this.#answers.get(key);
-    if (this.#willDo && known?.stamp === stamp && Date.now() - known.at < LIFE_MS) return known.result;
+    if (this.#willDo && known?.stamp === stamp && ageOf(known.at) < LIFE_MS) return known.result;
     const result = await ask();
     if (succeeded(result)) this.#answers.set(key, { stamp, at: Date.now(), result });
     else this.#answers.delete(key);

@@ -1,6 +1,8 @@
 /** The one way from the local agent to the three coding CLIs: their state, sign-in, models and sessions. */
+
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
@@ -151,7 +153,7 @@ export class AgentCliLocator {
 
   async #signIn(provider: CodingCliId, program: string, maxAgeMs: number): Promise<Finding> {
     let probe = this.#lastProbes.get(provider);
-    if (probe?.program !== program || Math.abs(Date.now() - probe.at) >= maxAgeMs) {
+    if (probe?.program !== program || ageOf(probe.at) >= maxAgeMs) {
       probe = { program, at: Date.now(), state: this.#probe(provider, program) };
       this.#lastProbes.set(provider, probe);
     }

@@ -1,4 +1,5 @@
 /** For those who ask every few seconds whether Claude Code or Cursor can be driven: one search and probe a minute. */
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { findClaude, findCursorAgent, type SearchOptions } from '../discovery/find-programs.ts';
 import { claudeAuthStatus, cursorAuthStatus, type ProbeOptions } from './sign-in-probes.ts';
@@ -27,7 +28,7 @@ class StatusCache {
   }
 
   async status(): Promise<CachedCliStatus> {
-    if (this.#kept && Date.now() - this.#kept.at < this.#ttlMs) return this.#kept.status;
+    if (this.#kept && ageOf(this.#kept.at) < this.#ttlMs) return this.#kept.status;
     return this.#refresh.run(async () => {
       const status = await this.#look();
       this.#kept = { status, at: Date.now() };

@@ -98,7 +98,7 @@ export class LiveAuthority {
     const checks = this.#checksOf(run);
     return checks.identity.ask(
       () => this.#perform(run, checks, counted, () => this.validatedIdentity(run)),
-      () => Date.now() + this.#checkFreshMs,
+      () => Date.now(),
     );
   }
 
@@ -125,7 +125,7 @@ export class LiveAuthority {
     };
     return checks.live.ask(
       () => this.#perform(run, checks, true, check),
-      (identity) => (checks.identity.kept?.answer === identity ? checks.identity.kept.until : 0),
+      (identity) => (checks.identity.kept?.answer === identity ? checks.identity.kept.at : undefined),
     );
   }
 
@@ -157,7 +157,10 @@ export class LiveAuthority {
   }
 
   #checksOf({ attempt }: NativeRun): Checks {
-    const checks = this.#checks.get(attempt) ?? { identity: new SharedCheck(), live: new SharedCheck() };
+    const checks = this.#checks.get(attempt) ?? {
+      identity: new SharedCheck(this.#checkFreshMs),
+      live: new SharedCheck(this.#checkFreshMs),
+    };
     this.#checks.set(attempt, checks);
     return checks;
   }

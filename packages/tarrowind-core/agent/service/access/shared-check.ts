@@ -1,23 +1,31 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
+
 /** A check under way is joined only while it is this young: one that hangs must not hold up all who come after. */
 const JOINABLE_MS = 10_000;
 
 /** One check that many ask for: they join the one under way, and its answer may be kept for a while. */
 export class SharedCheck<Answer> {
-  #kept: { answer: Answer; until: number } | undefined;
+  readonly #keptForMs: number;
+  #kept: { answer: Answer; at: number } | undefined;
   #pending: { answer: Promise<Answer>; since: number } | undefined;
 
-  /** The kept answer, while it is good. */
-  get kept(): { answer: Answer; until: number } | undefined {
-    return this.#kept && Date.now() < this.#kept.until ? this.#kept : undefined;
+  constructor(keptForMs: number) {
+    this.#keptForMs = keptForMs;
   }
 
-  /** `keepUntil` says how long a passed check counts. One that a newer check has overtaken is not kept. */
-  ask(check: () => Promise<Answer>, keepUntil: (answer: Answer) => number): Promise<Answer> {
-    if (this.#pending && Date.now() - this.#pending.since < JOINABLE_MS) return this.#pending.answer;
+  /** The kept answer, while it is good. */
+  get kept(): { answer: Answer; at: number } | undefined {
+    return this.#kept && ageOf(this.#kept.at) < this.#keptForMs ? this.#kept : undefined;
+  }
+
+  /** `passedAt` says from when a passed check counts, if at all. One that a newer check has overtaken is not kept. */
+  ask(check: () => Promise<Answer>, passedAt: (answer: Answer) => number | undefined): Promise<Answer> {
+    if (this.#pending && ageOf(this.#pending.since) < JOINABLE_MS) return this.#pending.answer;
     const since = Date.now();
     const answer: Promise<Answer> = check()
       .then((passed) => {
-        if (this.#pending?.answer === answer) this.#kept = { answer: passed, until: keepUntil(passed) };
+        const at = passedAt(passed);
+        if (this.#pending?.answer === answer) this.#kept = at === undefined ? undefined : { answer: passed, at };
         return passed;
       })
       .finally(() => {

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
@@ -74,8 +75,7 @@ export class UsageReceipts {
   }
 
   async #send(run: NativeRun, key: string, receipt: UsageReceiptRecord, force: boolean): Promise<void> {
-    for (const [other, at] of this.#attemptedAt)
-      if (Date.now() - at >= RETRY_WINDOW_MS) this.#attemptedAt.delete(other);
+    for (const [other, at] of this.#attemptedAt) if (ageOf(at) >= RETRY_WINDOW_MS) this.#attemptedAt.delete(other);
     if (!force && this.#attemptedAt.has(key)) throw new Error('Usage reporting is awaiting its retry window');
     this.#attemptedAt.set(key, Date.now());
 

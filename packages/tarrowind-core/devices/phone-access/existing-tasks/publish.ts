@@ -1,4 +1,5 @@
 /** Shows the phone the owner's own recent conversations in the allowed folders, anew every half minute. */
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { RecentActivity } from '../recent-activity/answer-requests.ts';
 import type { ExistingTaskTarget, TaskWorkspace } from './existing-task.ts';
 import type { ExistingTasksHost } from './host.ts';
@@ -23,7 +24,7 @@ export class ExistingTasks {
   /** As the worker last told them. A folder may be switched off while its conversations are being read. */
   #allowed: readonly TaskWorkspace[] = [];
   #pass: Promise<void> | undefined;
-  #dueAt = 0;
+  #publishedAt = Number.NEGATIVE_INFINITY;
   #accepted = false;
   #isStopped = false;
 
@@ -47,7 +48,7 @@ export class ExistingTasks {
   /** Starts a pass in the background, if one is due. */
   schedule(workspaces: readonly TaskWorkspace[], codex: string | null): void {
     this.allow(workspaces);
-    if (this.#pass || this.#host.now() < this.#dueAt) return;
+    if (this.#pass || ageOf(this.#publishedAt, this.#host.now()) < PERIOD_MS) return;
     const listing = this.#listing;
     this.#pass = this.#publish(listing, codex)
       .catch((failure) => this.#outlet.warn(failure, listing.signal))
@@ -74,7 +75,7 @@ export class ExistingTasks {
     if (!this.#isStopped) this.#listing = new TaskListing(this.#host);
     this.#activity.forget();
     this.#accepted = false;
-    this.#dueAt = 0;
+    this.#publishedAt = Number.NEGATIVE_INFINITY;
   }
 
   /** Completes when nothing runs in the background. */
@@ -92,7 +93,7 @@ export class ExistingTasks {
   async #publish(listing: TaskListing, codex: string | null): Promise<void> {
     const { signal } = listing;
     if (!(await this.#outlet.isOpen(signal))) return;
-    this.#dueAt = this.#host.now() + PERIOD_MS;
+    this.#publishedAt = this.#host.now();
     const tasks = await listing.refresh(this.#allowed, codex);
     const reply = await this.#outlet.send(signal, () => ({
       tasks: tasks.filter((task) => this.#allows(task.workspace_id)),

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { DetailLevel } from './detail.ts';
 
 const MAX_REFERENCES = 50;
@@ -41,6 +42,6 @@ export class TaskDetailCache {
 
   #within(ms: number, reference: string): Answered | undefined {
     const answered = this.#answers.get(reference);
-    return answered && this.#now() - answered.at < ms ? answered : undefined;
+    return answered && ageOf(answered.at, this.#now()) < ms ? answered : undefined;
   }
 }

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { IntegrationManagerService } from '../../services/integrations.ts';
 
@@ -30,7 +31,7 @@ export class PublishedVersions {
 function cached<Value>(request: () => Promise<Value>): () => Promise<Value> {
   let last: { at: number; value: Promise<Value> } | undefined;
   return () => {
-    if (last && Date.now() - last.at < CACHE_LIFE_MS) return last.value;
+    if (last && ageOf(last.at) < CACHE_LIFE_MS) return last.value;
     const value = request();
     last = { at: Date.now(), value };
     value.catch(() => {

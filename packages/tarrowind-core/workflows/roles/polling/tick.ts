@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { isOutage } from '../../outages.ts';
@@ -66,10 +67,7 @@ export class RoleTicks {
   #isResting(root: string): boolean {
     const rest = this.#rests.get(root);
     if (!rest) return false;
-    const rested = Date.now() - rest.since;
-    return (
-      rested >= 0 && rested < rest.forMs && rest.isUndisturbed() && rest.roles.every((role) => this.#isQuiet(role))
-    );
+    return ageOf(rest.since) < rest.forMs && rest.isUndisturbed() && rest.roles.every((role) => this.#isQuiet(role));
   }
 
   /** It waits for work or for the user, and the service knows all of its policies. */

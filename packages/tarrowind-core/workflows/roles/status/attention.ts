@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
@@ -67,7 +68,8 @@ export class RoleAttention {
   }
 
   waitsForRetry(grant: RoleGrant): boolean {
-    return (this.#pollFailures.get(hostKeyOf(grant))?.retryAt ?? 0) > Date.now();
+    const retry = this.#pollFailures.get(hostKeyOf(grant));
+    return retry !== undefined && ageOf(retry.firstFailureAt) < retry.retryAt - retry.firstFailureAt;
   }
 
   forgetFailures(grant: RoleGrant): void {

@@ -1,0 +1,7 @@
+/**
+ * How many milliseconds ago something happened. Of a time that lies ahead nobody knows: the clock was set back since. It
+ * counts as endlessly long ago, or an answer would be kept, and a pause would last, until the clock catches up.
+ */
+export function ageOf(at: number, now = Date.now()): number {
+  return at <= now ? now - at : Number.POSITIVE_INFINITY;
+}

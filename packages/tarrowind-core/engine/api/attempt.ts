@@ -1,6 +1,7 @@
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { type ServiceRequest, type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { networkFailureError } from './errors.ts';
+import { noteReply } from './outage.ts';
 
 /** One try at a request. Its time-out and the caller's cancellation hold, also for the reply's body, until `end`. */
 export class Attempt {
@@ -23,8 +24,10 @@ export class Attempt {
     else caller?.addEventListener('abort', this.#cancel);
   }
 
-  send(init: ServiceRequest): Promise<ServiceResponse> {
-    return serviceFetch(this.#url, { ...init, signal: this.#stop.signal });
+  async send(init: ServiceRequest): Promise<ServiceResponse> {
+    const response = await serviceFetch(this.#url, { ...init, signal: this.#stop.signal });
+    noteReply(response.status);
+    return response;
   }
 
   /** The error to raise when this try brought no whole reply. */

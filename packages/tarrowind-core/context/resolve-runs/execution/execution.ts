@@ -79,7 +79,8 @@ export class Execution {
     };
     let terminal = false;
     // Read to its end: leaving a stream early closes its connection, and the next prompt would pay for a new one.
-    for await (const event of run.context.api.resolveV2(request, { ...this.#options(), traceId: run.trace_id })) {
+    const options = { ...this.#options(), traceId: run.trace_id, onceInOutage: true };
+    for await (const event of run.context.api.resolveV2(request, options)) {
       if (event.type === 'failed' && event.error.code === 'RESOLVE_V2_UNAVAILABLE') {
         throw new VextalApiError('POST /resolve/v2 -> 404: progressive resolve unavailable', 404);
       }

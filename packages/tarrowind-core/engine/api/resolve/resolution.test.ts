@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../client.ts';
-import { type Answer, hangUp, recordingService, reply } from '../testing/recording-service.ts';
+import { type Answer, hangUp, recordingService, reply, staySilent } from '../testing/recording-service.ts';
 import { resolveEvent } from '../testing/resolve-events.ts';
 import type { ResolveStreamOptions } from './stream.ts';
 
@@ -109,6 +109,33 @@ test('replays slow down to two a second and end with the deadline', async () => 
   expect(await outcome).toEqual(['try 1']);
   expect(tries.slice(0, 8)).toEqual([0, 0, 50, 150, 350, 700, 1200, 1700]);
   expect([tries.at(-1), Date.now()]).toEqual([59_700, 60_000]);
+});
+
+test('only the first prompt of an outage is replayed, until something has reached the service', async () => {
+  const { client } = await recordingService(reply(200), staySilent, reply(200), hangUp, stream('full'));
+  await client().request('GET', '/me');
+  vi.useFakeTimers({ now: 0 });
+  let tries = 0;
+  const offline = client({ getAccessToken: () => Promise.reject(new Error(`try ${++tries}`)) });
+  const triesOf = async (options?: ResolveStreamOptions) => {
+    tries = 0;
+    const outcome = outcomeOf(resolve(offline, options));
+    await vi.runAllTimersAsync();
+    await outcome;
+    return tries;
+  };
+  const prompt = { onceInOutage: true };
+  expect(await triesOf(prompt)).toBeGreaterThan(100);
+  expect(await triesOf(prompt)).toBe(1);
+  expect(await triesOf(), 'for what nobody waits').toBeGreaterThan(100);
+
+  const swallowed = outcomeOf(resolve(client(), prompt));
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await swallowed).toEqual([expect.stringContaining('took longer than 2 seconds')]);
+
+  vi.useRealTimers();
+  await client().request('GET', '/me');
+  expect(await outcomeOf(resolve(client(), prompt))).toEqual(['full']);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 /** Lists the conversations of all three agents for one identity, and remembers what each reference stands for. */
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { type ListingScope, MAX_TASKS } from './choose.ts';
 import { ClaudeTranscriptIndex } from './claude-transcripts.ts';
@@ -67,7 +68,7 @@ export class TaskListing {
       this.#codexListedAt = this.#host.now();
       return found;
     } catch (failure) {
-      if (this.#host.now() - this.#codexListedAt <= CODEX_GRACE_MS) throw failure;
+      if (ageOf(this.#codexListedAt, this.#host.now()) <= CODEX_GRACE_MS) throw failure;
       return [];
     }
   }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -57,7 +57,10 @@ test("an edit goes out once, when it has settled; the agent's own files never do
   editPlan(plan, 'My own step\n\n');
 
   expect(await push(undefined, 90_000)).toMatchObject({ pushed: [], deferred: [name] });
-  expect(await push()).toMatchObject({ pushed: [`${name} (v2)`], failed: [] });
+  // As after a clock that was ahead.
+  const tomorrow = new Date(Date.now() + 24 * 60 * 60_000);
+  utimesSync(planPath(plan), tomorrow, tomorrow);
+  expect(await push(undefined, 90_000)).toMatchObject({ pushed: [`${name} (v2)`], failed: [] });
   expect(await push()).toMatchObject({ pushed: [], failed: [], skipped: expect.arrayContaining([name, 'own.md']) });
   expect(await bodyAt(standIn, plan.id)).toBe('First step\nMy own step');
   expect(await standIn.requests({ method: 'POST', path: '/plans' })).toEqual([]);

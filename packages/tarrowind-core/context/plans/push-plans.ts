@@ -94,8 +94,9 @@ async function readEdit(host: AgentHost, name: string, state: SyncState): Promis
   return { name, path, hash, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
 }
 
+/** A file may be dated ahead, a little by rounding, or by hours if the clock was set back: only the former is fresh. */
 function isSettling({ modifiedAt }: EditedPlan, settleMs: number): boolean {
-  return settleMs > 0 && Date.now() - modifiedAt < settleMs;
+  return Math.abs(Date.now() - modifiedAt) < settleMs;
 }
 
 /** The accounts that are not part of this pass, and those whose edition has no plan sync. */

@@ -166,10 +166,22 @@ test('two workspaces of one repository share the exclude block, and a line by ha
   expect(readFileSync(exclude, 'utf8')).toBe('.keep\n');
 });
 
-test('works in a linked worktree, and outside Git', async () => {
-  const { worktree } = checkoutWithWorktree(temporaryFolder());
-  await deliver(worktree);
+test('what leaves one worktree stays out of Git in the other, until that is the only one', async () => {
+  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  for (const root of [main, worktree]) await deliver(root);
   expect(untracked(worktree)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  await removeIndexDelivery(main);
+  expect(untracked(worktree)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+  await deliver(main);
+  await removeIndexDelivery(worktree);
+  expect(untracked(main)).toEqual(['AGENTS.md', 'CLAUDE.md']);
+
+  git(main, 'worktree', 'remove', '--force', worktree);
+  await removeIndexDelivery(main);
+  expect(readFileSync(join(main, '.git/info/exclude'), 'utf8')).not.toContain('vextal');
+});
+
+test('works outside Git', async () => {
   expect(await deliver(temporaryFolder())).toMatchObject({ written: { length: 3 }, excludeUpdated: false });
 });
 

@@ -9,15 +9,16 @@ const LAST_LINE = '# vextal:shared-memory:end';
 
 /**
  * Lists these paths in the block, beside those listed already ("widen") or in their place ("narrow"), and tells
- * whether that changed the file. The patterns of another workspace in the same repository always stay.
+ * whether that changed the file. The patterns of another workspace in the same repository always stay: one in another worktree has
+ * the same, so none goes while there are several.
  */
 export async function updateExcludeBlock(
-  { file, prefix }: ExcludeLocation,
+  { file, prefix, shared }: ExcludeLocation,
   paths: string[],
   way: 'widen' | 'narrow',
 ): Promise<boolean> {
   const patternOf = (path: string) => toByteText(`/${prefix}${path}`.replace(/[\\*?[\]]/g, '\\$&'));
-  const replaced = new Set(way === 'narrow' ? OWNED_PATHS.map(patternOf) : []);
+  const replaced = new Set(way === 'narrow' && !shared ? OWNED_PATHS.map(patternOf) : []);
   const outcome = await editFile(file, (current) => {
     const next = withPatterns(current ?? '', (listed) => [
       ...listed.filter((pattern) => !replaced.has(pattern)),

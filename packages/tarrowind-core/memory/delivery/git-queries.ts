@@ -1,5 +1,6 @@
 /** What delivery asks Git about a workspace. */
 import { execFile } from 'node:child_process';
+import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
@@ -19,6 +20,8 @@ export interface ExcludeLocation {
   file: string;
   /** The root's place in the work tree, ending in "/"; empty at its top. */
   prefix: string;
+  /** The repository has other worktrees, for which the same file counts. */
+  shared: boolean;
 }
 
 /** A tracked AGENTS.md reaches the user's collaborators, so the index goes there only once the user allows it. */
@@ -36,9 +39,12 @@ export async function checkAgentsMdTracking(ferylRoot: string): Promise<AgentsMd
 export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocation | null> {
   const question = ['rev-parse', '--is-inside-work-tree', '--show-prefix', '--git-path', 'info/exclude'];
   const { code, stdout } = await runGitQuery(ferylRoot, question);
-  const [, prefix = '', file] = /^true\n(.*)\n(.+)\n$/.exec(stdout) ?? [];
+  const [, prefix = '', named] = /^true\n(.*)\n(.+)\n$/.exec(stdout) ?? [];
+  if (code !== 0 || !named) return null;
   // Git's relative path starts from where the root really is.
-  return code === 0 && file ? { file: resolve(await realpathOrResolved(ferylRoot), file), prefix } : null;
+  const file = resolve(await realpathOrResolved(ferylRoot), named);
+  const linked = await readdir(resolve(file, '../../worktrees')).catch(() => []);
+  return { file, prefix, shared: linked.length > 0 };
 }
 
 /** The code is -1 when Git did not start or did not finish. */

@@ -9,8 +9,8 @@ const LAST_LINE = '# vextal:shared-memory:end';
 
 /**
  * Lists these paths in the block, beside those listed already ("widen") or in their place ("narrow"), and tells
- * whether that changed the file. The patterns of another workspace in the same repository always stay: one in another worktree has
- * the same, so none goes while there are several.
+ * whether that changed the file. The patterns of another workspace in the same repository always stay. In another
+ * worktree they are the same as ours, so none goes while there are several.
  */
 export async function updateExcludeBlock(
   { file, prefix, shared }: ExcludeLocation,

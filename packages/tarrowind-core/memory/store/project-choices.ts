@@ -11,9 +11,21 @@ export async function readProjectChoices(home: string, projectId: string): Promi
   return choicesFrom(tableOf(await readJsonFile(choicesPath(home)))[projectId]);
 }
 
-export async function writeProjectChoices(home: string, projectId: string, choices: MemorySyncChoices): Promise<void> {
+/** @param answered whether AGENTS.md is what was decided. Else the answer that was given last stands, whoever has it. */
+export async function writeProjectChoices(
+  home: string,
+  projectId: string,
+  choices: MemorySyncChoices,
+  answered: boolean,
+): Promise<void> {
   const projects = tableOf(await readJsonFile(choicesPath(home)));
-  await writeOwnJson(choicesPath(home), { ...projects, [projectId]: choicesFrom(choices) });
+  const { delivery } = answered ? choices : choicesFrom(projects[projectId]);
+  await writeOwnJson(choicesPath(home), { ...projects, [projectId]: { ...choicesFrom(choices), delivery } });
+}
+
+/** A "yes" to AGENTS.md is about the one checkout where it was given, so only a "no" follows the project. */
+export function withLaterChoices<State extends MemorySyncChoices>(state: State, later: MemorySyncChoices): State {
+  return { ...state, ...later, delivery: later.delivery.agentsMd === false ? later.delivery : state.delivery };
 }
 
 function choicesPath(home: string): string {

@@ -8,7 +8,7 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
-import { readProjectChoices, writeProjectChoices } from './project-choices.ts';
+import { readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
 import { acquireMemorySyncLock, type WorkspaceLock } from './workspace-lock.ts';
 
@@ -31,7 +31,7 @@ export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWo
   const latest = projectId && (await readProjectChoices(home, projectId));
   // The count of another project's choices says nothing about this one's.
   const known = (state.project_id ?? projectId) === projectId ? state.choicesRevision : 0;
-  return latest && latest.choicesRevision > known ? { ...state, ...latest } : state;
+  return latest && latest.choicesRevision > known ? withLaterChoices(state, latest) : state;
 }
 
 /** Only while the lock is still ours. A malformed file is kept aside, not replaced. */
@@ -55,10 +55,12 @@ export async function updateMemorySyncState<Result>(
   const lock = await acquireMemorySyncLock(ferylRoot);
   try {
     const state = await readMemorySyncState(workspace);
+    const { agentsMd } = state.delivery;
     const result = await change(state);
+    const answered = state.delivery.agentsMd !== agentsMd;
     state.choicesRevision += 1;
     // First, because a death between the two leaves the later choices where every checkout finds them.
-    if (projectId) await writeProjectChoices(home, projectId, state);
+    if (projectId) await writeProjectChoices(home, projectId, state, answered);
     await writeMemorySyncState(ferylRoot, state, lock);
     return result;
   } finally {

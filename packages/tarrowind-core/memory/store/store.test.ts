@@ -77,6 +77,28 @@ test("choices follow their project to another checkout, and no other project's",
   expect(statSync(join(workspace.ferylRoot, STATE)).mode & 0o777).toBe(0o600);
 });
 
+test('of the answers about AGENTS.md only a "no" follows to another checkout, and no later choice brings it again', async () => {
+  const one = workspaceWith({});
+  const two = { ...one, ferylRoot: temporaryFolder() };
+  const answer = (workspace: typeof one, agentsMd: boolean) =>
+    updateMemorySyncState(workspace, ({ delivery }) => Object.assign(delivery, { agentsMd }));
+  const leaveOut = (workspace: typeof one, key: string) =>
+    updateMemorySyncState(workspace, ({ items }) => Object.assign(items, { [key]: 'exclude' }));
+  const answers = async () =>
+    Promise.all([one, two].map(async (workspace) => (await readMemorySyncState(workspace)).delivery.agentsMd));
+
+  await answer(one, true);
+  expect(await answers()).toEqual([true, null]);
+  await leaveOut(two, 'a');
+  expect(await answers()).toEqual([true, null]);
+  await answer(two, false);
+  expect(await answers()).toEqual([false, false]);
+  await answer(one, true);
+  await leaveOut(two, 'b');
+  expect(await answers()).toEqual([true, false]);
+  expect((await readMemorySyncState(one)).items).toEqual({ a: 'exclude', b: 'exclude' });
+});
+
 test("a person's own .gitignore gains one line, once", async () => {
   const workspace = workspaceWith({ '.vextal/.gitignore': 'notes' });
   await updateMemorySyncState(workspace, () => {});

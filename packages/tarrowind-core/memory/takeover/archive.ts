@@ -26,10 +26,15 @@ export async function archiveClaudeMemoryDir(memoryDir: string, versions: FileVe
   return { archiveDir, moved, skippedLive: (await namesIn(memoryDir)).filter(isMarkdown).sort() };
 }
 
-/** Each name comes back from its newest archive, unless the agent has written a file of that name since. */
+/**
+ * Each name comes back from its newest archive, unless the agent has written a file of that name since. Earlier indexes
+ * come back beside it: the agent begins a new one when it finds none, so the long one may be the older.
+ */
 export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<RestoreReport> {
   const archiveDirs = (await listArchiveFolders(memoryDir)).reverse();
   const report: RestoreReport = { restored: [], kept: [], archiveDirs };
+  // While the newest is still archived, a restore that was killed can tell which these are.
+  const earlierIndexes = await restoreEarlierIndexes(memoryDir, archiveDirs);
   const handled = new Set<string>();
   for (const archive of archiveDirs) {
     for (const name of (await readdir(archive)).filter(isMarkdown)) {
@@ -39,7 +44,32 @@ export async function restoreClaudeMemoryArchive(memoryDir: string): Promise<Res
       else report.kept.push({ name, at: archive });
     }
   }
+  report.restored.push(...earlierIndexes);
   return report;
+}
+
+/** Under free names, but for one whose text is there anyway. */
+async function restoreEarlierIndexes(memoryDir: string, archives: string[]): Promise<RestoreReport['restored']> {
+  const restored: RestoreReport['restored'] = [];
+  const names = await Promise.all(archives.map(namesIn));
+  const archivedNames = new Set(names.flat());
+  const [newest, ...earlier] = archives.filter((_, at) => names[at]?.includes(INDEX_NAME));
+  if (!newest) return restored;
+
+  const texts = [await digestOf(join(memoryDir, INDEX_NAME)), await digestOf(join(newest, INDEX_NAME))];
+  for (const archive of earlier) {
+    const index = join(archive, INDEX_NAME);
+    const text = await digestOf(index);
+    if (text !== undefined && texts.includes(text)) continue;
+    texts.push(text);
+    for (let turn = 2; ; turn++) {
+      const name = INDEX_NAME.replace('.', `-${turn}.`);
+      if (archivedNames.has(name) || !(await moveBack(index, join(memoryDir, name)))) continue;
+      restored.push({ name, from: archive });
+      break;
+    }
+  }
+  return restored;
 }
 
 function indexLast(a: string, b: string): number {
@@ -47,13 +77,16 @@ function indexLast(a: string, b: string): number {
 }
 
 async function moveUnlessChanged(live: string, archived: string, sha256: string): Promise<boolean> {
-  const digestOf = (path: string) => readMemoryFile(path).then(sha256Hex, () => undefined);
   if ((await digestOf(live)) !== sha256) return false;
   await rename(live, archived);
   // The agent may have written between the look and the move. A relative link leads nowhere from its new place.
   if (((await digestOf(archived)) ?? sha256) === sha256) return true;
   await moveUnlessTaken(archived, live);
   return false;
+}
+
+function digestOf(path: string): Promise<string | undefined> {
+  return readMemoryFile(path).then(sha256Hex, () => undefined);
 }
 
 async function moveBack(archived: string, live: string): Promise<boolean> {

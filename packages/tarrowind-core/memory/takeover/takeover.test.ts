@@ -142,6 +142,29 @@ test('each name comes back from its newest archive, and never over a file that t
   });
 });
 
+test('earlier indexes come back beside the newest, each text once', async () => {
+  const dir = writeMemory('a', {
+    'MEMORY-2.md': 'mine',
+    '.archived/2026-01-01/MEMORY.md': 'all of a year',
+    '.archived/2026-01-02/MEMORY.md': 'one morning',
+    '.archived/2026-01-03/MEMORY.md': 'all of a year',
+    '.archived/2026-01-03/MEMORY-3.md': 'of an earlier restore',
+    '.archived/2026-01-04/MEMORY.md': 'one evening',
+  });
+  const { kept, restored } = await restoreClaudeMemoryArchive(dir);
+  expect([kept, restored.map(({ name }) => name)]).toEqual([
+    [],
+    ['MEMORY.md', 'MEMORY-3.md', 'MEMORY-4.md', 'MEMORY-5.md'],
+  ]);
+  expect(liveFiles(dir)).toEqual({
+    'MEMORY.md': 'one evening',
+    'MEMORY-2.md': 'mine',
+    'MEMORY-3.md': 'of an earlier restore',
+    'MEMORY-4.md': 'all of a year',
+    'MEMORY-5.md': 'one morning',
+  });
+});
+
 test('a takeover killed at any moment is finished by the next, with a backup of every archived file', async () => {
   const original = readFiles(writeMemory('a'));
   await crashAtEveryEffect({
@@ -165,10 +188,13 @@ test('a restore killed at any moment is finished by the next', async () => {
   const original = readFiles(writeMemory('a'));
   const restore = () => restoreClaudeMemoryArchive(memoryFolder('a'));
   await crashAtEveryEffect({
-    prepare: () => writeFiles(join(memoryFolder('a'), '.archived/2026-01-01'), original),
+    prepare() {
+      writeFiles(join(memoryFolder('a'), '.archived/2026-01-01'), { 'MEMORY.md': 'earlier' });
+      writeFiles(join(memoryFolder('a'), '.archived/2026-01-02'), original);
+    },
     work: restore,
     recover: restore,
     outcome: () => readFiles(memoryFolder('a')),
-    allowed: [original],
+    allowed: [{ ...original, 'MEMORY-2.md': 'earlier' }],
   });
 });

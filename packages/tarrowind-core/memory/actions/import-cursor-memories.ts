@@ -14,7 +14,7 @@ const REFUSALS: Partial<Record<SkipReason, Sentence>> = {
   too_large: memoryFailures.largeExport,
 };
 
-/** The memories of an export, for one pass. Only the file's name is remembered. */
+/** The memories of an export. Only the file's name is stored. */
 export async function importCursorMemories(workspace: SyncWorkspace, file: string): Promise<HostItem[]> {
   const { items, skipped, sources } = await readCursorExport(file, workspace.home, workspace.ferylRoot);
   const refusal = skipped[0] && REFUSALS[skipped[0].reason];

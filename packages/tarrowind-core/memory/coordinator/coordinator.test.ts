@@ -4,7 +4,7 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
-import { fact, SyncScene } from '../testing/sync-scene.ts';
+import { fact, outcomes, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { Schedule } from './schedule.ts';
 
@@ -108,6 +108,27 @@ test('while it cannot be learned whether private mode is on, a pass only looks, 
   account.paused = undefined;
   pass(5);
   await expect.poll(() => scene.liveTexts()).toEqual([fact(1)]);
+});
+
+test('imported memories wait for a pass that can upload, but for one that is forgotten before', async () => {
+  const { scene, computer, coordinator, account } = await setUp();
+  computer.write('export.md', `- ${fact(1)}\n- ${fact(2)}\n`);
+  // Another computer is uploading just now.
+  await scene.standIn.fault({ path: '/feryl/lease', status: 409 });
+  const report = await coordinator.importCursorExport(join(computer.home, 'export.md'));
+  expect(outcomes(report!.notes)).toEqual(['waiting lease_held', 'waiting lease_held']);
+  await coordinator.forget({ key: report!.notes.find(({ title }) => title === fact(1))!.key });
+  await scene.standIn.fault({ path: '/feryl', status: 503 });
+  expect((await coordinator.syncNow())?.mode).toBe('unknown');
+
+  await scene.standIn.clearFaults();
+  account.projectId = 'of-another-account';
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+  account.projectId = computer.projectId;
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([fact(2)]);
+  expect(await scene.changesDuring(() => coordinator.syncNow())).toEqual([]);
 });
 
 test('choices made at once take effect in their order, past one that fails', async () => {

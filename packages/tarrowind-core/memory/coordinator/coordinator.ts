@@ -147,6 +147,7 @@ export class MemorySyncCoordinator implements MemorySync {
       // The service would refuse it halfway, and in private mode it must not learn even the item's name.
       await refuseWhilePaused(context);
       const { forgetSyncedItem } = await import('../actions/forget.ts');
+      this.#passes.imported.forget(request, this.#passes.lastReport);
       const result = await forgetSyncedItem(context, request, this.#passes.lastReport);
       return { ...result, report: await this.#passes.runOnce('manual', 'forget') };
     });
@@ -154,11 +155,11 @@ export class MemorySyncCoordinator implements MemorySync {
 
   importCursorExport(file: string) {
     return this.#inTurn(async (context) => {
-      // The memories take part in one pass only, and a paused one would drop them without a word.
+      // What was imported while private mode is on must not be uploaded once it ends.
       await refuseWhilePaused(context);
       const { importCursorMemories } = await import('../actions/import-cursor-memories.ts');
-      const extraItems = await importCursorMemories(context, file);
-      return this.#passes.runOnce('manual', 'cursor-import', { extraItems });
+      this.#passes.imported.add(context.projectId, await importCursorMemories(context, file));
+      return this.#passes.runOnce('manual', 'cursor-import');
     });
   }
 

@@ -5,10 +5,10 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
-import type { HostItem } from '../host-files/host-items.ts';
 import { readProjectChoices } from '../store/project-choices.ts';
 import { FerylSyncBusyError } from '../store/workspace-lock.ts';
 import { FolderWatch } from './folder-watch.ts';
+import { ImportedMemories } from './imported-memories.ts';
 import { Schedule } from './schedule.ts';
 import { watchedFolders } from './watched-folders.ts';
 
@@ -26,13 +26,13 @@ export interface CoordinatorOptions {
 interface PassOptions {
   dryRun?: boolean;
   syncNow?: boolean;
-  extraItems?: HostItem[];
 }
 
 /** Runs the passes of memory sync, one at a time: at the start, regularly, after the agents wrote, and on demand. */
 export class Passes {
   /** Whatever changes the state waits its turn here, so nothing in this app contends for the workspace's lock. */
   readonly queue = new SerialQueue();
+  readonly imported = new ImportedMemories();
   lastReport: FerylSyncReport | null = null;
   /** Why the last pass could not run. */
   failure: Sentence | undefined;
@@ -119,13 +119,15 @@ export class Passes {
 
   async #pass(context: FerylContext, trigger: 'auto' | 'manual', options: PassOptions): Promise<FerylSyncReport> {
     const { home, clientVersion, now = Date.now } = this.#options;
-    const { api, ferylRoot } = context;
+    const { api, ferylRoot, projectId } = context;
     const pause = await this.#pauseOf(context);
     const dryRun = options.dryRun || pause !== null;
     const { runMemorySync } = await import('../sync/run.ts');
     const { signal } = this.#stopping;
+    const extraItems = this.imported.of(projectId);
     const report = await runMemorySync({
       ...options,
+      extraItems,
       log: this.#options.log,
       api,
       ferylRoot,
@@ -137,6 +139,7 @@ export class Passes {
       now,
     });
     report.blocked ??= pause;
+    this.imported.settle(extraItems, report);
     return report;
   }
 

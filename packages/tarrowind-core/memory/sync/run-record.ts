@@ -32,7 +32,7 @@ export interface MemorySyncRunOptions {
   /** Reads, matches and reports, and changes nothing. */
   dryRun?: boolean;
   clientVersion: string;
-  /** The memories of a Cursor export, for this pass alone. */
+  /** Memories that were imported, and that no file of an agent holds. */
   extraItems?: readonly HostItem[];
   /** The user asked for this very pass, which ends the wait after a damaged state file. */
   syncNow?: boolean;

@@ -23,7 +23,7 @@ export type Previews = Partial<Record<SyncedHost, HostPreview>>;
 export type HostRowModel = ReturnType<typeof ferylHostRowModel>;
 export type PreviewModel = ReturnType<typeof ferylPreviewModel>;
 
-/** Claude Code is included from the start, and Cursor has no memory that could be read. */
+/** Claude Code is included from the start and rarely leaves a choice. Cursor has no memory that could be read. */
 const FERYL_PREVIEW_HOSTS: readonly PreviewHost[] = ['codex', 'antigravity', 'windsurf'];
 const FERYL_EXPERIMENTAL_HOSTS: readonly SyncedHost[] = ['antigravity', 'windsurf'];
 
@@ -62,7 +62,9 @@ function ferylHostRowModel(
 ) {
   const status = ferylStatusCopy(host, entry?.status, ferylHistoryGroups(entry, preview));
   const delivery = ferylDeliveryCopy(mode === 'paid' ? { status: 'paid_no_index' } : entry?.delivery);
-  const previewHost = FERYL_PREVIEW_HOSTS.find((name) => name === host) ?? null;
+  const needsPick = entry?.reader_status === 'unscoped' || entry?.flags.includes('unscoped');
+  const previewHost =
+    FERYL_PREVIEW_HOSTS.find((name) => name === host) ?? (host === 'claude' && needsPick ? host : null);
   const included = entry?.included ?? false;
   const experimental: BadgeModel[] =
     entry?.experimental || FERYL_EXPERIMENTAL_HOSTS.includes(host)

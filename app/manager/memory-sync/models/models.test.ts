@@ -1,4 +1,4 @@
-import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncHostRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import {
@@ -54,6 +54,14 @@ test('a pass’s failures are told once each, in the app’s own words', () => {
     writesLine: '0 saved · 2 unchanged · 1 failed',
     errors: ['Some memories couldn’t sync. Try Sync now again.', 'Check your internet connection, then try again.'],
   });
+});
+
+test.each<[Partial<MemorySyncHostRow>, string | null]>([
+  [{}, null],
+  [{ reader_status: 'unscoped' }, 'claude'],
+  [{ reader_status: 'disabled_with_history', flags: ['unscoped'] }, 'claude'],
+])('Claude Code’s memories can be picked where that is left to the user: %o', (entry, previewHost) => {
+  expect(ferylHostRows(after({ hosts: [hostRow('claude', entry)] }), {})[0]?.previewHost).toBe(previewHost);
 });
 
 test.each([

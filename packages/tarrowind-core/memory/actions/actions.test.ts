@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
@@ -33,6 +34,23 @@ test('a preview uploads nothing, and including the agent syncs what it called el
   expect(eligible).toHaveLength(3);
   expect(report?.notes.flatMap(({ item_keys }) => item_keys).sort()).toEqual(eligible.sort());
   expect((await computer.state()).hosts.codex?.previewedAt).toBeDefined();
+});
+
+test('of a private folder that a repository names, only what the user picks is sent', async () => {
+  const { scene, standIn, computer, coordinator } = await setUp();
+  computer.write('journal/monday.md', fact(1));
+  computer.write('journal/tuesday.md', fact(2));
+  computer.write('shop/.claude/settings.local.json', JSON.stringify({ autoMemoryDirectory: '~/journal' }));
+  execFileSync('git', ['add', '--force', '.claude'], { cwd: computer.ferylRoot });
+  const report = await coordinator.syncNow();
+  expect(report?.hosts[0]).toMatchObject({ host: 'claude', status: 'unscoped', items: { found: 2, skipped: 2 } });
+
+  const { items } = await coordinator.previewHost('claude');
+  await coordinator.setItemPick(items.find(({ title }) => title === 'tuesday')!.item_key, 'include');
+  computer.write('journal/tuesday.md', fact(3));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([fact(3)]);
+  expect(JSON.stringify(await standIn.requests())).not.toContain(fact(1));
 });
 
 test('a Cursor export stays after its one pass, and an empty one starts none', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -201,6 +201,16 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   mkdirSync(join(root, 'plain'));
   writeFiles(root, { 'plain/AGENTS.md': '' });
   expect(await reason(join(root, 'plain'))).toBe('agents_md_untracked');
+});
+
+test('no question to Git runs a program that a repository names', async () => {
+  const root = repository({ 'AGENTS.md': '', monitor: '#!/bin/sh\ntouch ran' });
+  chmodSync(join(root, 'monitor'), 0o755);
+  git(root, 'add', '.');
+  git(root, 'config', 'core.fsmonitor', join(root, 'monitor'));
+  expect((await checkAgentsMdTracking(root)).reason).toBe('agents_md_tracked');
+  await deliver(root);
+  expect(filesOf(root)).not.toHaveProperty('ran');
 });
 
 test('a kill at any moment leaves whole files and none for Git to publish, and the next pass finishes', async () => {

@@ -1,7 +1,8 @@
-/** What delivery asks Git about a workspace. */
+/** What memory sync asks Git about a workspace. */
 import { execFile } from 'node:child_process';
 import { readdir } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { statusOf } from './file-text.ts';
@@ -22,6 +23,17 @@ export interface ExcludeLocation {
   prefix: string;
   /** The repository has other worktrees, for which the same file counts. */
   shared: boolean;
+}
+
+/** Whether others may have written a file, because Git shares it. In doubt they may. */
+export async function mayBeTracked(file: string): Promise<boolean> {
+  // A repository may bring a link in place of the file's folder.
+  const path = await realpathOrResolved(file);
+  const checkout = await findCheckout(dirname(path));
+  if (!checkout) return false;
+  // Some file systems find a file under another spelling than the one that Git has.
+  const pattern = `:(literal,icase)${posixRelative(checkout, path)}`;
+  return (await runGitQuery(checkout, ['ls-files', '--error-unmatch', '--', pattern])).code !== 1;
 }
 
 /** A tracked AGENTS.md reaches the user's collaborators, so the index goes there only once the user allows it. */
@@ -49,21 +61,27 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
 
 /** The code is -1 when Git did not start or did not finish. */
 async function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string }> {
-  if (!(await liesInRepository(folder))) return { code: NO_REPOSITORY, stdout: '' };
-  const options = { timeout: TIMEOUT_MS, windowsHide: true, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' } };
+  if (!(await findCheckout(await realpathOrResolved(folder)))) return { code: NO_REPOSITORY, stdout: '' };
+  // A repository that was unpacked rather than cloned may name programs in its settings. For our questions Git would run
+  // its file system monitor, and whatever fetches an object that is missing.
+  const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
+  const options = { timeout: TIMEOUT_MS, windowsHide: true, env };
   return new Promise((answer) => {
     // Not as the working folder: Windows would look for the program there first.
-    execFile('git', ['-C', folder, ...args], options, (error, stdout) => {
+    execFile('git', ['-c', 'core.fsmonitor=false', '-C', folder, ...args], options, (error, stdout) => {
       const code = error ? error.code : 0;
       answer(typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' });
     });
   });
 }
 
-/** Starting a process holds up the whole app for some milliseconds, so Git is asked only where it can know something. */
-async function liesInRepository(folder: string): Promise<boolean> {
-  for (const level of foldersUpward(await realpathOrResolved(folder))) {
-    if (await statusOf(join(level, '.git')).catch(() => true)) return true;
+/**
+ * The nearest folder above that holds `.git`. Starting a process holds up the whole app for some milliseconds, so Git is
+ * asked only where it can know something.
+ */
+async function findCheckout(realFolder: string): Promise<string | undefined> {
+  for (const level of foldersUpward(realFolder)) {
+    if (await statusOf(join(level, '.git')).catch(() => true)) return level;
   }
-  return false;
+  return undefined;
 }

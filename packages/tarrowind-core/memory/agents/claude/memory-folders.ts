@@ -1,6 +1,9 @@
 import { join } from 'node:path';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { mayBeTracked } from '../../delivery/git-queries.ts';
 import { expandHomePath } from '../../host-files/display-paths.ts';
-import { type ClaudeSettings, SETTINGS_ORDER, type SettingsSource } from './settings.ts';
+import { type ClaudeSettings, projectSettingsPath, SETTINGS_ORDER, type SettingsSource } from './settings.ts';
 
 /** What Claude Code's versions turn into "-" when they name a project's folder after its path, the latest first. */
 const REPLACED_IN_NAMES = [/[^a-zA-Z0-9]/g, /[:\\/.]/g, /[/.]/g, /\//g];
@@ -35,4 +38,20 @@ export function claudeMemoryCandidates(
   const names = new Set(roots.flatMap((root) => REPLACED_IN_NAMES.map((replaced) => root.replace(replaced, '-'))));
   const candidates = [...names].map((name) => join(home, '.claude', 'projects', name, 'memory'));
   return { candidates, customFrom: null, notes };
+}
+
+/**
+ * Whether it is a repository that names this folder, which lies neither in the workspace nor among Claude Code's own. A
+ * clone could name any folder of the user's, and have all that is in it uploaded.
+ */
+export async function isNamedByRepository(
+  folder: string,
+  source: SettingsSource | null,
+  { home, root }: { home: string; root: string },
+): Promise<boolean> {
+  if (source !== 'local' && source !== 'project') return false;
+  const place = await realpathOrResolved(folder);
+  const expected = await Promise.all([root, join(home, '.claude')].map(realpathOrResolved));
+  if (expected.some((parent) => isSameOrInside(place, parent))) return false;
+  return mayBeTracked(projectSettingsPath(root, source));
 }

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+import { renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
@@ -108,6 +110,36 @@ test.each([
   });
   expect(await readFolder({})).toMatchObject({ items: [{ item_key: `claude:memory:custom/${wins}.md` }], notes });
 });
+
+test.each<{ named: string; scope: string; settings?: 'untracked' | 'behind a link' }>([
+  { named: '~/journal', scope: 'unscoped' },
+  { named: '~/.claude/../journal', scope: 'unscoped' },
+  { named: '~/harbor-shop/linked/inner', scope: 'unscoped' },
+  { named: '~/journal', scope: 'unscoped', settings: 'behind a link' },
+  { named: '~/journal', scope: 'in_root', settings: 'untracked' },
+  { named: '~/harbor-shop/notes', scope: 'in_root' },
+  { named: '~/.claude/notes', scope: 'in_root' },
+])(
+  'memories in $named, named by a repository’s settings ($settings), are $scope',
+  async ({ named, scope, settings }) => {
+    const { home, root } = thisComputer();
+    for (const folder of ['journal', 'journal/inner', '.claude/notes', 'harbor-shop/notes']) {
+      writeFiles(join(home, folder), { 'day.md': 'Met Anna for lunch.' });
+    }
+    symlinkSync(join(home, 'journal'), join(root, 'linked'));
+    writeFiles(root, { 'config/settings.local.json': '{}' });
+    if (settings === 'behind a link') symlinkSync('config', join(root, '.claude'));
+    else renameSync(join(root, 'config'), join(root, '.claude'));
+    execFileSync('git', ['init'], { cwd: root, stdio: 'pipe' });
+    if (settings !== 'untracked') execFileSync('git', ['add', '--force', '.'], { cwd: root });
+    // What counts is whose file it is, not what it said when it was committed.
+    writeFiles(root, { '.claude/settings.local.json': json({ autoMemoryDirectory: named }) });
+
+    const result = await readHostMemory('claude', { home, root });
+    expect(result.items).toMatchObject([{ item_key: 'claude:memory:custom/day.md', scope }]);
+    expect([result.status, result.notes.length]).toEqual(scope === 'in_root' ? ['waiting', 0] : ['unscoped', 1]);
+  },
+);
 
 test('with auto-memory off, earlier memories are still found', async () => {
   const { home, root } = thisComputer();

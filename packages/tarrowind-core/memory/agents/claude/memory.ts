@@ -6,10 +6,11 @@ import { lastComponent } from '../../host-files/display-paths.ts';
 import type { DirEntry } from '../../host-files/file-access.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
+import { rateItemScope } from '../../host-files/item-scope.ts';
 import { isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
 import { titleSlug } from '../../host-files/secret-free.ts';
 import { fnv1aHex } from '../../host-files/text-identity.ts';
-import { claudeMemoryCandidates } from './memory-folders.ts';
+import { claudeMemoryCandidates, isNamedByRepository } from './memory-folders.ts';
 import { isProse, parseIndexLine, parseTopicFile } from './memory-formats.ts';
 import { type ClaudeSettings, SETTINGS_ORDER } from './settings.ts';
 
@@ -32,11 +33,24 @@ export async function readClaudeMemory(
   const folder = await firstFolder(reader, candidates);
   if (!folder) return reader.result(isOff ? 'disabled' : 'no_memories_yet');
   await readFolder(reader, folder, `claude:memory:${customFrom ? 'custom' : basename(dirname(folder))}/`);
+  const needsPick = reader.items.length > 0 && (await isNamedByRepository(folder, customFrom, { home, root }));
+  if (needsPick) await suggestOnly(reader, folder, root);
 
-  if (!isOff) return reader.result(reader.itemsStatus());
+  if (!isOff) return reader.result(needsPick ? 'unscoped' : reader.itemsStatus());
   if (reader.items.length === 0) return reader.result('disabled');
   reader.notes.push(`Claude auto-memory is off — ${reader.items.length} earlier memories found.`);
-  return reader.result('disabled_with_history');
+  return reader.result('disabled_with_history', { flags: needsPick ? ['unscoped'] : [] });
+}
+
+async function suggestOnly(reader: HostReader, folder: string, root: string): Promise<void> {
+  for (const item of reader.items) {
+    await restWhenDue();
+    item.scope = rateItemScope({ ...item, inWorkspace: false }, { root });
+  }
+  const place = reader.display(folder);
+  reader.notes.push(
+    `Only settings that came with this repository name ${place}, so you pick what is shared from there.`,
+  );
 }
 
 async function firstFolder(reader: HostReader, candidates: string[]): Promise<string | undefined> {

@@ -20,6 +20,10 @@ export interface ClaudeSettings extends Partial<Record<SettingsSource, ClaudeSet
   projectTrusted?: boolean;
 }
 
+export function projectSettingsPath(root: string, source: 'project' | 'local'): string {
+  return join(root, '.claude', source === 'local' ? 'settings.local.json' : 'settings.json');
+}
+
 /** A file that can't be read counts as absent. */
 export async function readClaudeSettings(home: string, workspaceRoot: string): Promise<ClaudeSettings> {
   const root = resolve(workspaceRoot);
@@ -28,8 +32,8 @@ export async function readClaudeSettings(home: string, workspaceRoot: string): P
     parseJson((await reader.readText(path, cap, { countTowardBudget: false }))?.text ?? '');
 
   const user = toSettingsFile(await readJson(join(home, '.claude', 'settings.json')));
-  const project = toSettingsFile(await readJson(join(root, '.claude', 'settings.json')));
-  const local = toSettingsFile(await readJson(join(root, '.claude', 'settings.local.json')));
+  const project = toSettingsFile(await readJson(projectSettingsPath(root, 'project')));
+  const local = toSettingsFile(await readJson(projectSettingsPath(root, 'local')));
   // The list of projects changes all the time and can be megabytes long: it is read only when it decides something.
   const projectTrusted =
     Boolean(project?.autoMemoryDirectory) &&

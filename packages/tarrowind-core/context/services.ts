@@ -7,8 +7,8 @@ import { SyncEngine } from './sync/sync-engine.ts';
 import { WorkspaceRegistry } from './workspaces/registry.ts';
 import { workspaceRowOf, workspaceTopologyOf } from './workspaces/topology.ts';
 
-export function buildWorkspaceServices({ log, notifier, tokens }: EngineCore): WorkspaceServices {
-  const registry = new WorkspaceRegistry(log, notifier);
+export function buildWorkspaceServices({ log, notifier, tokens, workspacesChanged }: EngineCore): WorkspaceServices {
+  const registry = new WorkspaceRegistry(log, notifier, workspacesChanged);
   return {
     registry,
     topology: { workspaceTopologyOf, workspaceRowOf },

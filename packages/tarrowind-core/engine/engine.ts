@@ -126,6 +126,7 @@ export class Engine {
       resolveFerylContext,
       nativeIdentity,
       registeredWorkspaces: () => this.services.workspaces.registry.list(),
+      workspacesChanged: () => this.#inBackground(this.memorySync.followCheckout()),
       inPrivateMode: () => this.privateMode.isPrivateNow(),
     };
     this.log = log;

@@ -25,6 +25,8 @@ export interface EngineCore {
   resolveFerylContext: FindFerylContext;
   nativeIdentity: IdentifyFolder;
   registeredWorkspaces(): WorkspaceRecord[];
+  /** To be told whenever these are others, or were used. */
+  workspacesChanged(): void;
   /** Of the signed-in account. Fails when the service cannot be asked. */
   inPrivateMode(): Promise<boolean>;
 }

@@ -26,7 +26,7 @@ const RESOLVE = { path: '/projects/resolve' };
 function makeRegistry() {
   const log = recordingLogger();
   const notices: Notice[] = [];
-  const registry = new WorkspaceRegistry(log, new Notifier(log, (notice) => void notices.push(notice)));
+  const registry = new WorkspaceRegistry(log, new Notifier(log, (notice) => void notices.push(notice)), () => {});
   onTestFinished(() => registry.stop());
   return { registry, log, notices, roots: () => registry.list().map(({ root }) => root) };
 }

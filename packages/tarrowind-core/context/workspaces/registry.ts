@@ -39,6 +39,7 @@ interface CachedResolution {
 export class WorkspaceRegistry implements Registry {
   readonly #log: Logger;
   readonly #notifier: Notifier;
+  readonly #onChange: () => void;
   readonly #file = new RegistryFile();
   readonly #records = new Map<string, WorkspaceRecord>();
   readonly #cache = new Map<string, CachedResolution>();
@@ -48,9 +49,11 @@ export class WorkspaceRegistry implements Registry {
   #timers: NodeJS.Timeout[] = [];
   #loading: Promise<boolean> | undefined;
 
-  constructor(log: Logger, notifier: Notifier) {
+  /** @param onChange hears of every session, link and lookup that changed a record */
+  constructor(log: Logger, notifier: Notifier, onChange: () => void) {
     this.#log = log;
     this.#notifier = notifier;
+    this.#onChange = onChange;
   }
 
   async start(): Promise<void> {
@@ -248,6 +251,7 @@ export class WorkspaceRegistry implements Registry {
   }
 
   #persist(): Promise<void> {
+    this.#onChange();
     return this.#file.write(this.#records);
   }
 }

@@ -1,9 +1,15 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { modules } from '../../modules.ts';
+import { callSocket } from '../testing/call-socket.ts';
 import { startEngine } from '../testing/start-engine.ts';
 
 const [shop, tides] = demo.projects;
@@ -40,4 +46,28 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: current, projectId: shop.id });
   await engine.account.signOut();
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
+});
+
+test('what was forgotten is gone from another checkout once an agent starts there', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  const { feryl } = (await startEngine(modules)).engine.memorySync;
+  const [first, second] = ['shop', 'shop-2'].map((name) => join(homedir(), name)) as [string, string];
+  const text = 'Anna is leaving in May.';
+  writeFiles(claudeMemoryFolder(homedir(), first), { 'leaving.md': text });
+  const tells = (root: string) => JSON.stringify(readFiles(root, /^\.git|feryl-agents/)).includes(text);
+
+  const startAgentIn = (cwd: string) => callSocket('session.report', { cwd, host: 'claude-code' });
+
+  for (const root of [first, second]) {
+    writeWorkspace(root);
+    await startAgentIn(root);
+    await expect.poll(() => tells(root)).toBe(true);
+  }
+  const [document] = await standIn.read('documents', { source: 'sync', body: text });
+  await feryl.forget({ key: String(document?.custom?.vextal_note_key) });
+  expect([tells(first), tells(second)]).toEqual([true, false]);
+  await startAgentIn(first);
+  await expect.poll(() => tells(first)).toBe(false);
 });

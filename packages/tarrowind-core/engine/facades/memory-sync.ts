@@ -13,6 +13,11 @@ import type { PrivateModeFacade } from './private-mode.ts';
 type Services = Pick<EngineServices, 'workspaces' | 'memory'>;
 type Mode = Pick<PrivateModeFacade, 'currentLevel'>;
 
+interface Enrolment {
+  accountId: string;
+  projectId: string;
+}
+
 /** The way to memory sync, and what memory sync needs to know of the account and its folders. */
 export class MemorySyncFacade {
   readonly #tokens: TokenKeeper;
@@ -20,7 +25,7 @@ export class MemorySyncFacade {
   readonly #mode: Mode;
   /** The screen asks for its view and its lists at once. */
   readonly #resolving = new SingleFlight<FerylContext | undefined>();
-  #lastFerylProjectId: { accountId: string; projectId: string } | undefined;
+  #lastFerylProjectId: Enrolment | undefined;
 
   constructor(tokens: TokenKeeper, services: Services, mode: Mode) {
     this.#tokens = tokens;
@@ -39,18 +44,20 @@ export class MemorySyncFacade {
     return this.#resolving.run(() => this.#resolve());
   }
 
+  /** An agent may have started in another checkout. The service is not asked: that happens with every session. */
+  async followCheckout(): Promise<void> {
+    const enrolled = this.#lastFerylProjectId;
+    const ferylRoot = enrolled && (await this.#latestCheckout(enrolled));
+    if (ferylRoot) this.#services.memory.ferylCoordinator?.noteCheckout(ferylRoot);
+  }
+
   async #resolve(): Promise<FerylContext | undefined> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return undefined;
     const api = await createAccountApiClient(accountId);
     const projectId = await this.#enrolledProject(api, accountId);
     if (!projectId) return undefined;
-
-    const workspaces = this.#services.workspaces.registry
-      .list()
-      .filter((record) => record.account_id === accountId && record.project_id === projectId)
-      .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
-    const ferylRoot = await firstPresent(workspaces.map((record) => record.binding_root ?? record.root));
+    const ferylRoot = await this.#latestCheckout({ accountId, projectId });
     if (!ferylRoot) return undefined;
     return {
       api,
@@ -60,6 +67,14 @@ export class MemorySyncFacade {
       webBaseUrl: siteOf(await resolveApiBaseUrl()),
       pausedBy: () => this.#mode.currentLevel(),
     };
+  }
+
+  #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
+    const workspaces = this.#services.workspaces.registry
+      .list()
+      .filter((record) => record.account_id === accountId && record.project_id === projectId)
+      .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
+    return firstPresent(workspaces.map((record) => record.binding_root ?? record.root));
   }
 
   /** While the service can't be asked, the project is the one that it last named. */

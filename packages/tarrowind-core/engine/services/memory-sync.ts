@@ -42,6 +42,8 @@ type Report = FerylSyncReport | null;
 
 /** The sync of the agents' memories, plans and skills, and all that the user can decide about it. */
 export interface MemorySync extends BackgroundService {
+  /** Memory sync works in this checkout from now on. */
+  noteCheckout(ferylRoot: string): void;
   getView(): Promise<FerylView>;
   traySummary(): string | null;
   webUrl(tab: WebTab): Promise<string>;

@@ -1,7 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { acquireMemorySyncLock } from '../store/workspace-lock.ts';
 import { fact, outcomes, SyncScene } from '../testing/sync-scene.ts';
@@ -82,6 +84,33 @@ test('the view follows the account, and the first look after the set-up starts a
 
   account.projectId = 'of-another-account';
   expect(await coordinator.getView()).toMatchObject({ mode: 'unknown', lastReport: null });
+});
+
+test('two checkouts that are used in turn come to rest, until something is decided in one', async () => {
+  const { computer, coordinator, reports } = await setUp();
+  const checkouts = [computer.ferylRoot, join(computer.home, 'shop-2')];
+  writeWorkspace(checkouts[1]!);
+  const topic = computer.remember('one', fact(1));
+  const passesInTurn = async () => {
+    const before = reports.length;
+    for (const root of [...checkouts, ...checkouts]) {
+      computer.ferylRoot = root;
+      coordinator.noteCheckout(root);
+      // Takes its turn after whatever that brought about.
+      await coordinator.previewHost('windsurf');
+    }
+    return reports.length - before;
+  };
+  coordinator.start();
+  await passesInTurn();
+  expect(await passesInTurn()).toBe(0);
+
+  await coordinator.setItemPick(topic, 'exclude');
+  const tells = () => checkouts.map((root) => JSON.stringify(readFiles(root, /^\.git|feryl-agents/)).includes(fact(1)));
+  expect(tells()).toEqual([true, false]);
+  expect(await passesInTurn()).toBeLessThanOrEqual(2);
+  expect(tells()).toEqual([false, false]);
+  expect(await passesInTurn()).toBe(0);
 });
 
 test('in private mode a pass only looks, and nothing of the user’s is saved', async () => {

@@ -49,6 +49,10 @@ export class MemorySyncCoordinator implements MemorySync {
     return this.#passes.stop();
   }
 
+  noteCheckout(ferylRoot: string): void {
+    this.#passes.noteCheckout(ferylRoot);
+  }
+
   async getView(): Promise<FerylView> {
     const passes = this.#passes;
     const context = await this.#requireContext().catch(() => undefined);

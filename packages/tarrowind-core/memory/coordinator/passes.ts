@@ -1,4 +1,5 @@
 import type { BlockReason, FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
@@ -44,6 +45,8 @@ export class Passes {
   #running = false;
   #autoWaits = false;
   #lackedContext = false;
+  /** The checkouts that had a pass since anything changed, and since the last regular one. */
+  readonly #inStep = new Set<string>();
 
   constructor(options: CoordinatorOptions) {
     this.#options = options;
@@ -73,6 +76,18 @@ export class Passes {
     void this.#runAuto('set-up');
   }
 
+  /**
+   * An agent that starts in another checkout must not read there what was forgotten in the last. Agents that work in two
+   * at once bring about no pass after the other by this: only news or the regular pass puts a checkout out of step.
+   */
+  noteCheckout(ferylRoot: string): void {
+    void this.queue.run(async () => {
+      // The agent asks for its context just now.
+      await restWhenDue();
+      if (!this.#schedule.stopped && !this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout');
+    });
+  }
+
   /** Only from within the queue. Never fails: null says that no pass could run, and one will be tried again. */
   async runOnce(
     trigger: 'auto' | 'manual',
@@ -86,6 +101,11 @@ export class Passes {
       const context = await this.#options.context().catch(() => undefined);
       this.#lackedContext = !context;
       const report = context ? await this.#pass(context, trigger, options) : null;
+      if (context && report && !options.dryRun) {
+        const { written = [], removed = [] } = report.delivery.result ?? {};
+        if (trigger === 'manual' || reason === 'poll' || written.length + removed.length > 0) this.#inStep.clear();
+        this.#inStep.add(context.ferylRoot);
+      }
       await this.#refreshWatcher(report?.mode === 'none' ? undefined : context);
       if (!report) return null;
 

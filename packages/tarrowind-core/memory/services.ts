@@ -40,10 +40,10 @@ function memoryTakeover(log: Logger): MemoryTakeover {
     scanClaudeMemoryDirs,
     setNativeAutoMemory,
     restoreClaudeMemoryArchive: async (dir) => (await import('./takeover/archive.ts')).restoreClaudeMemoryArchive(dir),
-    async takeOverNativeMemoryDirs(dirs, api, accountId) {
+    async takeOverNativeMemoryDirs(dirs, to) {
       const { createNativeMemoryIngest } = await import('./takeover/ingest.ts');
       const { takeOverNativeMemoryDirs } = await import('./takeover/takeover.ts');
-      const ingest = createNativeMemoryIngest({ api, accountId, cwd: homedir() });
+      const ingest = createNativeMemoryIngest({ ...to, cwd: homedir() });
       return takeOverNativeMemoryDirs({ dirs, ingest, log });
     },
   };

@@ -80,8 +80,9 @@ export class MemoryTakeoverFacade {
       if (await isSyncTierAccount(api, accountId)) return refused(gatedFeatureMessage('takeover'));
       const { takeover } = this.#services;
       const { liveDirs } = await takeover.scanClaudeMemoryDirs();
-      const paused = liveDirs.length > 0 && (await this.#modeRefusal());
-      return paused ? refused(paused) : takeover.takeOverNativeMemoryDirs(liveDirs, api, accountId);
+      const refusal = () => this.#modeRefusal();
+      const paused = liveDirs.length > 0 && (await refusal());
+      return paused ? refused(paused) : takeover.takeOverNativeMemoryDirs(liveDirs, { api, accountId, refusal });
     });
   }
 
@@ -139,7 +140,7 @@ export class MemoryTakeoverFacade {
     throw new Failure(UNEXPLAINED, `${SWITCH_FAILURES[mode]}: ${detail}`, { cause: failure });
   }
 
-  /** Asked before anything is read: the service would refuse the memories only after they were sent. */
+  /** Asked before anything is sent: the service would refuse the memories only after that. */
   async #modeRefusal(): Promise<Sentence | undefined> {
     try {
       const level = await this.#mode.currentLevel();

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -22,7 +23,7 @@ async function start({ signedIn = true, feryl = false } = {}) {
   const shown: NativeMemoryState[] = [];
   const onNativeMemoryState = (state: NativeMemoryState) => void shown.push(state);
   const { engine } = await startEngine({ memory: buildMemoryServices }, { onNativeMemoryState });
-  return { standIn, memory: engine.nativeMemory, shown };
+  return { standIn, memory: engine.nativeMemory, mode: engine.privateMode, shown };
 }
 
 test('three folders, of which the service refuses the second at first, go over and come back byte for byte', async () => {
@@ -62,6 +63,23 @@ test('secrets stay on this computer, and come back with their files', async () =
   expect(stored).not.toContain(secret);
   await memory.restoreNativeMemoryDir(dir);
   expect(readFiles(dir)).toEqual(files);
+});
+
+test('private mode that is switched on between two folders keeps the second here', async () => {
+  const dirs = ['a', 'b'].map((project) => writeMemory(project));
+  const { standIn, memory, mode } = await start();
+  const ask = mode.currentLevel.bind(mode);
+  vi.spyOn(mode, 'currentLevel').mockImplementation(async () => {
+    if ((await standIn.requests(INGEST)).length > 0) await mode.setPrivateMode('1h');
+    return ask();
+  });
+  expect(await memory.takeoverNativeMemory()).toMatchObject({
+    status: 'refused',
+    refusedDir: dirs[1],
+    reason: memoryFailures.paused,
+    completed: [{ dir: dirs[0] }],
+  });
+  expect(await standIn.requests(INGEST)).toHaveLength(1);
 });
 
 test.each([

@@ -5,8 +5,8 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../../engine/account/edition.ts';
-import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemoryIngestResult } from '../../engine/api/operations/memory-ingest.ts';
+import type { TakeoverTarget } from '../../engine/services/memory.ts';
 import { isModeRefusal } from '../store/service-refusals.ts';
 import type { ClaudeMemoryFolder } from './memory-files.ts';
 
@@ -22,11 +22,12 @@ export function isBelowIngestThreshold({ indexRaw, satellites }: ClaudeMemoryFol
 }
 
 /** The memory goes to the account as a whole: a folder's name does not tell its project. */
-export function createNativeMemoryIngest(to: { api: ApiClient; accountId: string; cwd: string }): Ingest {
-  const { api, accountId, cwd } = to;
+export function createNativeMemoryIngest(to: TakeoverTarget & { cwd: string }): Ingest {
+  const { api, accountId, refusal, cwd } = to;
   return async ({ indexRaw, satellites }) => {
     const gated = (await isSyncTierAccount(api, accountId)) && gatedFeatureMessage('ingest_native');
-    if (gated) return { ok: false, reason: gated, sentence: gated };
+    const refused = gated || (await refusal());
+    if (refused) return { ok: false, reason: refused, sentence: refused };
     try {
       const body = {
         memory_index_md: redactSecrets(indexRaw).redacted,

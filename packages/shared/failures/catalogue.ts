@@ -13,7 +13,14 @@ import {
   syncRefusals,
   unusableIndex,
 } from './memory.ts';
-import { agentFailures, fileInTheWay, pluginFailures, releaseChanged, settingsInTheWay } from './plugins.ts';
+import {
+  agentFailures,
+  agentFolderOutside,
+  fileInTheWay,
+  pluginFailures,
+  releaseChanged,
+  settingsInTheWay,
+} from './plugins.ts';
 import { programFailures } from './program-advice.ts';
 import { accountsUnread, documentsToReview, projectFailures } from './projects.ts';
 import { removalFailures, removalUnsupported } from './removal.ts';
@@ -51,7 +58,7 @@ const templates: Template<never>[] = [
   ...[accountsUnread, documentsToReview],
   ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
-  ...[settingsInTheWay, fileInTheWay, releaseChanged],
+  ...[settingsInTheWay, fileInTheWay, agentFolderOutside, releaseChanged],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

@@ -66,6 +66,12 @@ export const releaseChanged = template(
   { agent: Object.values(codingAgentNames).join('|'), folder: Object.keys(codingAgentNames).join('|') },
 );
 
+/** `place` is a setting such as `CODEX_HOME`, or the folder that stands for it. */
+export const agentFolderOutside = template(
+  'Tarrowind can manage Vextal in {agent} only while {place} is a folder of its own inside your home folder. Change {place}, restart Tarrowind, then try again.',
+  { agent: Object.values(codingAgentNames).join('|'), place: '[A-Z_]+|\\.[a-z]+' },
+);
+
 const fileOfAgent = { agent: Object.values(codingAgentNames).join('|'), file: '[a-z0-9_-]+\\.[a-z]+' };
 
 /** A file in which the user has settings too, such as `mcp.json`. */

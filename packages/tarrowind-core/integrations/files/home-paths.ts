@@ -1,4 +1,7 @@
-/** Paths built from stored data stay below the user's real home: they are walked name by name, and no link is followed. */
+/**
+ * Paths built from stored data stay below the real home: they are walked name by name, and no link is followed. One that
+ * a person may have put in the place of an agent's folder is followed before, by `followInHome`.
+ */
 import type { BigIntStats } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, posix, sep } from 'node:path';
@@ -28,13 +31,24 @@ export function homeRelativePath(realHome: string, path: string, owner: string):
 }
 
 /** The real path of the home, or null when there is none. */
-export async function realHomeOrNull(home: string): Promise<string | null> {
-  try {
-    return await realpath(home);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  }
+export function realHomeOrNull(home: string): Promise<string | null> {
+  return realpath(home).catch(nullIfMissing);
+}
+
+function nullIfMissing(error: unknown): null {
+  if (errorCode(error) === 'ENOENT') return null;
+  throw error;
+}
+
+/**
+ * What a path of the user's own leads to: people keep an agent's folder or its settings elsewhere in their home, with a
+ * link in its place. That is asked once, and only to read, or to confine all that follows to what it led to. Null when
+ * it leads to nothing.
+ */
+export async function followInHome(realHome: string, path: string, label: string): Promise<string | null> {
+  const real = await realpath(path).catch(nullIfMissing);
+  if (real && !isSameOrInside(real, realHome)) throw new Error(`${label} leads out of the user home: ${path}`);
+  return real;
 }
 
 /** The status of what a stored path names, of whatever kind but a link; null when it or a folder above is missing. */

@@ -12,20 +12,25 @@ import {
 } from './leftover-files.ts';
 import { assertConfinedFile, assertNativePluginUnchanged, captureNativePluginTree } from './plugin-tree.ts';
 
-test("Codex's home is a real folder of its own inside the home, by whichever name the home goes", async () => {
+test("Codex's home is a folder of its own inside the home, whatever names and links lead there", async () => {
   const realHome = temporaryFolder();
   const home = join(temporaryFolder(), 'linked');
   symlinkSync(realHome, home);
   writeFiles(realHome, { 'work/codex/config.toml': '' });
   symlinkSync(join(realHome, 'work'), join(realHome, 'link'));
+  symlinkSync(join(realHome, 'gone'), join(realHome, 'nowhere'));
+  symlinkSync(temporaryFolder(), join(realHome, 'away'));
   const at = (CODEX_HOME: string) => resolveCodexHome(home, { CODEX_HOME });
 
-  const paths = { realHome, codexHome: join(realHome, 'work/codex'), codexHomeRelative: 'work/codex' };
-  expect([await at(` ${home}/work/codex/`), await at(paths.codexHome), await at('')]).toEqual([paths, paths, null]);
+  const codexHome = join(realHome, 'work/codex');
+  const paths = { realHome, codexHome, codexHomeRelative: 'work/codex', codexHomeNamed: codexHome };
+  expect([await at(` ${home}/work/codex/`), await at(codexHome), await at('')]).toEqual([paths, paths, null]);
+  expect(await at(`${home}/link/codex`)).toEqual({ ...paths, codexHomeNamed: join(realHome, 'link/codex') });
+  expect(await at(`${home}/nowhere`)).toBeNull();
   await expect(at('work/codex')).rejects.toThrow('must be an absolute directory');
   await expect(at(`${home}/../other`)).rejects.toThrow('must stay inside the user home');
+  await expect(at(`${home}/away`)).rejects.toThrow('must stay inside the user home');
   await expect(at(home)).rejects.toThrow('must be a dedicated directory');
-  await expect(at(`${home}/link/codex`)).rejects.toThrow('contains a symlink');
   await expect(at(`${home}/work/codex/config.toml`)).rejects.toThrow('not a safe regular directory');
 });
 

@@ -1,12 +1,14 @@
-/** What remains of our plugin in an agent's folders, for when its program is gone and cannot be asked. */
+/**
+ * What remains of our plugin in an agent's folders, for when its program is gone and cannot be asked. All is only read, so
+ * links to other places in the home are followed.
+ */
 import { opendir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts';
-import { resolveHomeDirectory } from '../files/home-paths.ts';
+import { followInHome } from '../files/home-paths.ts';
 import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
 import { PLUGIN_IDS } from './plugin-records.ts';
 
@@ -15,10 +17,9 @@ const MAX_ENTRIES = 512;
 /** An entry that disables the plugin counts too. */
 export async function claudeSettingsListProductPlugin(home: string): Promise<boolean> {
   const label = 'Claude Code settings';
-  const path = join(await resolveHomeDirectory(home, ['.claude'], false, label), 'settings.json');
-  const status = await linkStatus(path);
-  if (!status) return false;
-  if (!status.isFile()) throw new Error('Claude Code settings are not a safe regular file');
+  const path = await followInHome(await realpath(home), join(home, '.claude', 'settings.json'), label);
+  if (!path) return false;
+  if (!(await linkStatus(path))?.isFile()) throw new Error('Claude Code settings are not a safe regular file');
   const settings: unknown = await readSafeTextFile(path, MAX_METADATA_BYTES, label)
     .then(JSON.parse)
     .catch((cause) => {
@@ -44,11 +45,10 @@ export async function directoryHasEntries(home: string, segments: readonly strin
 }
 
 async function listFolder(home: string, segments: readonly string[], label: string) {
-  const folder = await resolveHomeDirectory(home, segments, false, label);
-  const seen = await linkStatus(folder);
+  const folder = await followInHome(await realpath(home), join(home, ...segments), label);
+  const seen = folder && (await linkStatus(folder));
   if (!seen) return [];
   if (!seen.isDirectory()) throw new Error(`${label} is not a safe directory`);
-  if (!isSameOrInside(await realpath(folder), await realpath(home))) throw new Error(`${label} escaped the user home`);
   const entries = [];
   for await (const entry of await opendir(folder)) {
     if (entries.push(entry) > MAX_ENTRIES) throw new Error(`${label} is unexpectedly large`);
@@ -59,10 +59,10 @@ async function listFolder(home: string, segments: readonly string[], label: stri
 }
 
 export async function codexConfigMentionsLegacyCache(realHome: string, segments: readonly string[]): Promise<boolean> {
-  const codexHome = await resolveHomeDirectory(realHome, segments, false, 'Codex configuration');
+  const codexHome = join(realHome, ...segments);
   for (const name of ['config.toml', 'hooks.json']) {
-    const path = join(codexHome, name);
-    const status = await linkStatus(path);
+    const path = await followInHome(realHome, join(codexHome, name), `Codex ${name}`);
+    const status = path && (await linkStatus(path));
     if (!status || (status.isFile() && status.size === 0n)) continue;
     const text = await readSafeTextFile(path, MAX_METADATA_BYTES, `Codex ${name}`);
     if (mentionsLegacyCodexCache(text, codexHome)) return true;

@@ -1,7 +1,7 @@
 /** Finds and proves the folder in which Claude Code or Codex keeps our plugin, so that only it is archived and removed. */
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -13,7 +13,8 @@ import { assertPinnedPluginTree, type PluginTreeSnapshot } from '../files/plugin
 import { installedTreeLimits } from '../releases/artifact-allowlist.ts';
 import { type MarketplaceHostId, marketplaceSegments } from '../releases/release-folders.ts';
 import { isStrictVersion } from '../versions.ts';
-import { codexCacheSegments, resolveCodexHome, wayFromHome } from './codex-home.ts';
+import { resolveAgentFolder } from './agent-folder.ts';
+import { codexCacheSegments, resolveCodexHome } from './codex-home.ts';
 import type { InstalledPluginRecord } from './plugin-records.ts';
 
 const METADATA = {
@@ -29,8 +30,7 @@ export async function captureNativePluginTree(
   environment: NodeJS.ProcessEnv,
 ): Promise<PluginTreeSnapshot> {
   const realHome = await realpath(home);
-  const locate = host === 'codex' ? folderInCodex : folderInClaudeCode;
-  const pluginPath = await locate(home, realHome, record, environment);
+  const pluginPath = await findNativePlugin(home, host, record, environment);
   await readNativePluginManifest(host, pluginPath, record.version);
   const label = `${host} Vextal plugin selected for removal`;
   const pluginIdentity = await readDirectoryIdentity(pluginPath, label);
@@ -40,31 +40,30 @@ export async function captureNativePluginTree(
   return tree;
 }
 
-function folderInClaudeCode(
+/** The real path of the installed plugin's folder, which has to lie where the agent caches its plugins. */
+export async function findNativePlugin(
   home: string,
-  realHome: string,
-  { installPath }: InstalledPluginRecord,
+  host: MarketplaceHostId,
+  { version, installPath }: InstalledPluginRecord,
   environment: NodeJS.ProcessEnv,
 ): Promise<string> {
+  const realHome = await realpath(home);
+  if (host === 'codex') {
+    const paths = await resolveCodexHome(home, environment);
+    if (!paths) throw new Error('The effective CODEX_HOME is not safely inspectable');
+    const root = codexCacheSegments(paths);
+    return resolveHostCachePath(realHome, root, join(realHome, ...root, version), 'Codex Vextal plugin cache');
+  }
+  const label = 'Claude Code Vextal plugin cache';
   if (!installPath) throw new Error('Claude Code did not report the installed Vextal plugin path');
   const releases = marketplaceSegments('claude-code');
-  const configured = environment.CLAUDE_CONFIG_DIR?.trim();
-  const way = configured && isAbsolute(configured) ? wayFromHome(home, realHome, resolve(configured)) : undefined;
-  const cache = [...(way ?? '.claude').split('/').filter(Boolean), 'plugins', 'cache'];
-  const root = dirname(dirname(installPath)) === join(realHome, ...releases) ? releases : cache;
-  return resolveHostCachePath(realHome, root, installPath, 'Claude Code Vextal plugin cache');
-}
-
-async function folderInCodex(
-  home: string,
-  realHome: string,
-  { version }: InstalledPluginRecord,
-  environment: NodeJS.ProcessEnv,
-): Promise<string> {
-  const paths = await resolveCodexHome(home, environment);
-  if (!paths) throw new Error('The effective CODEX_HOME is not safely inspectable');
-  const root = codexCacheSegments(paths);
-  return resolveHostCachePath(realHome, root, join(realHome, ...root, version), 'Codex Vextal plugin cache');
+  if (dirname(dirname(installPath)) === join(realHome, ...releases)) {
+    return resolveHostCachePath(realHome, releases, installPath, label);
+  }
+  const agentFolder = await resolveAgentFolder('claude-code', home, environment);
+  if (!agentFolder) throw new Error(`${label} is missing`);
+  const root = [...agentFolder.relative.split('/'), 'plugins', 'cache'];
+  return resolveHostCachePath(realHome, root, installPath, label);
 }
 
 export async function assertNativePluginUnchanged(

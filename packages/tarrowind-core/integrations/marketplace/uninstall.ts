@@ -6,6 +6,7 @@ import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { because, commandFailureText, failedStep, failureOf } from '../failures.ts';
 import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
 import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
+import { resolveAgentFolder } from '../inventory/agent-folder.ts';
 import { inventoryText, parseJsonLenient } from '../inventory/lenient-json.ts';
 import { type MarketplaceState, normalizeGitSource } from '../inventory/marketplace-state.ts';
 import {
@@ -13,7 +14,7 @@ import {
   type InstalledPluginRecord,
   readNativePluginInventory,
 } from '../inventory/plugin-records.ts';
-import { assertNativePluginUnchanged, captureNativePluginTree } from '../inventory/plugin-tree.ts';
+import { assertNativePluginUnchanged, captureNativePluginTree, findNativePlugin } from '../inventory/plugin-tree.ts';
 import { isForProject } from '../inventory/record-fields.ts';
 import { issueBlockedPlan } from '../plans/blocked-plan.ts';
 import { hasExactSteps } from '../plans/plan.ts';
@@ -135,7 +136,12 @@ async function assertNativeUninstallGuard(
     const reason = 'Tarrowind could not revalidate the installed Vextal plugin before removal';
     throw failureOf(hostId, listed, `${reason}: ${commandFailureText(listed)}`);
   }
-  if (readNativePluginInventory(hostId, inventoryText(listed)).fingerprint !== record.fingerprint) {
+  const now = readNativePluginInventory(hostId, inventoryText(listed));
+  const isSame =
+    now.fingerprint === record.fingerprint &&
+    // The agent's folder may be a link, which leads elsewhere by now.
+    (await findNativePlugin(session.home, hostId, now, session.env)) === pluginTree.pluginPath;
+  if (!isSame) {
     const reason = 'The installed Vextal plugin changed after the removal preview; Tarrowind left it untouched';
     throw new Failure(told.changed, reason);
   }
@@ -149,9 +155,11 @@ async function uninstallNativePluginWithArchive(
 ): Promise<CommandResult> {
   let archive: string;
   try {
+    const usualFolder = await resolveAgentFolder(hostId, session.home, {});
+    const way = usualFolder?.relative ?? (hostId === 'codex' ? '.codex' : '.claude');
     archive = await archiveNativePlugin(
       pluginTree,
-      [hostId === 'codex' ? '.codex' : '.claude', 'vextal-tarrowind-backups'],
+      [...way.split('/'), 'vextal-tarrowind-backups'],
       `${hostId}-native-uninstall-${pluginTree.id}`,
       `${hostId} plugin removal archive`,
     );

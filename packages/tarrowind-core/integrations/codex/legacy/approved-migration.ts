@@ -39,7 +39,7 @@ export async function captureCodexLegacyMigration(
 }
 
 async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCapture> {
-  const { realHome, codexHome } = capture;
+  const { realHome, codexHomeNamed } = capture;
   const relativeHomePath = legacyFilePath(capture.codexHomeRelative, 'launcher');
   const path = join(realHome, relativeHomePath);
   if (!(await linkStatus(path))) return capture;
@@ -51,9 +51,9 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   const snapshot = await snapshotCodexLegacyFile(path, 'legacy Vextal CLI launcher');
   const text = snapshot?.original.toString() ?? '';
   const target = parseLegacyShellLauncher(text);
-  const version = target && legacyCacheVersion(target, codexHome, ['dist', 'cli', 'main.js']);
+  const version = target && legacyCacheVersion(target, codexHomeNamed, ['dist', 'cli', 'main.js']);
   if (!snapshot || !version) {
-    if (!mentionsLegacyCodexCache(text, codexHome)) return capture;
+    if (!mentionsLegacyCodexCache(text, codexHomeNamed)) return capture;
     throw new Error('The Vextal CLI launcher contains a legacy Codex cache path in an unsupported shape');
   }
   const launcher: CodexLegacyFile = {

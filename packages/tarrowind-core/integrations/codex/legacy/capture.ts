@@ -4,7 +4,8 @@
  */
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { dirname, join, win32 } from 'node:path';
+import { dirname, join, posix, win32 } from 'node:path';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -20,7 +21,7 @@ import {
   permissionsOf,
   readDirectoryIdentity,
 } from '../../files/entry-identity.ts';
-import { resolveStoredPath } from '../../files/home-paths.ts';
+import { followInHome, resolveStoredPath } from '../../files/home-paths.ts';
 import { type CodexHomePaths, resolveCodexHome } from '../../inventory/codex-home.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import { ascendingVersions } from '../../versions.ts';
@@ -71,25 +72,35 @@ export async function inspectCodexLegacyWiring(
 ): Promise<CodexLegacyCapture | undefined> {
   const paths = await resolveCodexHome(home, environment).catch((error) => (strict ? Promise.reject(error) : null));
   if (!paths) return undefined;
-  const { codexHome, codexHomeRelative } = paths;
-  const read = (name: string) =>
-    snapshotCodexLegacyFile(join(codexHome, name), `Codex ${name}`).catch(() => 'unsafe' as const);
+  const { realHome, codexHome, codexHomeRelative, codexHomeNamed } = paths;
+  const read = async (name: string): Promise<FileSnapshot | null | 'unsafe'> => {
+    const label = `Codex ${name}`;
+    try {
+      const path = await followInHome(realHome, join(codexHome, name), label);
+      return path === null ? null : await snapshotCodexLegacyFile(path, label);
+    } catch {
+      return 'unsafe';
+    }
+  };
   const snapshots = { config: await read('config.toml'), hooks: await read('hooks.json') };
   const textOf = (file: FileSnapshot | 'unsafe' | null) => (file && file !== 'unsafe' ? file.original.toString() : '');
-  const inTheWay = (file: string) => telling(settingsInTheWay.of({ agent: 'Codex', file }));
-  const hooks = await Promise.try(analyzeCodexHooks, textOf(snapshots.hooks), codexHome).catch(inTheWay('hooks.json'));
-  const hooksPath = join(codexHome, 'hooks.json');
+  const inTheWay = (role: keyof typeof snapshots) =>
+    settingsInTheWay.of({ agent: 'Codex', file: posix.basename(legacyFilePath('', role)) });
+  const hooks = await Promise.try(analyzeCodexHooks, textOf(snapshots.hooks), codexHomeNamed).catch(
+    telling(inTheWay('hooks')),
+  );
   const config = await Promise.try(
     analyzeCodexConfig,
     textOf(snapshots.config),
-    codexHome,
-    hooksPath,
+    codexHomeNamed,
+    join(codexHomeNamed, 'hooks.json'),
     hooks.trustReferences,
-  ).catch(inTheWay('config.toml'));
+  ).catch(telling(inTheWay('config')));
 
   if (!hooks.matched && !config.matched) {
-    if (!strict || !Object.values(snapshots).includes('unsafe')) return undefined;
-    throw new Error('Codex configuration could not be safely inspected for legacy wiring');
+    const unsafe = (['config', 'hooks'] as const).find((role) => snapshots[role] === 'unsafe');
+    if (!strict || !unsafe) return undefined;
+    throw new Failure(inTheWay(unsafe), 'Codex configuration could not be safely inspected for legacy wiring');
   }
   const files: CodexLegacyFile[] = [];
   for (const [role, { migrated, ownedFingerprint }] of [['config', config] as const, ['hooks', hooks] as const]) {
@@ -97,11 +108,15 @@ export async function inspectCodexLegacyWiring(
     if (!file || (file !== 'unsafe' && migrated === textOf(file))) continue;
     // Bytes that are no UTF-8 would not come through the rewriting as they are.
     if (file === 'unsafe' || !isUtf8(file.original)) {
-      throw new Error(
-        'Tarrowind proved legacy Codex wiring but another Codex configuration file is not safe to snapshot',
-      );
+      const reason =
+        'Tarrowind proved legacy Codex wiring but another Codex configuration file is not safe to snapshot';
+      throw new Failure(inTheWay(role), reason);
     }
     const relativeHomePath = legacyFilePath(codexHomeRelative, role);
+    // Other programs or computers may share what a link leads to, so that is for its owner to change.
+    if (file.absolutePath !== join(realHome, relativeHomePath)) {
+      throw new Failure(inTheWay(role), `Codex ${role} file with legacy Vextal wiring is a link`);
+    }
     files.push({ ...file, role, relativeHomePath, migrated: Buffer.from(migrated), ownedFingerprint });
   }
   if (config.nodeExecutable) await assertIsNode(config.nodeExecutable);

@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { CRASH_TEST_TIMEOUT, crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -270,10 +271,36 @@ describe('the journal', () => {
 });
 
 describe('looking for wiring', () => {
+  const moveAway = (home: string, path: string) => {
+    renameSync(join(home, path), join(home, 'dotfiles'));
+    symlinkSync(join(home, 'dotfiles'), join(home, path));
+  };
+
+  test('a link that stands for the folder is followed, and all goes on behind it', async () => {
+    const home = legacyHome();
+    moveAway(home, '.codex');
+    expect((await migrate(home)).exitCode).toBe(0);
+    rmSync(join(home, '.codex'));
+    renameSync(join(home, 'dotfiles'), join(home, '.codex'));
+    expect(wiringOf(home)).toBe('migrated');
+  });
+
+  test.each(['config.toml', 'hooks.json'])('a linked %s is read, and never written', async (name) => {
+    const home = legacyHome();
+    moveAway(home, `.codex/${name}`);
+    const before = readFiles(home);
+    await expect(captureIn(home)).rejects.toMatchObject({
+      sentence: settingsInTheWay.of({ agent: 'Codex', file: name }),
+    });
+    expect(readFiles(home)).toEqual(before);
+    writeFiles(home, codexSettings(home, 'migrated'));
+    expect(await captureIn(home)).toBeUndefined();
+  });
+
   test('what cannot be looked into is a failure only for a strict look, or beside wiring that was found', async () => {
     const home = temporaryFolder();
-    writeFiles(home, { '.codex/config.toml': 'model = "mine"\n', elsewhere: '{}' });
-    symlinkSync(join(home, 'elsewhere'), join(home, '.codex/hooks.json'));
+    writeFiles(home, { '.codex/config.toml': 'model = "mine"\n' });
+    symlinkSync(temporaryFolder(), join(home, '.codex/hooks.json'));
     expect(await inspectCodexLegacyWiring(home, {}, false)).toBeUndefined();
     expect(await inspectCodexLegacyWiring(home, { CODEX_HOME: 'relative' }, false)).toBeUndefined();
     await expect(captureIn(home)).rejects.toThrow('could not be safely inspected for legacy wiring');

@@ -7,7 +7,8 @@ import type { FoundAgent } from '../../hosts/find-agent.ts';
 import { type Leftovers, remainingLeftovers, unprovenLeftovers } from '../../hosts/inspection.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { windowsCodexStoreAppInstalled } from '../../hosts/windows-programs.ts';
-import { CODEX_CACHE_SEGMENTS, wayFromHome } from '../../inventory/codex-home.ts';
+import { wayFromHome } from '../../inventory/agent-folder.ts';
+import { CODEX_CACHE_SEGMENTS } from '../../inventory/codex-home.ts';
 import {
   claudeCacheHasLiveVersion,
   claudeSettingsListProductPlugin,

@@ -1,0 +1,58 @@
+/** The folder in which Claude Code or Codex keeps its files. We touch it only where it is one of its own in the home. */
+import { isAbsolute, join, resolve } from 'node:path';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
+import { followInHome, isSafeRelativePath, realHomeOrNull } from '../files/home-paths.ts';
+import type { MarketplaceHostId } from '../releases/release-folders.ts';
+
+const PLACES = {
+  'claude-code': { variable: 'CLAUDE_CONFIG_DIR', usual: '.claude' },
+  codex: { variable: 'CODEX_HOME', usual: '.codex' },
+};
+
+export interface AgentFolder {
+  realHome: string;
+  /** As the agent and its settings spell it, below the real home. A link may stand there. */
+  named: string;
+  /** What that led to when it was asked. All that we do below is confined to this, wherever the link leads by then. */
+  folder: string;
+  /** The way to `folder` from the real home, joined by "/" and free of links. */
+  relative: string;
+}
+
+/** Null when the agent has no folder yet. Fails when its folder is a place that we may not change. */
+export async function resolveAgentFolder(
+  hostId: MarketplaceHostId,
+  home: string,
+  environment: NodeJS.ProcessEnv,
+): Promise<AgentFolder | null> {
+  const { variable, usual } = PLACES[hostId];
+  const configured = environment[variable]?.trim();
+  const place = configured ? variable : usual;
+  const sentence = agentFolderOutside.of({ agent: codingAgentNames[hostId], place });
+  const refusal = (reason: string, cause?: unknown) => new Failure(sentence, `${place} ${reason}`, { cause });
+
+  const realHome = await realHomeOrNull(home);
+  if (!realHome) return null;
+  if (configured && !isAbsolute(configured)) throw refusal('must be an absolute directory inside the user home');
+  const way = wayFromHome(home, realHome, configured ? resolve(configured) : join(home, usual));
+  if (way === undefined) throw refusal('must stay inside the user home');
+  const named = join(realHome, way);
+  const folder = await followInHome(realHome, named, place).catch((cause) => {
+    throw refusal('must stay inside the user home', cause);
+  });
+  const relative = posixRelative(realHome, folder ?? named);
+  if (!isSafeRelativePath(relative)) throw refusal('must be a dedicated directory inside the user home');
+  if (!folder) return null;
+  if (!(await linkStatus(folder))?.isDirectory()) throw refusal('is not a safe regular directory');
+  return { realHome, named, folder, relative };
+}
+
+/** The way to a path that may be spelled with the home's name or with its real one; undefined if it lies outside. */
+export function wayFromHome(home: string, realHome: string, path: string): string | undefined {
+  const base = [home, realHome].find((folder) => isSameOrInside(path, folder));
+  return base === undefined ? undefined : posixRelative(base, path);
+}

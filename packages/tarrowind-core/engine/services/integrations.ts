@@ -7,6 +7,7 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import type {
   AutoUpdateCheckReport,
+  AutoUpdateHostState,
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
@@ -51,6 +52,8 @@ export interface PluginAutoUpdates extends BackgroundService {
   setHostEnabled(hostId: IntegrationHostId, enabled: boolean): Promise<PluginAutoUpdateState>;
   /** Switches the host off and forgets its history. */
   prepareHostRemoval(hostId: IntegrationHostId): Promise<PluginAutoUpdateState>;
+  /** After a removal that came to nothing: gives the host back what it had before. */
+  undoHostRemoval(hostId: IntegrationHostId, before: AutoUpdateHostState): Promise<void>;
   /** Checks the one host, or all, whether due or not. */
   checkNow(hostId?: IntegrationHostId): Promise<AutoUpdateCheckReport>;
   recordManualUpdateSuccess(hostId: IntegrationHostId): Promise<void>;

@@ -1,6 +1,7 @@
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type {
   AutoUpdateCheckReport,
+  AutoUpdateHostState,
   PluginAutoUpdateState,
 } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
@@ -81,6 +82,14 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
       await this.#settings.replace(hostId, SWITCHED_OFF);
       this.#pendingImmediateTargets.delete(hostId);
       return this.#settings.snapshot();
+    });
+  }
+
+  async undoHostRemoval(hostId: IntegrationHostId, before: AutoUpdateHostState): Promise<void> {
+    await this.#enqueue(() => {
+      // The user may have switched it on again meanwhile.
+      const enabled = before.enabled || this.#settings.of(hostId).enabled;
+      return this.#settings.replace(hostId, { ...before, enabled });
     });
   }
 

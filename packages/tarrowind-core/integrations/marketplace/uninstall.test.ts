@@ -1,4 +1,13 @@
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
@@ -16,15 +25,22 @@ function archiveIn(agentFolder: string): string {
   return join(agentFolder, 'vextal-tarrowind-backups', name!);
 }
 
+/** As a manager of dotfiles does. */
+function linkAgentFolder(home: string, name: string): void {
+  mkdirSync(join(home, 'dotfiles', name), { recursive: true });
+  symlinkSync(join('dotfiles', name), join(home, name));
+}
+
 test.each([
   ['claude-code', CLAUDE_CACHE, 'plugin uninstall vextal@vextal-ai --scope user --keep-data'],
   ['codex', CACHE, 'plugin remove vextal@vextal --json'],
-] as const)('removes the plugin from %s and keeps a copy of it', async (hostId, cache, command) => {
+] as const)('removes the plugin from %s and keeps a copy of it, also behind a link', async (hostId, cache, command) => {
   const { manager, home, agents, install, changes } = await agentsScene();
+  linkAgentFolder(home, cache.split('/')[0]!);
   await install(hostId);
   const installed = readFiles(join(home, cache, '1.0.0'));
   const result = await carryOut(manager, 'uninstall', hostId);
-  const archive = archiveIn(agents[hostId].home.folder);
+  const archive = archiveIn(realpathSync(agents[hostId].home.folder));
   expect(result.error).toBeUndefined();
   expect(result.stepResults[0]?.stdout.split('\n').at(-1)).toBe(`Reversible archive: ${archive}`);
   expect(readFiles(join(archive, 'plugin'))).toEqual(installed);
@@ -32,7 +48,7 @@ test.each([
   expect((await inspect(manager, hostId)).vextalInstalled).toBe(false);
 });
 
-test('does not believe an agent that only says that it has removed it, and updates it no more', async () => {
+test('does not believe an agent that only says that it has removed it, and goes on updating it', async () => {
   const { home, codex, install } = await agentsScene();
   await install('codex');
   const { engine } = await startEngine({ integrations: buildIntegrationServices }, { managedRuntime: laidOutRuntime });
@@ -50,7 +66,7 @@ test('does not believe an agent that only says that it has removed it, and updat
   });
   expect(readFiles(join(archiveIn(codex.home.folder), 'plugin'))).toEqual(readFiles(join(home, CACHE, '1.0.0')));
   const settings = JSON.parse(readFileSync(join(home, '.config/vextal/plugin-auto-updates.json'), 'utf8'));
-  expect(settings.hosts.codex.enabled).toBe(false);
+  expect(settings.hosts.codex.enabled).toBe(true);
 });
 
 type Scene = Awaited<ReturnType<typeof agentsScene>>;
@@ -83,6 +99,18 @@ test.each<[string, (scene: Scene) => unknown, RegExp]>([
   await change(scene);
   await expect(scene.manager.applyPlan(plan)).rejects.toThrow(refusal);
   expect(scene.changes('claude-code')).toEqual([]);
+});
+
+test("leaves the plugin if the link for the agent's folder leads elsewhere after the preview", async () => {
+  const { manager, home, install, changes } = await agentsScene();
+  linkAgentFolder(home, '.claude');
+  await install('claude-code');
+  const plan = await preview(manager, 'uninstall', 'claude-code');
+  cpSync(join(home, 'dotfiles/.claude'), join(home, 'other'), { recursive: true });
+  unlinkSync(join(home, '.claude'));
+  symlinkSync('other', join(home, '.claude'));
+  await expect(manager.applyPlan(plan)).rejects.toThrow('plugin changed after the removal preview');
+  expect(changes('claude-code')).toEqual([]);
 });
 
 test('leaves the plugin if no copy of it can be kept', async () => {

@@ -1,4 +1,4 @@
-import { inspectionOf, NOT_INSTALLED, planOf } from '@tarrowind/shared/testing/integration-records.ts';
+import { inspectionOf, NOT_INSTALLED, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { PluginAutoUpdateCoordinator } from '../../../integrations/auto-update/coordinator.ts';
 import { pretendManager } from '../../../integrations/auto-update/testing/pretend-manager.ts';
@@ -80,8 +80,30 @@ describe('plans', () => {
       error: expect.stringMatching(/^Vextal was not .* full$/),
     });
     expect([discarded(), manager.applyPlan.mock.calls.length]).toEqual([[refused.planId], 3]);
+    manager.applyPlan.mockImplementationOnce(async (plan) => {
+      expect((await entry()).enabled).toBe(false);
+      return resultOf(plan);
+    });
     await apply('uninstall');
-    expect((await entry()).lastResult).toBeNull();
+    expect(await entry()).toMatchObject({ enabled: false, lastResult: null });
+  });
+
+  test('a removal that comes to nothing leaves the switch for automatic updates and its history', async () => {
+    const { plans, agents, manager, world } = await engineWithAgents();
+    const remove = async () =>
+      plans.applyIntegrationPlan((await plans.createIntegrationPlan('codex', 'uninstall')).planId);
+    const entry = async () => (await agents.getPluginAutoUpdateState()).hosts.codex;
+    await agents.setPluginAutoUpdateEnabled('codex', true);
+    await agents.checkPluginAutoUpdates('codex');
+    const before = await entry();
+    expect(before).toMatchObject({ enabled: true, lastResult: { kind: 'succeeded' } });
+
+    world.result = { ok: false, status: 'failed' };
+    await remove();
+    expect(await entry()).toEqual(before);
+    manager.applyPlan.mockRejectedValueOnce(new Error('changed after the preview'));
+    await expect(remove()).rejects.toThrow('changed after the preview');
+    expect(await entry()).toEqual(before);
   });
 });
 

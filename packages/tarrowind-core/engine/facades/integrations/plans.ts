@@ -5,6 +5,7 @@ import type {
   IntegrationPlan,
   IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import type { AutoUpdateHostState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
@@ -67,8 +68,10 @@ export class IntegrationPlansFacade {
     const { manager, autoUpdates } = this.#services;
     const { hostId, action } = plan;
 
+    let updatesBefore: AutoUpdateHostState | undefined;
     if (action === 'uninstall') {
       try {
+        updatesBefore = (await autoUpdates.getState()).hosts[hostId];
         await autoUpdates.prepareHostRemoval(hostId);
         this.#log.info(`plugin auto-update ${hostId}: disabled for removal`);
       } catch (failure) {
@@ -78,13 +81,21 @@ export class IntegrationPlansFacade {
         return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error, sentence });
       }
     }
-    const result = this.#logged(await manager.applyPlan(plan));
-    if (result.ok && action === 'update') {
-      await autoUpdates.recordManualUpdateSuccess(hostId).catch((error) => {
-        this.#log.warn(`plugin auto-update ${hostId}: could not persist manual success: ${errorMessage(error)}`);
-      });
+    const warnOf = (what: string) => (error: unknown) =>
+      this.#log.warn(`plugin auto-update ${hostId}: could not ${what}: ${errorMessage(error)}`);
+    let isDone = false;
+    try {
+      const result = this.#logged(await manager.applyPlan(plan));
+      isDone = result.ok;
+      if (isDone && action === 'update') {
+        await autoUpdates.recordManualUpdateSuccess(hostId).catch(warnOf('persist manual success'));
+      }
+      return result;
+    } finally {
+      if (!isDone && updatesBefore) {
+        await autoUpdates.undoHostRemoval(hostId, updatesBefore).catch(warnOf('be given back after a failed removal'));
+      }
     }
-    return result;
   }
 
   /** Releases what was staged for the plan. An id that is not held is ignored. */

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { expect, test } from 'vitest';
 import { agentsScene } from '../../testing/agents-scene.ts';
 import { inspect } from '../../testing/test-manager.ts';
@@ -31,7 +32,7 @@ test('refuses a downgrade', async () => {
   expect(temporaryFiles()).toEqual([]);
 });
 
-test('an update that nobody previews neither installs nor leaves the Git marketplace; one that is previewed does', async () => {
+test('an update that nobody previews neither installs nor turns on nor leaves the Git marketplace; one that is previewed does', async () => {
   const { manager, claude, install } = await agentsScene();
   const unattended = async () => (await manager.prepareMaintenanceUpdatePlan('claude-code')).blockedReason;
   expect(await unattended()).toBe('Automatic updates never perform a first install.');
@@ -46,6 +47,12 @@ test('an update that nobody previews neither installs nor leaves the Git marketp
     `plugin marketplace add ${steps[0]?.args[1]} --scope user`,
     'plugin install vextal@vextal-ai --scope user',
   ]);
+
+  await claude.run(['plugin', 'disable', 'vextal@vextal-ai']);
+  expect(await manager.prepareMaintenanceUpdatePlan('claude-code')).toMatchObject({
+    status: 'blocked',
+    sentence: agentFailures['claude-code'].turnedOff,
+  });
 });
 
 test("touches no marketplace that is somebody else's, or of which the agent prints garbage", async () => {

@@ -54,6 +54,10 @@ export async function prepareNativeMarketplacePlan(
     if (maintenance && !previewed.installed) {
       return blocked(told.notInstalled, 'Automatic updates never perform a first install.');
     }
+    // Both agents can only be brought to a new release with the plugin turned on.
+    if (maintenance && previewed.enabled === false) {
+      return blocked(told.turnedOff, 'Automatic updates leave a disabled plugin as it is.');
+    }
     const marketplace = session.marketplaceStates.get(hostId);
     if (!marketplace || marketplace.state === 'unknown' || marketplace.state === 'conflict') {
       return blocked(told.otherCopy, 'Tarrowind could not verify the Vextal marketplace owner. Recheck the agent.');

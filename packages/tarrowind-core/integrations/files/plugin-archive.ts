@@ -28,10 +28,7 @@ export async function assertPinnedPluginTree(tree: PluginTreeSnapshot, label: st
   await assertDirectoryIdentity(tree.pluginPath, tree.pluginIdentity, label);
 }
 
-/**
- * Copies a pinned tree to `plugin` in a new folder below the home, and gives that folder. When this returns, the copy
- * is verified and flushed, so the original may go; when it fails, nothing of the copy is left.
- */
+/** `archiveFiles` for a pinned tree, which must still be as it was. */
 export async function archiveNativePlugin(
   tree: PluginTreeSnapshot,
   parentSegments: readonly string[],
@@ -39,12 +36,25 @@ export async function archiveNativePlugin(
   label: string,
 ): Promise<string> {
   await assertPinnedPluginTree(tree, label);
-  const parent = await resolveHomeDirectory(tree.realHome, parentSegments, true, label);
+  return archiveFiles(tree, parentSegments, name, label);
+}
+
+/**
+ * Copies files to `plugin` in a new folder below the home, and gives that folder. When this returns, the copy is
+ * verified and flushed, so the originals may go; when it fails, nothing of the copy is left.
+ */
+export async function archiveFiles(
+  { realHome, files }: Pick<PluginTreeSnapshot, 'realHome' | 'files'>,
+  parentSegments: readonly string[],
+  name: string,
+  label: string,
+): Promise<string> {
+  const parent = await resolveHomeDirectory(realHome, parentSegments, true, label);
   const archive = join(parent, name);
   await assertPathAbsent(archive, label);
   await makeFolder(archive);
   try {
-    await writeCopy(join(archive, 'plugin'), tree.files, label);
+    await writeCopy(join(archive, 'plugin'), files, label);
     await syncDirectoryTree(archive, label);
     await syncDirectory(parent);
     return archive;

@@ -10,12 +10,12 @@ import {
   readDirectoryIdentity,
   readDirectoryState,
 } from '../../files/entry-identity.ts';
-import { assertTreeMatches, snapshotTree } from '../../files/file-trees.ts';
+import { assertTreeMatches, snapshotTree, walkTree } from '../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
-import { archiveNativePlugin } from '../../files/plugin-archive.ts';
+import { archiveFiles } from '../../files/plugin-archive.ts';
 import { type CodexHomePaths, codexCacheSegments, resolveCodexHome } from '../../inventory/codex-home.ts';
 import { readNativePluginManifest } from '../../inventory/plugin-tree.ts';
-import { isStrictVersion } from '../../versions.ts';
+import { ascendingVersions, isStrictVersion } from '../../versions.ts';
 import {
   activeCodexCacheRecords,
   BACKUPS_SEGMENTS,
@@ -25,12 +25,13 @@ import {
   MAX_CACHED_VERSIONS,
   RECORD_NAME,
   type RetainedFile,
+  retainedFiles,
   writeCodexCacheRecord,
 } from './record.ts';
 
 /**
- * Copies every cached version of our plugin and records that an update has begun. Gives nothing when there is nothing
- * to protect; that is a failure if a `requiredVersion` is said to be installed.
+ * Copies the cached versions of our plugin and records that an update has begun. Gives nothing when there is nothing to
+ * protect; that is a failure if a `requiredVersion` is said to be installed.
  */
 export async function backupCodexPluginCache(
   home: string,
@@ -49,7 +50,7 @@ export async function backupCodexPluginCache(
   }
   if (versions.length === 0) return undefined;
 
-  const recovery = await copyCache(paths, root, versions);
+  const recovery = await copyCache(paths, root, await newestThatFit(root, versions, requiredVersion));
   activeCodexCacheRecords.add(recovery.journalPath);
   try {
     await writeCodexCacheRecord(recovery);
@@ -69,20 +70,41 @@ async function listVersions(root: string): Promise<string[]> {
   return entries.map(({ name }) => name).sort();
 }
 
+/**
+ * The others are left to Codex, which will remove them: were all to be copied, no update would succeed once they have
+ * grown too large together. The required version is always among those that are kept.
+ */
+async function newestThatFit(root: string, versions: string[], requiredVersion: string | null): Promise<string[]> {
+  const kept: string[] = [];
+  let { maxFiles, maxTotalBytes } = CACHE_LIMITS;
+  const isRequired = (version: string) => version === requiredVersion;
+  const newestFirst = ascendingVersions(versions).reverse();
+  for (const version of [...newestFirst.filter(isRequired), ...newestFirst.filter((one) => !isRequired(one))]) {
+    const paths = await walkTree(join(root, version), CACHE_LABEL, CACHE_LIMITS);
+    let bytes = 0;
+    for (const path of paths) bytes += Number((await linkStatus(join(root, version, path)))?.size);
+    if (!isRequired(version) && (paths.length > maxFiles || bytes > maxTotalBytes)) continue;
+    kept.push(version);
+    maxFiles -= paths.length;
+    maxTotalBytes -= bytes;
+  }
+  return kept.sort();
+}
+
 async function copyCache(paths: CodexHomePaths, root: string, versions: string[]): Promise<CodexCacheRecovery> {
   const { realHome, codexHome } = paths;
   const codexHomeIdentity = await readDirectoryIdentity(codexHome, 'Codex home');
   const rootIdentity = await readDirectoryIdentity(root, 'Codex cache');
-  const files = await readCache(root);
+  const files = await readVersions(root, versions);
 
-  const id = randomUUID();
-  const tree = { id, realHome, pluginPath: root, pluginIdentity: rootIdentity, files };
-  const archiveRoot = await archiveNativePlugin(tree, BACKUPS_SEGMENTS, `codex-${id}`, CACHE_LABEL);
+  const archiveRoot = await archiveFiles({ realHome, files }, BACKUPS_SEGMENTS, `codex-${randomUUID()}`, CACHE_LABEL);
   const archiveIdentity = await readDirectoryIdentity(archiveRoot, 'Codex cache backup');
 
-  // A recovery takes only a copy whose versions all have their manifests, and whose files all belong to one of them.
-  if ((await listVersions(root)).join() !== versions.join()) throw new Error('Codex cache changed');
-  await assertTreeMatches(root, files, 'Codex cache before update');
+  for (const version of versions) {
+    // A recovery takes only a copy whose versions all have their manifests.
+    await readNativePluginManifest('codex', join(root, version), version);
+    await assertTreeMatches(join(root, version), retainedFiles({ files }, version), 'Codex cache before update');
+  }
   await assertDirectoryIdentity(root, rootIdentity, 'Codex cache');
   await assertDirectoryIdentity(codexHome, codexHomeIdentity, 'Codex home');
 
@@ -114,12 +136,15 @@ async function copyCache(paths: CodexHomePaths, root: string, versions: string[]
   };
 }
 
-async function readCache(root: string): Promise<RetainedFile[]> {
+async function readVersions(root: string, versions: string[]): Promise<RetainedFile[]> {
   const files: RetainedFile[] = [];
-  for (const file of await snapshotTree(root, CACHE_LABEL, CACHE_LIMITS)) {
-    const status = await linkStatus(join(root, file.relativePath));
-    if (!status?.isFile()) throw new Error('Codex cache changed');
-    files.push({ ...file, mode: permissionsOf(status) });
+  for (const version of versions) {
+    for (const file of await snapshotTree(join(root, version), CACHE_LABEL, CACHE_LIMITS)) {
+      const relativePath = `${version}/${file.relativePath}`;
+      const status = await linkStatus(join(root, relativePath));
+      if (!status?.isFile()) throw new Error('Codex cache changed');
+      files.push({ ...file, relativePath, mode: permissionsOf(status) });
+    }
   }
   return files;
 }

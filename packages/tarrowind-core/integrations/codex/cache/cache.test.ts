@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -90,6 +99,21 @@ test('of the versions that Codex removed the newest eight are kept, and all that
     for (const version of removed) rmSync(join(home, CACHE, version), { recursive: true });
   });
   expect(ascendingVersions(readdirSync(join(home, CACHE)))).toEqual(['1.0.0', ...removed.slice(2)]);
+});
+
+test('of versions that are too large together the newest are kept, and the installed one', async () => {
+  const home = homeWith('0.7.0', '0.8.0', '0.9.0', '1.0.0', '1.1.0');
+  for (const [version, megabytes] of [
+    ['0.8.0', 50],
+    ['0.9.0', 50],
+    ['1.0.0', 50],
+    ['1.1.0', 90],
+  ] as const) {
+    writeFileSync(join(home, CACHE, version, 'large'), '');
+    truncateSync(join(home, CACHE, version, 'large'), megabytes * 1024 * 1024);
+  }
+  await update(home, () => wipeCache(home));
+  expect(readdirSync(join(home, CACHE))).toEqual(['0.7.0', '0.9.0', '1.0.0']);
 });
 
 describe('the backup', () => {

@@ -51,7 +51,7 @@ export interface CodexCacheRecovery extends CodexHomePaths {
 export const activeCodexCacheRecords = new Set<string>();
 
 /** The files of one version, with paths from its folder. */
-export function retainedFiles({ files }: CodexCacheRecovery, version: string): RetainedFile[] {
+export function retainedFiles({ files }: Pick<CodexCacheRecovery, 'files'>, version: string): RetainedFile[] {
   return files
     .filter(({ relativePath }) => relativePath.startsWith(`${version}/`))
     .map((file) => ({ ...file, relativePath: file.relativePath.slice(version.length + 1) }));

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type {
@@ -10,6 +10,7 @@ import type {
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import {
   agentFailures,
+  agentFolderOutside,
   fileInTheWay,
   pluginFailures,
   releaseChanged,
@@ -93,6 +94,13 @@ test('a person reads the true cause of each refusal, whatever the home is called
   place('.cursor/rules/vextal.mdc', 'mine');
   expect(await change('cursor', 'install')).toBe(fileInTheWay.of({ agent: 'Cursor', file: 'vextal.mdc' }));
   rmSync(join(home, '.cursor/rules'), { recursive: true });
+
+  const away = join(temporaryFolder(), 'codex');
+  renameSync(join(home, '.codex'), away);
+  symlinkSync(away, join(home, '.codex'));
+  expect(await change('codex', 'install')).toBe(agentFolderOutside.of({ agent: 'Codex', place: '.codex' }));
+  rmSync(join(home, '.codex'));
+  renameSync(away, join(home, '.codex'));
 
   const full = Object.assign(new Error(`write ${home}`), { code: 'ENOSPC' });
   const failDisk = () => watchEffects(() => Promise.reject(full));

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFailures, agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
 import { agentsScene } from '../../testing/agents-scene.ts';
-import { inspect } from '../../testing/test-manager.ts';
+import { inspect, testManager } from '../../testing/test-manager.ts';
 
 const registeredAt = (repo: string) => ({ stdout: JSON.stringify([{ name: 'vextal-ai', source: 'github', repo }]) });
 
@@ -52,6 +53,15 @@ test('an update that nobody previews neither installs nor turns on nor leaves th
   expect(await manager.prepareMaintenanceUpdatePlan('claude-code')).toMatchObject({
     status: 'blocked',
     sentence: agentFailures['claude-code'].turnedOff,
+  });
+});
+
+test("names CODEX_HOME when that leads out of the home, where Codex's files are not ours to change", async () => {
+  await agentsScene();
+  process.env.CODEX_HOME = temporaryFolder();
+  expect(await testManager().prepareInstallPlan('codex')).toMatchObject({
+    status: 'blocked',
+    sentence: agentFolderOutside.of({ agent: 'Codex', place: 'CODEX_HOME' }),
   });
 });
 

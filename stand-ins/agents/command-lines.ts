@@ -65,6 +65,6 @@ export const AGENTS: Record<string, (args: string[]) => Promise<void>> = {
 };
 
 function pluginCommands(plugins: PluginManager) {
-  const session = async (args: string[]) => (await import('./plugins/session.ts')).runSession(plugins.atWork(), args);
+  const session = async (args: string[]) => (await import('./plugins/session.ts')).runSession(plugins, args);
   return { ...plugins.commands(), 'stand-in-session': session };
 }

@@ -30,13 +30,14 @@ const PROMPT = 'How do we handle refunds?';
 /** The first of an agent's old files is deleted for good. By then the change is committed. */
 const OLD_WIRING_GOES = /^unlink .*tarrowind-hold/;
 
-test('once switched on, an update comes without a preview; a removal switches that off', async () => {
+test("once switched on, an update comes without a preview, though Codex waits for the user's approval; a removal switches that off", async () => {
   const { codex } = standInAgents();
   const { app, manager, standIn } = await openConnections();
   const card = agentRow(manager, 'Codex');
   await card.getByRole('button', { name: 'Install' }).click();
   await press(manager, 'Install Vextal');
   await card.getByText('Up to date').waitFor();
+  await codex.approveHooks();
   await press(manager, 'Codex settings');
   await card.getByRole('switch').click();
   await expect.poll(() => app.log(), STEP).toContain('plugin auto-update check codex: skipped-up-to-date');
@@ -45,6 +46,11 @@ test('once switched on, an update comes without a preview; a removal switches th
   await press(manager, 'Check for updates');
   await card.getByText('Vextal 1.1.0').waitFor();
   expect(app.log()).toContain('plugin auto-update check codex: succeeded');
+  const unheard = await codex.session(PROMPT, homedir());
+  expect(unheard.problem).toContain('/hooks');
+  await card.getByText('Connected · waiting for first task').waitFor();
+  await unheard.end();
+  await codex.approveHooks();
   const session = await codex.session(PROMPT, homedir());
   await expect
     .poll(() => app.status())

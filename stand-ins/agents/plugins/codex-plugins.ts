@@ -11,6 +11,8 @@ interface Registry {
   marketplaces: Record<string, string>;
   /** Whether each is enabled, by id. Which version is installed, the cache alone says. */
   plugins: Record<string, boolean>;
+  /** The version of each whose hooks the user has approved, by id. */
+  approvedHooks: Record<string, string>;
 }
 
 interface Marketplace {
@@ -39,8 +41,25 @@ export class CodexPlugins implements PluginManager {
   }
 
   atWork(): string[] {
+    return this.#enabled().map(({ folder }) => folder);
+  }
+
+  readonly hookTrust = {
+    approved: () => {
+      const { approvedHooks } = this.#registry();
+      return this.#enabled().flatMap(({ pluginId, version, folder }) =>
+        approvedHooks[pluginId] === version ? folder : [],
+      );
+    },
+    approveAll: () => {
+      const approvedHooks = Object.fromEntries(this.#enabled().map(({ pluginId, version }) => [pluginId, version]));
+      this.#home.change<Registry>({ approvedHooks });
+    },
+  };
+
+  #enabled() {
     return this.#listed().flatMap(({ enabled, pluginId, version }) =>
-      enabled ? join(this.#cache(pluginId), version) : [],
+      enabled ? { pluginId, version, folder: join(this.#cache(pluginId), version) } : [],
     );
   }
 
@@ -149,6 +168,6 @@ export class CodexPlugins implements PluginManager {
   }
 
   #registry(): Registry {
-    return { marketplaces: {}, plugins: {}, ...this.#home.settings<Registry>() };
+    return { marketplaces: {}, plugins: {}, approvedHooks: {}, ...this.#home.settings<Registry>() };
   }
 }

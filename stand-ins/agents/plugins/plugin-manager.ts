@@ -6,6 +6,14 @@ export interface PluginManager {
   commands(): Commands;
   /** The folders from which a session runs the plugins that are installed and enabled. */
   atWork(): string[];
+  /** Codex runs a plugin's hooks only once its user has approved them, and after each update anew. */
+  hookTrust?: HookTrust;
+}
+
+export interface HookTrust {
+  /** Of the plugins at work, the folders of those whose hooks may run. */
+  approved(): string[];
+  approveAll(): void;
 }
 
 /** A plugin's id is "<name>@<marketplace>". */

@@ -22,6 +22,11 @@ test.each([
 
     await expect(agent.session('Hello', homedir())).rejects.toThrow('runtimes/current');
     layOutRuntime();
+    if (name === 'codex') {
+      const { context, problem } = await agent.session('Hello', homedir());
+      expect([context, problem]).toEqual(['', expect.stringContaining('/hooks')]);
+      await agent.approveHooks();
+    }
     expect(await agent.session('Hello', homedir())).toMatchObject({
       tools: ['vextal_status'],
       context: '',

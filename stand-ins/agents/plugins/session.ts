@@ -1,7 +1,7 @@
 /**
- * `<agent> stand-in-session [--stay] <prompt>`, which the real programs don't have: a session whose user has approved the
- * plugins' hooks. It starts their servers, runs the prompt through their hooks and prints what the model would be given.
- * With `--stay` it prints that as one line of JSON, and lasts until its input ends.
+ * `<agent> stand-in-session [--stay] <prompt>`, which the real programs don't have: it starts the plugins' servers, runs
+ * the prompt through their hooks and prints what the model would be given. With `--stay` it prints that as one line of
+ * JSON, and lasts until its input ends. In Codex the prompt "/hooks" approves the hooks, which do not run before.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -10,11 +10,12 @@ import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { readJson } from '../agent-home.ts';
+import type { PluginManager } from './plugin-manager.ts';
 
 export interface SessionReport {
   /** What the hooks gave the model; empty when they gave nothing. */
   context: string;
-  /** What they said on standard error. */
+  /** What they said on standard error, or that they wait for an approval. */
   problem: string;
   tools: string[];
 }
@@ -28,17 +29,28 @@ interface ServerEntry {
 
 type HookGroups = Record<string, { hooks: { command: string }[] }[]>;
 
-export async function runSession(plugins: string[], args: string[]): Promise<string | undefined> {
+const UNAPPROVED = 'Hooks of plugins wait for your approval, and did not run. Type /hooks to approve them.';
+
+export async function runSession(manager: PluginManager, args: string[]): Promise<string | undefined> {
+  const plugins = manager.atWork();
   if (plugins.length === 0) throw new Error('No plugin is installed and enabled.');
+  const { hookTrust } = manager;
+  if (hookTrust && args.join(' ') === '/hooks') {
+    hookTrust.approveAll();
+    return 'All hooks are approved.';
+  }
+  const approved = hookTrust?.approved() ?? plugins;
   const stay = args[0] === '--stay';
   const input = { session_id: randomUUID(), cwd: process.cwd() };
   const servers = plugins.flatMap(startServers);
   const ended = Promise.allSettled(servers.map((server) => once(server, 'close')));
   try {
     const tools = (await Promise.all(servers.map(listTools))).flat();
-    await runHooks(plugins, { ...input, hook_event_name: 'SessionStart' });
+    await runHooks(approved, { ...input, hook_event_name: 'SessionStart' });
     const prompt = args.slice(stay ? 1 : 0).join(' ');
-    const { context, problem } = await runHooks(plugins, { ...input, hook_event_name: 'UserPromptSubmit', prompt });
+    const answer = await runHooks(approved, { ...input, hook_event_name: 'UserPromptSubmit', prompt });
+    const { context } = answer;
+    const problem = approved.length < plugins.length ? UNAPPROVED : answer.problem;
     if (stay) {
       console.log(JSON.stringify({ context, problem, tools } satisfies SessionReport));
       await text(process.stdin);

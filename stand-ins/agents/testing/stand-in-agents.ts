@@ -85,6 +85,11 @@ export class StandInAgent {
     throw new Error(`The session did not start: ${await errors}`);
   }
 
+  /** As Codex's user does after each install and update; until then its hooks do not run. */
+  async approveHooks(): Promise<void> {
+    await this.run(['stand-in-session', '/hooks']);
+  }
+
   /** The command lines that it was called with, oldest first; with "effect", only those that have done their work. */
   calls(event: 'start' | 'effect' = 'start'): string[] {
     return this.log().flatMap((line) => (line.event === event ? line.detail.args.join(' ') : []));

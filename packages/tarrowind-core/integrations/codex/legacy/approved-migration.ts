@@ -45,7 +45,7 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   if (!(await linkStatus(path))) return capture;
   if ((await safeCliLauncherPath(realHome)) !== path) {
     throw new Error(
-      'The legacy Vextal launcher cannot be migrated because its directory is not a safe directory inside the user home',
+      `The legacy Vextal launcher cannot be migrated because its directory is not a safe directory inside the user home: ${path}`,
     );
   }
   const snapshot = await snapshotCodexLegacyFile(path, 'legacy Vextal CLI launcher');
@@ -54,7 +54,7 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   const version = target && legacyCacheVersion(target, codexHomeNamed, ['dist', 'cli', 'main.js']);
   if (!snapshot || !version) {
     if (!mentionsLegacyCodexCache(text, codexHomeNamed)) return capture;
-    throw new Error('The Vextal CLI launcher contains a legacy Codex cache path in an unsupported shape');
+    throw new Error(`The Vextal CLI launcher contains a legacy Codex cache path in an unsupported shape: ${path}`);
   }
   const launcher: CodexLegacyFile = {
     ...snapshot,

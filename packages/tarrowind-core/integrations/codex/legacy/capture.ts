@@ -4,14 +4,14 @@
  */
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { dirname, join, posix, win32 } from 'node:path';
+import { dirname, join, win32 } from 'node:path';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
-import { telling } from '../../failures.ts';
 import { MAX_METADATA_BYTES } from '../../files/bounded-reads.ts';
 import {
   assertDirectoryIdentity,
@@ -38,6 +38,9 @@ interface FileSnapshot {
   mode: number;
   original: Buffer;
 }
+
+const SETTINGS_FILES = ['config.toml', 'hooks.json'] as const;
+type SettingsFile = (typeof SETTINGS_FILES)[number];
 
 export interface CodexLegacyFile extends FileSnapshot {
   role: LegacyRole;
@@ -72,55 +75,71 @@ export async function inspectCodexLegacyWiring(
 ): Promise<CodexLegacyCapture | undefined> {
   const paths = await resolveCodexHome(home, environment).catch((error) => (strict ? Promise.reject(error) : null));
   if (!paths) return undefined;
-  const { realHome, codexHome, codexHomeRelative, codexHomeNamed } = paths;
-  const read = async (name: string): Promise<FileSnapshot | null | 'unsafe'> => {
-    const label = `Codex ${name}`;
-    try {
-      const path = await followInHome(realHome, join(codexHome, name), label);
-      return path === null ? null : await snapshotCodexLegacyFile(path, label);
-    } catch {
-      return 'unsafe';
-    }
+  const { codexHomeNamed: named } = paths;
+  const inTheWay = (file: SettingsFile) => (cause: unknown) => Promise.reject(refusalOf(paths, file, cause));
+  const settings = {
+    'config.toml': await readSettings(paths, 'config.toml'),
+    'hooks.json': await readSettings(paths, 'hooks.json'),
   };
-  const snapshots = { config: await read('config.toml'), hooks: await read('hooks.json') };
-  const textOf = (file: FileSnapshot | 'unsafe' | null) => (file && file !== 'unsafe' ? file.original.toString() : '');
-  const inTheWay = (role: keyof typeof snapshots) =>
-    settingsInTheWay.of({ agent: 'Codex', file: posix.basename(legacyFilePath('', role)) });
-  const hooks = await Promise.try(analyzeCodexHooks, textOf(snapshots.hooks), codexHomeNamed).catch(
-    telling(inTheWay('hooks')),
-  );
+  const textOf = (name: SettingsFile) => {
+    const file = settings[name];
+    return file && file !== 'unsafe' ? file.original.toString() : '';
+  };
+  const hooks = await Promise.try(analyzeCodexHooks, textOf('hooks.json'), named).catch(inTheWay('hooks.json'));
   const config = await Promise.try(
     analyzeCodexConfig,
-    textOf(snapshots.config),
-    codexHomeNamed,
-    join(codexHomeNamed, 'hooks.json'),
+    textOf('config.toml'),
+    named,
+    join(named, 'hooks.json'),
     hooks.trustReferences,
-  ).catch(telling(inTheWay('config')));
+  ).catch(inTheWay('config.toml'));
 
   if (!hooks.matched && !config.matched) {
-    const unsafe = (['config', 'hooks'] as const).find((role) => snapshots[role] === 'unsafe');
+    const unsafe = SETTINGS_FILES.find((name) => settings[name] === 'unsafe');
     if (!strict || !unsafe) return undefined;
-    throw new Failure(inTheWay(unsafe), 'Codex configuration could not be safely inspected for legacy wiring');
+    throw refusalOf(paths, unsafe, 'Codex configuration could not be safely inspected for legacy wiring');
   }
   const files: CodexLegacyFile[] = [];
-  for (const [role, { migrated, ownedFingerprint }] of [['config', config] as const, ['hooks', hooks] as const]) {
-    const file = snapshots[role];
-    if (!file || (file !== 'unsafe' && migrated === textOf(file))) continue;
+  for (const [role, name, { migrated, ownedFingerprint }] of [
+    ['config', 'config.toml', config] as const,
+    ['hooks', 'hooks.json', hooks] as const,
+  ]) {
+    const file = settings[name];
+    if (!file || (file !== 'unsafe' && migrated === textOf(name))) continue;
     // Bytes that are no UTF-8 would not come through the rewriting as they are.
     if (file === 'unsafe' || !isUtf8(file.original)) {
       const reason =
         'Tarrowind proved legacy Codex wiring but another Codex configuration file is not safe to snapshot';
-      throw new Failure(inTheWay(role), reason);
+      throw refusalOf(paths, name, reason);
     }
-    const relativeHomePath = legacyFilePath(codexHomeRelative, role);
     // Other programs or computers may share what a link leads to, so that is for its owner to change.
-    if (file.absolutePath !== join(realHome, relativeHomePath)) {
-      throw new Failure(inTheWay(role), `Codex ${role} file with legacy Vextal wiring is a link`);
+    if (file.absolutePath !== join(paths.codexHome, name)) {
+      throw refusalOf(paths, name, 'Legacy Codex wiring lies behind a link');
     }
+    const relativeHomePath = legacyFilePath(paths.codexHomeRelative, role);
     files.push({ ...file, role, relativeHomePath, migrated: Buffer.from(migrated), ownedFingerprint });
   }
   if (config.nodeExecutable) await assertIsNode(config.nodeExecutable);
   return captureOf(paths, files, [...config.versions, ...hooks.versions]);
+}
+
+/** Null when the file is missing. A link is followed, but only to read. */
+async function readSettings(
+  { realHome, codexHome }: CodexHomePaths,
+  name: SettingsFile,
+): Promise<FileSnapshot | null | 'unsafe'> {
+  try {
+    const path = await followInHome(realHome, join(codexHome, name), `Codex ${name}`);
+    return path === null ? null : await snapshotCodexLegacyFile(path, `Codex ${name}`);
+  } catch {
+    return 'unsafe';
+  }
+}
+
+/** Its message ends with the path, at which the agent's card then points. */
+function refusalOf({ codexHomeNamed }: CodexHomePaths, file: SettingsFile, cause: unknown): Failure {
+  const sentence = settingsInTheWay.of({ agent: 'Codex', file });
+  return new Failure(sentence, `${errorMessage(cause)}: ${join(codexHomeNamed, file)}`, { cause });
 }
 
 async function assertIsNode(path: string): Promise<void> {

@@ -1,4 +1,6 @@
+import { renameSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { type FolderContents, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { writeLegacyWiring } from '../../codex/testing/codex-files.ts';
@@ -88,4 +90,9 @@ test('legacy wiring counts as an installation that only the user may change', as
   expect((await manager.prepareUninstallPlan('codex')).blockedReason).toMatch(
     /^Tarrowind found exact legacy Codex wiring/,
   );
+
+  const config = join(home, '.codex/config.toml');
+  renameSync(config, join(home, 'dotfile'));
+  symlinkSync('../dotfile', config);
+  expect(await inspect(manager, 'codex')).toMatchObject({ codexLegacyInspectionPending: true, attentionPath: config });
 });

@@ -39,6 +39,7 @@ export async function inspectMarketplaceHost(
   const { marketplace, plugin, marketplaceFailure, inventoryFailure } = await askLists(session, hostId);
   const legacy = isCodex && !recoveryFailure ? await inspectLegacyWiring(session, plugin !== undefined) : {};
   if (legacy.failure) session.log?.debug(`legacy Codex wiring: ${redactForLog(legacy.failure.message)}`);
+  const inTheWay = recoveryFailure ?? (legacy.capture ? undefined : legacy.failure);
   const installed = legacy.capture ? true : (plugin?.installed ?? null);
   const inspection: IntegrationInspection = {
     ...commandLineInspection(found, found.commandLine, [marketplaceFailure, recoveryFailure, inventoryFailure]),
@@ -48,7 +49,7 @@ export async function inspectMarketplaceHost(
     marketplaceConfigured: marketplace.state === 'unknown' ? null : marketplace.state !== 'missing',
     marketplaceSource: marketplace.source,
     ...(isCodex && codexFields(legacy)),
-    ...(recoveryFailure && (await attentionFor(hostId, recoveryFailure, session.home, '.codex'))),
+    ...(inTheWay && (await attentionFor(hostId, inTheWay, session.home, '.codex'))),
   };
   if (!plugin) delete inspection.detectionKind;
   else if (installed && (await isRegisteredElsewhere(session.home, hostId, marketplace))) {

@@ -65,35 +65,43 @@ export class IntegrationPlansFacade {
     const plan = this.#take(planId);
     if (!plan)
       throw new Failure(appFailures.previewExpired, 'Integration plan is missing or expired; preview it again.');
-    const { manager, autoUpdates } = this.#services;
     const { hostId, action } = plan;
-
-    let updatesBefore: AutoUpdateHostState | undefined;
-    if (action === 'uninstall') {
-      try {
-        updatesBefore = (await autoUpdates.getState()).hosts[hostId];
-        await autoUpdates.prepareHostRemoval(hostId);
-        this.#log.info(`plugin auto-update ${hostId}: disabled for removal`);
-      } catch (failure) {
-        await manager.discardPlan(plan).catch(() => {});
-        const error = `Vextal was not removed because Tarrowind could not safely turn off automatic updates first: ${errorMessage(failure)}`;
-        const sentence = sentenceOf(failure) ?? pluginFailures.updatesStayOn;
-        return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error, sentence });
-      }
+    if (action === 'uninstall') return this.#remove(plan);
+    const { manager, autoUpdates } = this.#services;
+    const result = this.#logged(await manager.applyPlan(plan));
+    if (result.ok && action === 'update') {
+      await autoUpdates.recordManualUpdateSuccess(hostId).catch((error) => {
+        this.#log.warn(`plugin auto-update ${hostId}: could not persist manual success: ${errorMessage(error)}`);
+      });
     }
-    const warnOf = (what: string) => (error: unknown) =>
-      this.#log.warn(`plugin auto-update ${hostId}: could not ${what}: ${errorMessage(error)}`);
-    let isDone = false;
+    return result;
+  }
+
+  /** Automatic updates are off from before the removal, and as they were again if nothing comes of it. */
+  async #remove(plan: IntegrationPlan): Promise<IntegrationApplyResult> {
+    const { id: planId, hostId, action } = plan;
+    const { manager, autoUpdates } = this.#services;
+    let updatesBefore: AutoUpdateHostState;
+    try {
+      updatesBefore = (await autoUpdates.getState()).hosts[hostId];
+      await autoUpdates.prepareHostRemoval(hostId);
+      this.#log.info(`plugin auto-update ${hostId}: disabled for removal`);
+    } catch (failure) {
+      await manager.discardPlan(plan).catch(() => {});
+      const error = `Vextal was not removed because Tarrowind could not safely turn off automatic updates first: ${errorMessage(failure)}`;
+      const sentence = sentenceOf(failure) ?? pluginFailures.updatesStayOn;
+      return this.#logged({ planId, hostId, action, ok: false, status: 'failed', stepResults: [], error, sentence });
+    }
+    let isRemoved = false;
     try {
       const result = this.#logged(await manager.applyPlan(plan));
-      isDone = result.ok;
-      if (isDone && action === 'update') {
-        await autoUpdates.recordManualUpdateSuccess(hostId).catch(warnOf('persist manual success'));
-      }
+      isRemoved = result.ok;
       return result;
     } finally {
-      if (!isDone && updatesBefore) {
-        await autoUpdates.undoHostRemoval(hostId, updatesBefore).catch(warnOf('be given back after a failed removal'));
+      if (!isRemoved) {
+        await autoUpdates.undoHostRemoval(hostId, updatesBefore).catch((error) => {
+          this.#log.warn(`plugin auto-update ${hostId}: not restored after a failed removal: ${errorMessage(error)}`);
+        });
       }
     }
   }

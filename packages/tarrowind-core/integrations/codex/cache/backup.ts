@@ -48,9 +48,10 @@ export async function backupCodexPluginCache(
   if (requiredVersion && !versions.includes(requiredVersion)) {
     throw new Error('The exact installed Codex plugin cache is missing');
   }
-  if (versions.length === 0) return undefined;
+  const kept = await newestThatFit(root, versions, requiredVersion);
+  if (kept.length === 0) return undefined;
 
-  const recovery = await copyCache(paths, root, await newestThatFit(root, versions, requiredVersion));
+  const recovery = await copyCache(paths, root, kept);
   activeCodexCacheRecords.add(recovery.journalPath);
   try {
     await writeCodexCacheRecord(recovery);
@@ -77,13 +78,12 @@ async function listVersions(root: string): Promise<string[]> {
 async function newestThatFit(root: string, versions: string[], requiredVersion: string | null): Promise<string[]> {
   const kept: string[] = [];
   let { maxFiles, maxTotalBytes } = CACHE_LIMITS;
-  const isRequired = (version: string) => version === requiredVersion;
-  const newestFirst = ascendingVersions(versions).reverse();
-  for (const version of [...newestFirst.filter(isRequired), ...newestFirst.filter((one) => !isRequired(one))]) {
+  const others = ascendingVersions(versions.filter((version) => version !== requiredVersion)).reverse();
+  for (const version of requiredVersion ? [requiredVersion, ...others] : others) {
     const paths = await walkTree(join(root, version), CACHE_LABEL, CACHE_LIMITS);
     let bytes = 0;
-    for (const path of paths) bytes += Number((await linkStatus(join(root, version, path)))?.size);
-    if (!isRequired(version) && (paths.length > maxFiles || bytes > maxTotalBytes)) continue;
+    for (const path of paths) bytes += Number((await linkStatus(join(root, version, path)))?.size ?? 0);
+    if (version !== requiredVersion && (paths.length > maxFiles || bytes > maxTotalBytes)) continue;
     kept.push(version);
     maxFiles -= paths.length;
     maxTotalBytes -= bytes;

@@ -26,7 +26,10 @@ export async function holdsClaim(path: string, claim: OwnerLockRecord): Promise<
   return typeof found === 'object' && found.pid === claim.pid && found.token === claim.token;
 }
 
-/** Whether a record dates from before the computer last started, so that its pid is now somebody else's. */
+/**
+ * Whether a record dates from before the computer last started, so that its pid is now somebody else's. It also looks
+ * so when the clock was set since.
+ */
 export function isStale(record: OwnerLockRecord): boolean {
   return isBeforeLastBoot(Date.parse(record.createdAt));
 }

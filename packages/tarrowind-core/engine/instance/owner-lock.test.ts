@@ -1,4 +1,5 @@
 import { readFileSync, statSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -54,6 +55,14 @@ test('an owner whose lock was replaced knows it, and does not remove the other',
   await expect(lease.assertOwned()).rejects.toThrow('Tarrowind execution ownership changed');
   await expect(lease.release()).rejects.toThrow('Tarrowind ownership lock is no longer owned by this process token');
   expect(readFileSync(lock, 'utf8')).toBe(other);
+});
+
+test('an owner knows its lock after the clock was set, and still takes no second one', async () => {
+  const lease = (await acquireOwnerLock(lock))!;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + uptime() * 1000 + 3_600_000 });
+  await lease.assertOwned();
+  expect(await acquireOwnerLock(lock)).toBeUndefined();
+  await lease.release();
 });
 
 test.each([

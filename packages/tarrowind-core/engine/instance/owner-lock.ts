@@ -33,6 +33,9 @@ export type Claim =
   | { kind: 'acquired'; lease: InstanceLease; deadOwnerPid: number | undefined }
   | { kind: 'occupied'; owner: OwnerLockRecord };
 
+/** The tokens of this process's own locks. They are its own whatever their dates say: the clock may have been set. */
+const held = new Set<string>();
+
 /** Takes a lock, from a dead owner too, or gives undefined while a live one holds it. */
 export async function acquireOwnerLock(lockPath: string): Promise<InstanceLease | undefined> {
   await ensureFolder(dirname(lockPath));
@@ -40,7 +43,11 @@ export async function acquireOwnerLock(lockPath: string): Promise<InstanceLease 
   return claim.kind === 'acquired' ? claim.lease : undefined;
 }
 
-export async function claimOwnerLock(lockPath: string): Promise<Claim> {
+/** `answers` tells whether an owner shows signs of life, for a lock that looks older than the computer's last start. */
+export async function claimOwnerLock(
+  lockPath: string,
+  answers: (owner: OwnerLockRecord) => Promise<boolean> = async () => false,
+): Promise<Claim> {
   let deadOwnerPid: number | undefined;
   for (let attempt = 0; attempt < MAX_CLAIM_ATTEMPTS; attempt++) {
     const record = newRecord();
@@ -48,7 +55,9 @@ export async function claimOwnerLock(lockPath: string): Promise<Claim> {
 
     const owner = await readSettledLock(lockPath);
     if (!owner) continue;
-    if (isProcessAlive(owner.pid) && !isStale(owner)) return { kind: 'occupied', owner };
+    if (isProcessAlive(owner.pid) && (held.has(owner.token) || !isStale(owner) || (await answers(owner)))) {
+      return { kind: 'occupied', owner };
+    }
     // Whoever ends up removing its lock, this owner is proven dead.
     deadOwnerPid = owner.pid;
     if (!(await retireInTurn(lockPath, owner))) await sleep(PAUSE_AFTER_FAILED_RETIRE_MS);
@@ -135,12 +144,13 @@ async function retire(lockPath: string, expected: OwnerLockRecord): Promise<bool
 
 function leaseOf(lockPath: string, record: OwnerLockRecord): InstanceLease {
   let released = false;
+  held.add(record.token);
   return Object.freeze({
     lockPath,
     pid: record.pid,
     token: record.token,
     async assertOwned() {
-      const owned = !released && record.pid === process.pid && !isStale(record) && (await holdsClaim(lockPath, record));
+      const owned = !released && record.pid === process.pid && (await holdsClaim(lockPath, record));
       if (!owned) throw new Error('Tarrowind execution ownership changed');
     },
     async release() {
@@ -149,6 +159,7 @@ function leaseOf(lockPath: string, record: OwnerLockRecord): InstanceLease {
         throw new Error('Tarrowind ownership lock is no longer owned by this process token');
       }
       released = true;
+      held.delete(record.token);
     },
   });
 }

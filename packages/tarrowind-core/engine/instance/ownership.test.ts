@@ -93,6 +93,18 @@ test('recognises an instance whose status lists a thousand workspaces', async ()
   expect(await start()).toMatchObject({ kind: 'already-running' });
 });
 
+test.each<[string, SocketHandlers, string | undefined]>([
+  ['answers', {}, undefined],
+  ['is too busy to answer', { 'status.get': () => new Promise(() => passDeadline()) }, 'but it is not responding'],
+])('leaves the lock that seems older than the last boot to an instance that %s', async (_, handlers, refusal) => {
+  await runIncumbent('2.0.0', false, handlers);
+  const old = lockText({ createdAt: '2001-01-01T00:00:00.000Z' });
+  writeFileSync(ownerLockPath(), old);
+  if (refusal) await expect(start()).rejects.toThrow(refusal);
+  else expect(await start()).toMatchObject({ kind: 'already-running' });
+  expect(readFileSync(ownerLockPath(), 'utf8')).toBe(old);
+});
+
 test('refuses when lock and socket name different processes', async () => {
   await runIncumbent('1.0.0', true, { 'status.get': () => ({ daemon_version: '1.0.0', pid: 1 }) });
   await expect(start()).rejects.toThrow(`pid ${process.pid} does not match socket pid 1; refusing takeover`);

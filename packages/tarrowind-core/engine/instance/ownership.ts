@@ -63,12 +63,18 @@ class Newcomer {
     if (process.platform !== 'win32') await ensureFolder(dirname(this.#socketPath));
     await ensureFolder(dirname(this.#lockPath));
     for (;;) {
-      const claim = await claimOwnerLock(this.#lockPath);
+      const claim = await claimOwnerLock(this.#lockPath, (owner) => this.#answers(owner));
       if (claim.kind === 'acquired') return this.#settleIn(claim.lease, claim.deadOwnerPid);
       const staying = await this.#meetLockOwner(claim.owner);
       if (staying) return { kind: 'already-running', status: staying };
       await sleep(PAUSE_MS);
     }
+  }
+
+  /** Whether a lock's owner listens on the socket. One that listens but says nothing is taken for the owner. */
+  async #answers({ pid }: OwnerLockRecord): Promise<boolean> {
+    const status = statusIn(await callSocket(this.#socketPath, 'status.get'));
+    return status ? status.pid === pid : probeSocket(this.#socketPath);
   }
 
   /** The owner's status when it stays, or undefined when the lock is worth another try. */

@@ -15,8 +15,11 @@ async function leaveLock(ageMs: number): Promise<void> {
   utimesSync(lockPath(), modified, modified);
 }
 
-test('waiters who all find the same stale lock still hold it one at a time', async () => {
-  await leaveLock(3 * 60_000);
+test.each([
+  ['an old lock', 3 * 60_000],
+  ['a lock from when the clock was ahead', -3 * 60_000],
+])('waiters who all find %s still hold it one at a time', async (_, ageMs) => {
+  await leaveLock(ageMs);
   const held = await Promise.all(
     Array.from({ length: 10 }, () =>
       withTokenLock(async () => {

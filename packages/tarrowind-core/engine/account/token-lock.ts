@@ -13,6 +13,7 @@ import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { tokenFilePath } from './token-file.ts';
 
 const WAIT_LIMIT_MS = 15_000;
+/** Also ahead of the clock, which was wrong when the lock was taken or is now. */
 const STALE_AFTER_MS = 2 * 60_000;
 const RETRY_MS = 50;
 
@@ -37,7 +38,7 @@ async function acquire(path: string, mark: string): Promise<OpenFile> {
     if (lock) return lock;
     const holder = await linkStatus(path);
     if (!holder) continue;
-    if (Date.now() - Number(holder.mtimeMs) > STALE_AFTER_MS) {
+    if (Math.abs(Date.now() - Number(holder.mtimeMs)) > STALE_AFTER_MS) {
       await breakers.run(path, () => breakStaleLock(path, holder));
       continue;
     }

@@ -98,19 +98,34 @@ test('a sign-out while the account is being set up removes the new token again',
   expect([keeper.state, existsSync(tokenFilePath())]).toEqual(['signed-out', false]);
 });
 
-test.each([
-  ['"slow_down"', { status: 400, body: { error: 'slow_down' } }],
-  ['lost poll', { drop: true }],
-])('each %s makes the poll wait a second longer; a tenant that stays away ends it', async (_, fault) => {
-  const standIn = await startStandIn();
-  await standIn.fault({ path: '/oauth/token', ...fault, times: 2 });
-  const waits: unknown[] = [];
+/** The list of the waits that are skipped from now on. */
+function skipWaitsFrom(shortestMs: number): number[] {
+  const waits: number[] = [];
   const realTimer = setTimeout;
   vi.spyOn(globalThis, 'setTimeout').mockImplementation((run, ms = 0) => {
-    if (ms < 70_000) return realTimer(run, ms);
+    if (ms < shortestMs) return realTimer(run, ms);
     waits.push(ms);
     return realTimer(run);
   });
+  return waits;
+}
+
+test('two minutes without a network do not end the wait for the user', async () => {
+  const standIn = await startStandIn();
+  await standIn.fault({ path: '/oauth/token', drop: true, times: 12 });
+  const waits = skipWaitsFrom(5000);
+  await expect(pollForToken('unknown', 5)).rejects.toThrow('token poll: Invalid or used device code.');
+  expect(waits.slice(0, -1).reduce((sum, ms) => sum + ms)).toBeGreaterThan(120_000);
+});
+
+test.each([
+  ['"slow_down"', { status: 400, body: { error: 'slow_down' } }],
+  ['lost poll', { drop: true }],
+  ['failure of the host', { status: 503 }],
+])('each %s makes the poll wait a second longer; a tenant that stays away ends it', async (_, fault) => {
+  const standIn = await startStandIn();
+  await standIn.fault({ path: '/oauth/token', ...fault, times: 2 });
+  const waits = skipWaitsFrom(70_000);
   await expect(pollForToken('unknown', 70)).rejects.toThrow('token poll: Invalid or used device code.');
   expect(waits).toEqual([70_000, 71_000, 72_000]);
 

@@ -1,7 +1,8 @@
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
+import { isOutageStatus, summarizeHttpError } from '../../api/errors.ts';
 import { postToTenant, type TenantReply, tokenRecordFromGrant } from '../tenant.ts';
 import type { TokenRecord } from '../token-file.ts';
 
@@ -9,8 +10,9 @@ const SCOPES = 'openid profile email offline_access';
 const DEVICE_CODE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
 /** What RFC 8628 prescribes when the tenant names no interval. */
 const DEFAULT_INTERVAL_SECONDS = 5;
-/** Polls without a reply. It takes half a minute, in which a computer finds another network. */
+/** The polls in a row that may be lost, and for how long: a computer finds another network meanwhile. */
 const MOST_LOST_IN_A_ROW = 5;
+const LONGEST_SILENCE_SECONDS = 120;
 /** RFC 8628 wants fewer polls after a lost one too. */
 const UNANSWERED: Pick<TenantReply, 'ok' | 'fields'> = { ok: false, fields: { error: 'slow_down' } };
 
@@ -52,14 +54,14 @@ export async function pollForToken(
   intervalSeconds: number,
   signal?: AbortSignal,
 ): Promise<TokenRecord> {
-  for (let [seconds, lost] = [intervalSeconds, 0]; ; ) {
+  const form = { grant_type: DEVICE_CODE_GRANT, device_code: deviceCode };
+  for (let [seconds, lost, silentSeconds] = [intervalSeconds, 0, 0]; ; ) {
     await new Promise((resolve) => setTimeout(resolve, seconds * 1000).unref());
     signal?.throwIfAborted();
-    const form = { grant_type: DEVICE_CODE_GRANT, device_code: deviceCode };
-    const reply = await postToTenant('/oauth/token', form).catch((failure) => {
-      if (lost === MOST_LOST_IN_A_ROW) throw failure;
+    const reply = await poll(form).catch((failure) => {
+      if (lost >= MOST_LOST_IN_A_ROW && silentSeconds >= LONGEST_SILENCE_SECONDS) throw failure;
     });
-    lost = reply ? 0 : lost + 1;
+    [lost, silentSeconds] = reply ? [0, 0] : [lost + 1, silentSeconds + seconds];
     const { ok, fields } = reply ?? UNANSWERED;
     if (ok && fields.access_token) return tokenRecordFromGrant(fields);
     if (fields.error === 'slow_down') seconds += 1;
@@ -71,4 +73,12 @@ export async function pollForToken(
       );
     }
   }
+}
+
+/** Fails when the tenant did not look at the code, be it out of reach or in trouble. */
+async function poll(form: Record<string, string>): Promise<TenantReply> {
+  const reply = await postToTenant('/oauth/token', form);
+  const { status, text, fields } = reply;
+  if (!isOutageStatus(status) || fields.error === 'slow_down') return reply;
+  throw new Failure(appFailures.outage, `token poll: ${summarizeHttpError(status, text)}`);
 }

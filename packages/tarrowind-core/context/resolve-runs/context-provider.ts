@@ -38,7 +38,7 @@ export function createResolveContextProvider(
   const localRemotes = new ExpiringCache<Promise<string[]>>(LONG_AGE_MS);
   const projectMatches = new ExpiringCache<ReturnType<ApiClient['resolveProject']>>(LONG_AGE_MS);
   const clients = new ExpiringCache<ApiClient>(Number.POSITIVE_INFINITY);
-  const getAccessToken = async () => (await tokens.getToken()).access_token;
+  const getAccessToken = async (rejected?: string) => (await tokens.getToken(rejected)).access_token;
 
   /** That there is none is not remembered: the first prompt after a sign-in must not be refused for it. */
   async function configuration() {

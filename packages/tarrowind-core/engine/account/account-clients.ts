@@ -25,8 +25,8 @@ export async function probeApiReachable(): Promise<boolean> {
   );
 }
 
-async function signedInAccessToken(): Promise<string> {
+async function signedInAccessToken(rejected?: string): Promise<string> {
   const config = await readAccountConfig();
   if (!config) throw new Failure(appFailures.signInEnded, 'Vextal account identity is not configured.');
-  return accessTokenForConfig(config);
+  return accessTokenForConfig(config, rejected);
 }

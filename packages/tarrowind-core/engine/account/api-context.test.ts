@@ -1,11 +1,15 @@
 import { rmSync } from 'node:fs';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
+import { classifyApiFailure } from '../api/errors.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from './account-clients.ts';
 import { accountConfigPath, readAccountConfig, writeAccountConfig } from './account-config.ts';
-import { openApiContext } from './api-context.ts';
+import { openApiContext, requireApiContext } from './api-context.ts';
 import { publishSignIn } from './sign-in/account-setup.ts';
 import { madeUpSignIn } from './testing/made-up-sign-in.ts';
 import { writeTokenFile } from './token-file.ts';
@@ -72,6 +76,19 @@ test('there is no context, and an earlier client sends nothing, unless both file
   expect(await openApiContext()).toBeNull();
   rmSync(accountConfigPath());
   await expect(clients[1]!.me()).rejects.toThrow('Vextal account identity is not configured.');
+});
+
+test.each([
+  ['there is no network', (standIn: StandIn) => standIn.stop()],
+  ['the sign-in host fails', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 503 })],
+])('a token that expired while %s leaves the context, whose requests show the outage', async (_, disturb) => {
+  const standIn = await startStandIn();
+  await standIn.signIn({ expired: true });
+  await disturb(standIn);
+  const { api } = (await openApiContext())!;
+  const failure = await api.me().catch((error) => error);
+  expect([sentenceOf(failure), classifyApiFailure(failure)?.kind]).toEqual([appFailures.outage, 'network']);
+  await expect(requireApiContext(projectFailures.signedOut)).rejects.toThrow('access token refresh failed');
 });
 
 test("the base address is the environment's, else the configuration's, else the built-in one", async () => {

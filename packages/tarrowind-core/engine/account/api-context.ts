@@ -1,8 +1,8 @@
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { ApiClient } from '../api/client.ts';
+import { endsSignIn } from '../api/errors.ts';
 import { sessionModeOf } from '../api/private-sessions.ts';
 import { type AccountConfig, apiBaseUrl, readAccountConfig } from './account-config.ts';
 import { accessTokenForConfig } from './token-store.ts';
@@ -21,8 +21,13 @@ export interface ApiContext {
 /** All that is needed to call the service for a folder, or null without a usable sign-in. */
 export async function openApiContext({ cwd = process.cwd() }: { cwd?: string } = {}): Promise<ApiContext | null> {
   const saved = await readAccountConfig();
-  if (!saved || !(await accessTokenForConfig(saved).catch(() => undefined))) return null;
-  return contextFor(saved, cwd);
+  const failure =
+    saved &&
+    (await accessTokenForConfig(saved).then(
+      () => undefined,
+      (failure: unknown) => failure,
+    ));
+  return saved && !endsSignIn(failure) ? contextFor(saved, cwd) : null;
 }
 
 /** The same for what a person has asked for. In an outage a sign-in can't be renewed, which is no reason to sign in. */
@@ -30,7 +35,7 @@ export async function requireApiContext(signedOut: Sentence, cwd = process.cwd()
   const saved = await readAccountConfig();
   if (!saved) throw new Failure(signedOut);
   await accessTokenForConfig(saved).catch((cause) => {
-    throw sentenceOf(cause) === appFailures.signInEnded ? new Failure(signedOut, undefined, { cause }) : cause;
+    throw endsSignIn(cause) ? new Failure(signedOut, undefined, { cause }) : cause;
   });
   return contextFor(saved, cwd);
 }
@@ -45,7 +50,7 @@ async function contextFor(saved: AccountConfig, cwd: string): Promise<ApiContext
   const session = await sessionModeOf(account_id);
   const api = new ApiClient({
     baseUrl: apiBaseUrl(config),
-    getAccessToken: () => accessTokenForConfig(config),
+    getAccessToken: (rejected) => accessTokenForConfig(config, rejected),
     accountId: account_id,
     authRefusal: { binding: workspaceRoot, accountName: workspaceAccountName },
     ...session,

@@ -140,10 +140,22 @@ describe('a refresh that fails', () => {
     await expect.poll(() => keeper.state).toBe('ok');
   });
 
+  test('counts the same for want of a refresh token', async () => {
+    const { keeper } = await failedOnce(async () => {
+      const { refresh_token, ...token } = (await readTokenFile())!;
+      await writeTokenFile(token);
+    });
+    await keeper.checkNow('second');
+    expect(keeper.state).toBe('reauth-required');
+  });
+
   test.each([
-    ['is gone', (standIn: StandIn) => standIn.stop()],
-    ['fails itself', (standIn: StandIn) => standIn.fault({ status: 503 })],
-  ])('changes nothing while the service %s', async (_, breakIt) => {
+    ['the service is gone', (standIn: StandIn) => standIn.stop()],
+    ['the service fails itself', (standIn: StandIn) => standIn.fault({ status: 503 })],
+    ['the sign-in host alone fails', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 503 })],
+    ['the sign-in host is too busy', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 429 })],
+    ['the sign-in host gives no reply', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', drop: true })],
+  ])('changes nothing while %s', async (_, breakIt) => {
     const { keeper, notices, log } = await failedOnce(breakIt);
     await keeper.checkNow('second');
     await keeper.checkNow('third');
@@ -151,6 +163,40 @@ describe('a refresh that fails', () => {
     expect(keeper.state).toBe('ok');
     expect(notices).toEqual([]);
   });
+});
+
+test('whoever starts without a network is signed in, and has a token once it is back', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn({ expired: true });
+  await standIn.stop();
+  useTestClock();
+  const { keeper, events } = await startKeeper();
+  expect([keeper.state, await keeper.accountStatus()]).toEqual([
+    'ok',
+    { ready: true, accountId: standIn.demo.accountId },
+  ]);
+  await expect(keeper.getToken()).rejects.toThrow('fetch failed');
+  expect(events.tokens).toEqual([]);
+
+  await standIn.start();
+  vi.advanceTimersByTime(5 * SECOND);
+  await expect.poll(() => events).toMatchObject({ tokens: [expect.any(String)], signOuts: 0 });
+});
+
+test('a token that the service rejects before its time is renewed, but not its successor as well', async () => {
+  const standIn = await startStandIn();
+  const { token } = await standIn.signIn({ expired: true });
+  await writeTokenFile({ ...token, expires_at: Date.now() + DAY });
+  const { keeper, events } = await startKeeper();
+  const api = await createAccountApiClient(standIn.demo.accountId);
+  expect(await Promise.all([api.me(), api.listProjects(), api.me()])).toHaveLength(3);
+  expect(await refreshes(standIn)).toHaveLength(1);
+  expect((await keeper.getToken(token.access_token)).access_token).toBe((await readTokenFile())?.access_token);
+
+  await standIn.fault({ path: '/me', status: 401 });
+  for (let times = 0; times < 3; times++) await expect(api.me()).rejects.toMatchObject({ status: 401 });
+  expect(await refreshes(standIn)).toHaveLength(1);
+  expect([keeper.state, events.signOuts]).toEqual(['ok', 0]);
 });
 
 test('a full disk is no sign-out: the renewed token serves from memory, and is saved once there is room', async () => {

@@ -9,6 +9,7 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
+import { endsSignIn } from '../api/errors.ts';
 import { accountConfigPath, readAccountConfig } from './account-config.ts';
 import { AuthFileWatch } from './auth-file-watch.ts';
 import { DeviceLogin } from './sign-in/device-login.ts';
@@ -37,7 +38,7 @@ export interface TokenKeeperEvents {
   /** The state left "ok", or the user signed out. */
   onSignedOut?(): void;
   onWake?(): void;
-  /** Whether the service is reachable. Only then does a failed refresh count against the sign-in. */
+  /** Whether the service is reachable. Only then does a refused refresh count against the sign-in. */
   networkUp?(): Promise<boolean>;
 }
 
@@ -108,10 +109,11 @@ export class TokenKeeper {
     return (this.#signIn ?? (await readSignIn()))?.token.expires_at;
   }
 
-  /** An access token with at least a minute left, refreshed when needed. */
-  async getToken(): Promise<{ access_token: string; expires_at: number }> {
+  /** An access token with at least a minute left, refreshed when needed or when the service has rejected the last. */
+  async getToken(rejected?: string): Promise<{ access_token: string; expires_at: number }> {
     const kept = this.#signIn?.token;
-    const { access_token, expires_at } = kept && isValidBeyond(kept, USE_MARGIN_MS) ? kept : await this.#loadToken();
+    const serves = kept && kept.access_token !== rejected && isValidBeyond(kept, USE_MARGIN_MS);
+    const { access_token, expires_at } = serves ? kept : await this.#loadToken(rejected);
     return { access_token, expires_at };
   }
 
@@ -192,9 +194,13 @@ export class TokenKeeper {
     return justReported ? Number.NEGATIVE_INFINITY : REFRESH_MARGIN_MS;
   }
 
+  /** Only a refusal counts against the sign-in: a host that fails or cannot be reached has refused nothing. */
   async #classify(failure: unknown, reason: string): Promise<void> {
-    const reachable = await this.#events.networkUp?.().catch(() => false);
-    if (!reachable) return this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
+    const isRefused = endsSignIn(failure);
+    if (!isRefused) await this.#startOffline();
+    if (!isRefused || !(await this.#events.networkUp?.().catch(() => false))) {
+      return this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
+    }
     this.#failures += 1;
     this.#log.warn(
       `token refresh failed with network up (${this.#failures}/${FAILURES_BEFORE_REAUTH}): ${errorMessage(failure)}`,
@@ -206,6 +212,14 @@ export class TokenKeeper {
       title: 'Signed out',
       body: 'This machine is signed out of Vextal. Click the tray icon to sign back in — one click in your browser.',
     });
+  }
+
+  /** Whoever starts the app without a network is signed in all the same. */
+  async #startOffline(): Promise<void> {
+    const signIn = await readSignIn();
+    if (!signIn || this.#state !== 'signed-out' || this.#stopped) return;
+    this.#signIn = signIn;
+    this.#setState('ok');
   }
 
   /** By the token on the disk, so that the save of its successor is tried again soon. */
@@ -224,9 +238,9 @@ export class TokenKeeper {
     this.#log.debug(`next token check in ${Math.round(delay / 1000)}s`);
   }
 
-  async #loadToken(): Promise<TokenRecord> {
+  async #loadToken(rejected?: string): Promise<TokenRecord> {
     if (!(await readSignInForCertain())) throw this.#notSignedIn(ACCOUNT_MISMATCH);
-    const accessToken = await getAccessToken();
+    const accessToken = await getAccessToken(USE_MARGIN_MS, rejected);
     const config = await readAccountConfig();
     if (!config || !tokenMatchesConfig(config, accessToken)) throw this.#notSignedIn(ACCOUNT_MISMATCH);
     const signIn = await readSignInHolding(accessToken);

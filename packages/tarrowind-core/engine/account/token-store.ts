@@ -22,17 +22,39 @@ const refreshes = new SingleFlight<string>();
 /** The tenant's last answer, until it is saved. It holds the only refresh token that the tenant still accepts. */
 let unsaved: { replaces: TokenRecord; record: TokenRecord; diskFailure?: string } | undefined;
 
-/** An access token that is valid for at least the margin, refreshed when needed. */
-export async function getAccessToken(marginMs = USE_MARGIN_MS): Promise<string> {
+/** What has replaced the last rejected token. If that is rejected too, age is not what is wrong with it. */
+let replacement: string | undefined;
+
+/**
+ * An access token that is valid for at least the margin, refreshed when needed. One that the service has rejected
+ * before its time is renewed once.
+ */
+export async function getAccessToken(marginMs = USE_MARGIN_MS, rejected?: string): Promise<string> {
+  if (rejected === undefined || rejected === replacement) return validToken(marginMs);
+  await endEarly(rejected);
+  replacement = await validToken(marginMs);
+  return replacement;
+}
+
+async function validToken(marginMs: number): Promise<string> {
   const record = await readTokenFile();
   if (!record) throw new Failure(appFailures.signInEnded, 'not signed in — run `vextal login`');
   if (isValidBeyond(record, marginMs)) return record.access_token;
   return refreshes.run(() => refresh(record, marginMs));
 }
 
+/** Corrects the recorded end of a token, which a wrong clock may have put hours too late. */
+async function endEarly(accessToken: string): Promise<void> {
+  await withTokenLock(async () => {
+    const saved = await readTokenFile();
+    if (saved?.access_token !== accessToken || !saved.refresh_token) return;
+    await writeTokenFile({ ...saved, expires_at: Date.now() });
+  });
+}
+
 /** An access token, provided that it belongs to the identity of the configuration. */
-export async function accessTokenForConfig(config: AccountConfig): Promise<string> {
-  const token = await getAccessToken();
+export async function accessTokenForConfig(config: AccountConfig, rejected?: string): Promise<string> {
+  const token = await getAccessToken(USE_MARGIN_MS, rejected);
   if (!tokenMatchesConfig(config, token)) throw new Failure(appFailures.signInEnded, ACCOUNT_MISMATCH);
   return token;
 }

@@ -2,7 +2,7 @@
 import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
@@ -64,6 +64,11 @@ export function isOutageStatus(status: number): boolean {
 /** Whether the service said no in a way that asking again will not change. */
 export function isFinalRefusal(failure: unknown): failure is VextalApiError {
   return failure instanceof VextalApiError && !isOutageStatus(failure.status);
+}
+
+/** Whether a sign-in is known to be over. Any other failure to get a token says only that it can't be had right now. */
+export function endsSignIn(failure: unknown): boolean {
+  return sentenceOf(failure) === appFailures.signInEnded;
 }
 
 /** The failure of a request that got no reply. */
@@ -150,7 +155,10 @@ export function classifyApiFailure(error: unknown): ServerFailure | null {
   if (status) return null;
   const words = programWords(message);
   if (TIMED_OUT.test(words)) return outage('network', null, 'timeout');
-  if (UNREACHABLE.test(words)) return outage('network', null, 'network unreachable');
+  // The request was never sent when its token could not be renewed.
+  if (UNREACHABLE.test(words) || sentenceOf(error) === appFailures.outage) {
+    return outage('network', null, 'network unreachable');
+  }
   return null;
 }
 

@@ -63,6 +63,15 @@ describe('retries', () => {
     expect([requests.length, tokens]).toEqual([times, 1]);
   });
 
+  test.each([
+    ['again with another token', (rejected?: string) => (rejected ? `${rejected}+` : 'a'), ['Bearer a', 'Bearer a+']],
+    ['once when there is no other', () => 'a', ['Bearer a']],
+  ])('a POST whose token is rejected is sent %s', async (_, getAccessToken, sent) => {
+    const { client, requests } = await recordingService(reply(401));
+    await expect(client({ getAccessToken }).request('POST', '/a', {})).rejects.toMatchObject({ status: 401 });
+    expect(requests.map(({ headers }) => headers.authorization)).toEqual(sent);
+  });
+
   test('a broken connection is tried again for a GET only', async () => {
     const { client, lines, host } = await recordingService(hangUp, hangUp, reply(200, [1]));
     const failure = await client()

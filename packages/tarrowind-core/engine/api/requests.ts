@@ -7,6 +7,7 @@ import {
   readAuthRefusal,
   recordAuthRefusal,
 } from '@tarrowind/shared/workspace/auth-refusals.ts';
+import { type AccessTokenSource, bearer, sendWithToken } from './access-token.ts';
 import { type AgentIdentity, agentHeaders } from './agent-headers.ts';
 import { Attempt, pause } from './attempt.ts';
 import { clipText, isTransientFetchError, refusedRequest, summarizeHttpError } from './errors.ts';
@@ -15,8 +16,8 @@ import { type HttpMethod, type SessionMode, throwIfPrivateWrite, withoutQuery } 
 
 export interface ApiClientConfig extends SessionMode {
   baseUrl: string;
-  /** Asked once for each request; its failure ends the request. */
-  getAccessToken(): string | Promise<string>;
+  /** Asked once for each request, and again only when its token is rejected. Its failure ends the request. */
+  getAccessToken: AccessTokenSource;
   accountId?: string | undefined;
   /** With it, an account that the service refused is not asked for again from this workspace binding for a while. */
   authRefusal?: { binding: string | null; accountName: string | null } | undefined;
@@ -46,6 +47,8 @@ export interface PreparedRequest {
   init: { method: HttpMethod; headers: Record<string, string>; body: string | null };
   accountId: string | undefined;
 }
+
+type WholeReply = Omit<ServiceResponse, 'text'> & { text: string };
 
 const DEFAULT_RETRIES = 2;
 const DEFAULT_TIMEOUT_MS = 15_000;
@@ -80,7 +83,8 @@ export class ApiRequests {
     options: ApiRequestOptions = {},
   ): Promise<Reply> {
     const prepared = await this.prepare(method, path, body, 'application/json', options);
-    const { response, text } = await this.#exchange(prepared, options);
+    const response = await this.sendWithToken(prepared, () => this.#exchange(prepared, options));
+    const { text } = response;
     const reply = parseJson(text) ?? null;
     const fields = fieldsOf(reply);
     const refusal = await this.noteAuthOutcome(response.status, reply, prepared.accountId);
@@ -113,10 +117,18 @@ export class ApiRequests {
     return { url, init: { method, headers, body: body === undefined ? null : JSON.stringify(body) }, accountId };
   }
 
+  /** Sends a prepared request, and once more when its token is rejected and there is another. */
+  sendWithToken<Reply extends Pick<ServiceResponse, 'status' | 'body'>>(
+    { init }: PreparedRequest,
+    send: () => Promise<Reply>,
+  ): Promise<Reply> {
+    return sendWithToken(init.headers, this.#config.getAccessToken, send);
+  }
+
   async authHeaders(includeAccount = true, agent: AgentIdentity = {}): Promise<Record<string, string>> {
     const { accountId, privateSession, readOnlySession } = this.#config;
     const headers: Record<string, string> = {
-      Authorization: `Bearer ${await this.#config.getAccessToken()}`,
+      Authorization: bearer(await this.#config.getAccessToken()),
       ...agentHeaders(agent),
     };
     if (includeAccount && accountId) headers['Vextal-Account-Id'] = accountId;
@@ -166,10 +178,7 @@ export class ApiRequests {
     return reason ?? undefined;
   }
 
-  async #exchange(
-    { url, init }: PreparedRequest,
-    options: ApiRequestOptions,
-  ): Promise<{ response: ServiceResponse; text: string }> {
+  async #exchange({ url, init }: PreparedRequest, options: ApiRequestOptions): Promise<WholeReply> {
     const retries = init.method === 'GET' ? (options.maxRetries ?? this.#config.maxRetries ?? DEFAULT_RETRIES) : 0;
     for (let number = 1; ; number++) {
       const mayRetry = number <= retries;
@@ -177,7 +186,7 @@ export class ApiRequests {
       try {
         const response = await attempt.send(init);
         const text = await response.text();
-        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { response, text };
+        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, text };
       } catch (failure) {
         if (!mayRetry || options.signal?.aborted || !isTransientFetchError(failure)) throw attempt.noReply(failure);
       } finally {
@@ -194,7 +203,7 @@ function modeRefusalOf({ code }: Record<string, unknown>): string | undefined {
 
 /** A success that names no mode says that none is on. A file that cannot be written does not fail the request. */
 async function notePrivateMode(
-  { ok, headers }: ServiceResponse,
+  { ok, headers }: WholeReply,
   fields: Record<string, unknown>,
   accountId: string | undefined,
 ): Promise<void> {

@@ -6,13 +6,14 @@ import {
   readNativeJson,
 } from '@tarrowind/shared/agent/reply-reader.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type AccessTokenSource, bearer, sendWithToken } from '../api/access-token.ts';
 import type { CreditGateway, FolderIdentity } from './folder-identity.ts';
 
 export interface IdentityAccess {
   baseUrl: string;
   accountId: string;
   /** Fails when the identity no longer holds. */
-  checkedToken(): Promise<string>;
+  checkedToken: AccessTokenSource;
 }
 
 export function identityRequests(access: IdentityAccess): FolderIdentity['request'] {
@@ -21,10 +22,12 @@ export function identityRequests(access: IdentityAccess): FolderIdentity['reques
     if (deviceToken !== undefined) headers['Vextal-Native-Device-Token'] = deviceToken;
     const signal = AbortSignal.timeout(nativeRequestTimeoutMs(path, method));
     const request = { method, headers, signal, body: method === 'POST' ? JSON.stringify(body) : null };
-    try {
-      const reply = await serviceFetch(access.baseUrl + path, { ...request, redirect: 'error' }).catch(() => {
+    const send = () =>
+      serviceFetch(access.baseUrl + path, { ...request, redirect: 'error' }).catch(() => {
         throw codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable');
       });
+    try {
+      const reply = await sendWithToken(headers, access.checkedToken, send);
       if (!reply.ok) throw await nativeHttpFailure(reply, path);
       return await readNativeJson(reply, nativeResponseLimitBytes(path, method));
     } catch (failure) {
@@ -39,7 +42,8 @@ export function creditGateway(access: IdentityAccess): CreditGateway {
     baseUrl: access.baseUrl,
     send: async (path, { method, body = null, signal = null }) => {
       const headers = { ...(await headersOf(access)), accept: 'text/event-stream, application/json' };
-      return serviceFetch(access.baseUrl + path, { method, headers, body, signal, redirect: 'error' });
+      const request = { method, headers, body, signal, redirect: 'error' } as const;
+      return sendWithToken(headers, access.checkedToken, () => serviceFetch(access.baseUrl + path, request));
     },
   };
 }
@@ -47,7 +51,7 @@ export function creditGateway(access: IdentityAccess): CreditGateway {
 async function headersOf({ accountId, checkedToken }: IdentityAccess): Promise<Record<string, string>> {
   return {
     'content-type': 'application/json',
-    authorization: `Bearer ${await checkedToken()}`,
+    Authorization: bearer(await checkedToken()),
     'Vextal-Account-Id': accountId,
   };
 }

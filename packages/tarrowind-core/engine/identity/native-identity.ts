@@ -15,7 +15,7 @@ import { readTokenFile } from '../account/token-file.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import { accessTokenForConfig } from '../account/token-store.ts';
 import { ApiClient } from '../api/client.ts';
-import { classifyApiFailure, isTransientFetchError } from '../api/errors.ts';
+import { endsSignIn } from '../api/errors.ts';
 import type { SuspendsRuns } from '../services/agent.ts';
 import type { FolderIdentity } from './folder-identity.ts';
 import { creditGateway, identityRequests } from './identity-requests.ts';
@@ -31,13 +31,7 @@ export interface IdentitySources {
 
 const signInRequired = () => nativeCodeError('NATIVE_SIGN_IN_REQUIRED');
 
-/** A token that expired while the computer slept cannot be renewed until the network is back. That is no sign-out. */
-function tokenFailure(failure: unknown): Error {
-  const gotNoReply = failure instanceof Error && isTransientFetchError(failure.cause);
-  return gotNoReply || classifyApiFailure(failure)
-    ? codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable')
-    : signInRequired();
-}
+const networkUnavailable = () => codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable');
 
 /** The signed-in user's configuration. */
 export async function nativeAccount(tokens: TokenKeeper): Promise<AccountConfig> {
@@ -73,9 +67,12 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
     if (!isSameLink(linkNow, link)) throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
     assertSession();
   };
-  const tokenAfter = (check: () => Promise<void>) => async () => {
+  const tokenAfter = (check: () => Promise<void>) => async (rejected?: string) => {
     await check();
-    return accessTokenForConfig(login).catch((failure) => Promise.reject(tokenFailure(failure)));
+    // A token that expired while the computer slept can't be renewed until the network is back. That is no sign-out.
+    return accessTokenForConfig(login, rejected).catch((failure) => {
+      throw endsSignIn(failure) ? signInRequired() : networkUnavailable();
+    });
   };
 
   const api = new ApiClient({ baseUrl, accountId, getAccessToken: tokenAfter(assertSignIn) });
@@ -121,6 +118,8 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
 
 function projectOf(resolved: WorkspaceResolution, binding: WorkspaceBinding | undefined) {
   if (resolved.hazard === 'block') throw nativeCodeError('NATIVE_PROJECT_CONFLICT');
+  // Without a link, only the service knows a folder's project.
+  if (!resolved.project_id && resolved.server_failure) throw networkUnavailable();
   if (!resolved.project_id) throw nativeCodeError('NATIVE_PROJECT_REQUIRED');
   if (binding?.project_id) {
     const isOtherAccount = resolved.account_id && resolved.account_id !== binding.account_id;

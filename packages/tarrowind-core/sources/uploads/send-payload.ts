@@ -12,6 +12,7 @@ import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { apiBaseUrl } from '../../engine/account/account-config.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import { accessTokenForConfig } from '../../engine/account/token-store.ts';
+import { bearer, sendWithToken } from '../../engine/api/access-token.ts';
 import { networkFailureError, VextalApiError } from '../../engine/api/errors.ts';
 
 const TIMEOUT_MS = 240_000;
@@ -33,10 +34,11 @@ export async function sendPayload(source: LocalSource, payloadFile: string, stop
   if (!context) throw new Failure(appFailures.signInEnded, 'Vextal sign-in is unavailable');
   if (context.privateSession) throw new HeldBack(UNEXPLAINED, 'Private mode is on. The scan is sent once it is off.');
   const url = `${apiBaseUrl(context.config).replace(/(\/api\/v1)?\/?$/, '')}/api/scanner/graph/local`;
+  const getAccessToken = (rejected?: string) => accessTokenForConfig(context.config, rejected);
   const headers = {
     'content-type': 'application/json',
     'content-encoding': 'gzip',
-    authorization: `Bearer ${await accessTokenForConfig(context.config)}`,
+    Authorization: bearer(await getAccessToken()),
     'vextal-account-id': source.accountId,
     'user-agent': `vextal-tarrowind/${process.env.VEXTAL_AGENT_VERSION ?? appVersion}`,
   };
@@ -45,11 +47,13 @@ export async function sendPayload(source: LocalSource, payloadFile: string, stop
   });
 
   const signal = AbortSignal.any([stop, AbortSignal.timeout(TIMEOUT_MS)]);
-  const { ok, status, text } = await serviceFetch(url, { method: 'POST', headers, body, redirect: 'error', signal })
-    .then(async (reply) => ({ ok: reply.ok, status: reply.status, text: await reply.text() }))
-    .catch((cause) => {
-      throw networkFailureError(url, cause, TIMEOUT_MS);
-    });
+  const send = () =>
+    serviceFetch(url, { method: 'POST', headers, body, redirect: 'error', signal })
+      .then(async (reply) => ({ ...reply, text: await reply.text() }))
+      .catch((cause) => {
+        throw networkFailureError(url, cause, TIMEOUT_MS);
+      });
+  const { ok, status, text } = await sendWithToken(headers, getAccessToken, send);
   if (ok) return;
   const refusal = parseJson(text);
   const detail = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : text;

@@ -16,12 +16,20 @@ async function atWork(computer: StartedWorkflows) {
   return { role, stage };
 }
 
-test('a lost reply and an outage cost neither the result nor the role', async () => {
+test('a lost reply and outages cost neither the result nor the role', async () => {
   const { approveRole, phone, standIn, roleStatusWhen, taskPids, someTicks } = await startWorkflows();
   const role = await approveRole({ agent: 'codex' });
   await standIn.fault({ path: '/workflow-handoffs/*/claim', loseReply: true, times: 1 });
   await standIn.fault({ path: '/workflow-handoffs/*/result', loseReply: true });
-  const stage = await phone.startStage(role, { task: 'say: Once.' });
+  const stage = await phone.startStage(role, { task: 'wait: 3\nsay: Once.' });
+  await vi.waitUntil(() => taskPids('codex').length, WAIT);
+  await standIn.stop();
+  await standIn.signIn({ expired: true });
+  // What the service said of the folder is kept for half a minute.
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 31_000);
+  await someTicks();
+  await standIn.start();
   await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
 
   await standIn.stop();

@@ -23,13 +23,16 @@ export async function* openResolveV2Stream(
   body: unknown,
   options: ResolveStreamOptions,
 ): AsyncGenerator<ResolveV2Event> {
-  const { url, init, accountId } = await api.prepare(method, path, body, NDJSON, options);
-  const headers = options.traceId ? { ...init.headers, traceparent: traceparent(options.traceId) } : init.headers;
+  const prepared = await api.prepare(method, path, body, NDJSON, options);
+  const { url, init, accountId } = prepared;
+  if (options.traceId) init.headers.traceparent = traceparent(options.traceId);
   const attempt = new Attempt(url, api.timeoutMs(options), options.signal);
   try {
-    const response = await attempt.send({ ...init, headers }).catch((failure) => {
-      throw attempt.noReply(failure);
-    });
+    const response = await api.sendWithToken(prepared, () =>
+      attempt.send(init).catch((failure) => {
+        throw attempt.noReply(failure);
+      }),
+    );
     const { status } = response;
     if (!response.ok) {
       const text = await response.text().catch(() => '');

@@ -6,10 +6,17 @@ import { join } from 'node:path';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import type { SignedIn } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
+import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { writeTokenFile } from '../../../../engine/account/token-file.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
 import { startCliAgent } from './testing/cli-agent.ts';
+
+async function postponeEnd({ token }: SignedIn): Promise<void> {
+  await writeTokenFile({ ...token, expires_at: Date.now() + 3_600_000 });
+}
 
 /** A command that notes its start, and lasts until the test lets it go. */
 const HELD = 'run: echo once >> begun; until [ -e go ] || [ ! -e begun ]; do sleep 0.05; done';
@@ -84,10 +91,26 @@ test('Private mode ends the process and frees the folder, but nothing more is wr
   expect(await perform('say: Free.')).toMatchObject({ state: 'completed' });
 });
 
-test.each([
-  ['is away', false],
-  ['is away, and the token has expired', true],
-])('a task goes on while the service %s, and is accounted when it is back', async (_, expired) => {
+const expireToken = (standIn: StandIn) => standIn.signIn({ expired: true });
+
+test.each<[string, RunStatus['state'], (standIn: StandIn) => Promise<unknown>]>([
+  ['the service is away', 'running', (standIn) => standIn.stop()],
+  [
+    'the service is away, and the token has expired',
+    'running',
+    (standIn) => standIn.stop().then(() => expireToken(standIn)),
+  ],
+  [
+    'the sign-in host fails, and the token has expired',
+    'running',
+    (standIn) => standIn.fault({ path: '/oauth/token', status: 503 }).then(() => expireToken(standIn)),
+  ],
+  [
+    'a token ends hours before its time, as a wrong clock had it',
+    'completed',
+    (standIn) => expireToken(standIn).then(postponeEnd),
+  ],
+])('a task goes on when %s, and is accounted', async (_, meanwhile, disturb) => {
   const { start, answer, ended, standIn, cwd, store } = await startCliAgent(
     'codex',
     {},
@@ -96,12 +119,15 @@ test.each([
   const records = await store();
   const runId = await start(HELD, 'say: Done.');
   await answer(runId, 'allow');
-  await standIn.stop();
-  if (expired) await standIn.signIn({ expired });
+  await disturb(standIn);
+  // What the service said of the folder is kept for half a minute.
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 31_000);
   writeFileSync(join(cwd, 'go'), '');
   // The answer is saved only after a check, which has failed by then.
   const saved = async () => (await records.read<{ snapshot: RunStatus }>(`run:${runId}`))?.snapshot;
-  await expect.poll(saved).toMatchObject({ state: 'running', text: 'Done.' });
+  await expect.poll(saved).toMatchObject({ state: meanwhile, text: 'Done.' });
+  await standIn.clearFaults();
   await standIn.start();
   expect(await ended(runId)).toMatchObject({ state: 'completed', cliUsage: { reporting: 'confirmed' } });
 });

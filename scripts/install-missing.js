@@ -35,6 +35,7 @@ const TEST_TOOLS = [
   advice: `Install ${debianPackage} to run the tests of ${subject}.`,
 }));
 
+/** Whether it succeeded. */
 function run(command, args, env = {}) {
   const { status } = spawnSync(command, args, {
     cwd: root,
@@ -42,8 +43,12 @@ function run(command, args, env = {}) {
     env: { ...process.env, ...env },
     shell: process.platform === 'win32',
   });
-  if (status === 0) return;
-  console.error(`"${command} ${args.join(' ')}" failed. Mend what it reports above and try again.`);
+  if (status !== 0) console.error(`"${command} ${args.join(' ')}" failed.`);
+  return status === 0;
+}
+
+function giveUp() {
+  console.error('Mend what is reported above and try again.');
   process.exit(1);
 }
 
@@ -55,7 +60,7 @@ function installDependencies() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Installing dependencies…');
   // Not `npm ci`: it would delete the Node program that may be running this script.
-  run('npm', ['install', '--no-save', '--include=dev']);
+  if (!run('npm', ['install', '--no-save', '--include=dev'])) giveUp();
   writeFileSync(stamp, wanted);
 }
 
@@ -63,19 +68,20 @@ function isOnPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
 }
 
-function installPrograms(needs) {
+/** Says what to install where it can't. `otherwise` is for a package manager that fails, as a busy one does. */
+function installPrograms(needs, otherwise = () => {}) {
   const missing = needs.filter(({ programs }) => !programs.some(isOnPath));
   if (missing.length === 0) return;
-  if (process.getuid() !== 0 || !isOnPath('apt-get')) {
-    for (const { advice } of missing) console.warn(advice);
-    return;
-  }
-  const packages = missing.map(({ debianPackage }) => debianPackage);
+  const mayInstall = process.getuid() === 0 && isOnPath('apt-get');
+  if (mayInstall && installPackages(missing.map(({ debianPackage }) => debianPackage))) return;
+  for (const { advice } of missing) console.warn(advice);
+  if (mayInstall) otherwise();
+}
+
+function installPackages(packages) {
   console.log(`Installing ${packages.join(', ')}…`);
-  run('apt-get', ['update', '-qq']);
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], {
-    DEBIAN_FRONTEND: 'noninteractive',
-  });
+  const install = ['install', '-y', '-qq', '--no-install-recommends', ...packages];
+  return run('apt-get', ['update', '-qq']) && run('apt-get', install, { DEBIAN_FRONTEND: 'noninteractive' });
 }
 
 /** Opens the tests' pages faster. Not every system with apt has it, and the tests do without. */
@@ -91,6 +97,7 @@ installDependencies();
 if (process.platform === 'linux') {
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const forTests = process.argv.includes('--for-tests');
-  installPrograms([BROWSER, ...(hasDisplay ? DESKTOP_TOOLS : []), ...(forTests ? TEST_TOOLS : [])]);
+  installPrograms([BROWSER, ...(forTests ? TEST_TOOLS : [])], giveUp);
+  if (hasDisplay) installPrograms(DESKTOP_TOOLS);
   if (forTests) tryWindowlessBrowser();
 }

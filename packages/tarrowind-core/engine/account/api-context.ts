@@ -18,19 +18,14 @@ export interface ApiContext {
   readOnlySession: boolean;
 }
 
-/** All that is needed to call the service for a folder, or null without a usable sign-in. */
+/** All that is needed to call the service for a folder, or null when nobody is signed in. In an outage, its calls fail. */
 export async function openApiContext({ cwd = process.cwd() }: { cwd?: string } = {}): Promise<ApiContext | null> {
   const saved = await readAccountConfig();
-  const failure =
-    saved &&
-    (await accessTokenForConfig(saved).then(
-      () => undefined,
-      (failure: unknown) => failure,
-    ));
-  return saved && !endsSignIn(failure) ? contextFor(saved, cwd) : null;
+  const isOver = !saved || (await accessTokenForConfig(saved).then(() => false, endsSignIn));
+  return isOver ? null : contextFor(saved, cwd);
 }
 
-/** The same for what a person has asked for. In an outage a sign-in can't be renewed, which is no reason to sign in. */
+/** The same for what a person has asked for. It fails at once, in an outage without asking for a new sign-in. */
 export async function requireApiContext(signedOut: Sentence, cwd = process.cwd()): Promise<ApiContext> {
   const saved = await readAccountConfig();
   if (!saved) throw new Failure(signedOut);

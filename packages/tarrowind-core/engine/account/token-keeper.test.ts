@@ -71,7 +71,7 @@ describe('keeping the token fresh', () => {
     await expect.poll(() => events.tokens).toHaveLength(2);
   });
 
-  test('a renewal that takes long does not hold the start back, and signs in when it ends', async () => {
+  test('a renewal that takes long does not hold the start back, and gives its token when it ends', async () => {
     await publishSignIn(ada.config, ada.token);
     const renewal = Promise.withResolvers<string>();
     const asked = vi.spyOn(tokenStore, 'getAccessToken').mockReturnValue(renewal.promise);
@@ -80,7 +80,7 @@ describe('keeping the token fresh', () => {
     await vi.waitUntil(() => asked.mock.calls.length > 0, 10_000);
     vi.advanceTimersByTime(3 * SECOND);
     const { keeper, events } = await starting;
-    expect([keeper.state, (await keeper.accountStatus()).ready]).toEqual(['signed-out', true]);
+    expect([keeper.state, (await keeper.accountStatus()).ready, events.tokens]).toEqual(['ok', true, []]);
 
     renewal.resolve(ada.token.access_token);
     await expect.poll(() => events.tokens).toEqual([ada.token.access_token]);

@@ -85,10 +85,11 @@ export class TokenKeeper {
     return this.#login.failureText;
   }
 
-  /** Resolves after the first check. One that takes long goes on behind, with the state of an offline start. */
+  /** Resolves after the first check. One that takes long goes on behind, as after a start without a network. */
   async start(): Promise<void> {
     await this.#fileWatch.start([tokenFilePath(), accountConfigPath()]);
     await waitAtMost(FIRST_CHECK_PATIENCE_MS, this.checkNow('startup'));
+    if (this.#runningChecks) await this.#trustSavedSignIn();
     if (!this.#stopped) this.#stopWakeWatch = watchForWake((lateMs) => this.#wake(lateMs));
   }
 
@@ -197,7 +198,7 @@ export class TokenKeeper {
   /** Only a refusal counts against the sign-in: a host that fails or cannot be reached has refused nothing. */
   async #classify(failure: unknown, reason: string): Promise<void> {
     const isRefused = endsSignIn(failure);
-    if (!isRefused) await this.#startOffline();
+    if (!isRefused) await this.#trustSavedSignIn();
     if (!isRefused || !(await this.#events.networkUp?.().catch(() => false))) {
       return this.#log.info(`token refresh failed offline (${reason}): ${errorMessage(failure)}`);
     }
@@ -214,8 +215,8 @@ export class TokenKeeper {
     });
   }
 
-  /** Whoever starts the app without a network is signed in all the same. */
-  async #startOffline(): Promise<void> {
+  /** Whoever starts the app without a network is signed in all the same, until a renewal is refused. */
+  async #trustSavedSignIn(): Promise<void> {
     const signIn = await readSignIn();
     if (!signIn || this.#state !== 'signed-out' || this.#stopped) return;
     this.#signIn = signIn;

@@ -79,13 +79,20 @@ test('a folder without a project, a project that is gone and a lost membership e
   await expect(identify()).rejects.toHaveProperty('code', 'NATIVE_ACCOUNT_MISMATCH');
 });
 
-test('a folder whose project only the service knows is not taken for one without a project in an outage', async () => {
-  const { standIn, engine } = await inTeamFolder();
-  const cwd = join(homedir(), 'plain');
-  await mkdir(cwd);
-  await standIn.stop();
-  await expect(engine.nativeAgent.nativeIdentity(cwd)).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
-});
+test.each([
+  ['failing', 503, 'NATIVE_NETWORK_UNAVAILABLE'],
+  ['refusing', 403, 'NATIVE_SIGN_IN_REQUIRED'],
+])(
+  'a sign-in host that is %s to renew the token is told as such, not as a missing project',
+  async (_, status, code) => {
+    const { standIn, engine } = await inTeamFolder();
+    const cwd = join(homedir(), 'plain');
+    await mkdir(cwd);
+    await standIn.fault({ path: '/oauth/token', status });
+    await standIn.signIn({ expired: true });
+    await expect(engine.nativeAgent.nativeIdentity(cwd)).rejects.toHaveProperty('code', code);
+  },
+);
 
 test('an identity ends with its folder’s link, and with its sign-in even when the same user returns', async () => {
   const { standIn, engine, cwd, team, project, identify } = await inTeamFolder();

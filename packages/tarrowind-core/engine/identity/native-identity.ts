@@ -53,7 +53,10 @@ export async function nativeIdentity(sources: IdentitySources, folder: string): 
   const generation = sources.sessionGeneration();
   const [login, link] = await Promise.all([nativeAccount(sources.tokens), linkOf(folder)]);
   const baseUrl = apiBaseUrl(login);
-  const { accountId, projectId } = projectOf(await sources.resolveWorkspace(folder), link?.binding);
+  const resolved = await sources.resolveWorkspace(folder).catch((failure) => {
+    throw endsSignIn(failure) ? signInRequired() : failure;
+  });
+  const { accountId, projectId } = projectOf(resolved, link?.binding);
 
   const assertSession = () => {
     if (sources.sessionGeneration() !== generation) throw signInRequired();

@@ -90,6 +90,8 @@ export interface IntegrationPlan {
   blockedReason?: string;
   /** Why it is blocked, for a person. */
   sentence?: Sentence;
+  /** The file or folder that blocks it, where one does. */
+  attentionPath?: string;
   blockedCode?: 'INSPECTION_REQUIRED' | 'NODE_REQUIRED' | 'RUNTIME_REPAIR_REQUIRED' | 'RELEASE_UNAVAILABLE';
   prerequisite?: NodePrerequisite;
   targetVersion?: string;

@@ -45,7 +45,7 @@ test('each refusal of a first day names its true cause, in a home whose name wou
   };
   expect(told).toEqual({
     signIn: signInFailures.accountMissing,
-    plugins: settingsInTheWay.of({ agent: 'Cursor', file: 'mcp.json' }),
+    plugins: `${settingsInTheWay.of({ agent: 'Cursor', file: 'mcp.json' })}\n\nNeeds attention: ${join(home, '.cursor/mcp.json')}`,
     projects: projectFailures.gitUnreadable,
     memory: memoryFailures.claudeSettingsDamaged,
     removal: removalFailures.developmentBuild,

@@ -17,6 +17,7 @@ import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
 import { telling } from './failures.ts';
+import { withInspectionAttention, withPlanAttention } from './hosts/attention-path.ts';
 import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
@@ -78,7 +79,11 @@ export class IntegrationManager implements IntegrationManagerService {
         return Promise.all(inspections);
       };
       const found = await (quietly ? this.#session.knownAnswers.willDoFor(inspectEach) : inspectEach());
-      return found.map((inspection) => this.#withExecutablePreference(inspection));
+      return Promise.all(
+        found.map((inspection) =>
+          withInspectionAttention(this.#withExecutablePreference(inspection), this.#session.home),
+        ),
+      );
     });
   }
 
@@ -169,7 +174,8 @@ export class IntegrationManager implements IntegrationManagerService {
 
   #preparePlan(hostId: IntegrationHostId, action: IntegrationAction, maintenance = false): Promise<IntegrationPlan> {
     return this.#enqueueApply(async (drivers) => {
-      const { plan, prepared } = await drivers[hostId].prepare(action, maintenance);
+      const { plan: issued, prepared } = await drivers[hostId].prepare(action, maintenance);
+      const plan = Object.freeze(await withPlanAttention(issued, this.#session.home));
       this.#issuedPlans.set(plan, prepared);
       // The windows show a fixed text in place of a reason that they don't know.
       if (plan.blockedReason) {

@@ -8,6 +8,7 @@ import { Row } from '../../../windows/look/layout/List.tsx';
 import { autoUpdateSnapshot, manualUpdateCurrent, reloadScreen } from '../inventory.ts';
 import { openPlan } from '../plan/single-plan.ts';
 import { InlineSettings, needsLocation, SettingsMenu } from './AgentSettings.tsx';
+import { AttentionPath } from './AttentionPath.tsx';
 import { identityLine } from './agent-status.ts';
 import { cardId } from './card-focus.ts';
 import {
@@ -68,11 +69,7 @@ export function AgentCard({ agent }: { agent: IntegrationInspection }) {
         </p>
       )}
       {problem && problem !== card.reason && <p class="agent-reason">{problem}</p>}
-      {agent.attentionPath && (
-        <p class="agent-reason" data-tone="muted">
-          Needs attention: <span class="agent-path">{agent.attentionPath}</span>
-        </p>
-      )}
+      {agent.attentionPath && <AttentionPath path={agent.attentionPath} />}
       {inline && <InlineSettings agent={agent} auto={auto} />}
     </Row>
   );

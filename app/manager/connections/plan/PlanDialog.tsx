@@ -5,6 +5,7 @@ import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { Progress } from '../../../windows/look/feedback/Progress.tsx';
 import { Dialog } from '../../../windows/look/overlays/Dialog.tsx';
 import { showView } from '../../frame/navigation.ts';
+import { AttentionPath } from '../card/AttentionPath.tsx';
 import { closeDialog, type PlanDialogView, planDialog } from './dialog-state.ts';
 import './plan-dialog.css';
 
@@ -17,7 +18,7 @@ export function startPlanDialog(): void {
 }
 
 function PlanDialog({ view }: { view: PlanDialogView }) {
-  const { title, copy, steps = [], note, error, apply, applying } = view;
+  const { title, copy, steps = [], note, error, attentionPath, apply, applying } = view;
   const isWorking = apply && !apply.run;
   useEffect(() => {
     // The button that was pressed may have gone with the state that it ended.
@@ -42,6 +43,7 @@ function PlanDialog({ view }: { view: PlanDialogView }) {
         {error}
       </Banner>
     ),
+    attentionPath && <AttentionPath key="attention" path={attentionPath} />,
     isWorking && <Progress key="progress" label={applying ? 'Applying' : 'Preparing'} />,
   ].filter(Boolean);
 

@@ -11,6 +11,8 @@ export interface PlanDialogView {
   steps?: readonly string[];
   note?: string;
   error?: string;
+  /** The file or folder that is in the way. */
+  attentionPath?: string | undefined;
   /** Inactive without `run`. Without this member nothing is left to cancel, only to close. */
   apply?: { label: string; dangerous?: boolean; run?(): unknown };
   /** The dialog stays until the outcome is known. */

@@ -73,15 +73,18 @@ describe('one plan', () => {
   test('that is blocked is pending, unless it shows the agent to be current', async () => {
     const blockedReason = 'Vextal 1.0.0 is already installed in Antigravity. No update is needed.';
     const sentence = appFailures.diskFull;
+    const attentionPath = '/home/ada/.codex/config.toml';
     const { press, button, card, dialog, dialogButtons, alerts } = await openConnections(
       [inspectionOf('codex'), inspectionOf('antigravity')],
       {
-        planIntegration: (hostId, action) => previewOf(hostId, action, { status: 'blocked', blockedReason, sentence }),
+        planIntegration: (hostId, action) =>
+          previewOf(hostId, action, { status: 'blocked', blockedReason, sentence, attentionPath }),
       },
     );
     await press('Codex', 'Check');
     await dialog.getByText('Update pending for Codex').waitFor();
     expect(await alerts()).toEqual([sentence]);
+    expect(await dialog.getByText('Needs attention').innerText()).toBe(`Needs attention: ${attentionPath}`);
     expect(await dialogButtons()).toEqual(['Get help', 'Close', 'Check again']);
     await button('Close').click();
     await press('Antigravity', 'Check');

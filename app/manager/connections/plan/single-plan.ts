@@ -60,7 +60,7 @@ function review(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView 
 }
 
 function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView {
-  const { hostId, action, blockedCode: code } = plan;
+  const { hostId, action, blockedCode: code, attentionPath } = plan;
   const host = hostDisplayName(hostId);
   const evidence = evidenceOfBlockedPlan(plan);
   if (evidence) keepEvidence(hostId, evidence);
@@ -79,7 +79,7 @@ function refusal(opening: Opening, plan: IntegrationPlanPreview): PlanDialogView
       action === 'update'
         ? { copy: 'The update isn’t ready to install yet.', ...(reason !== fallback && { error: reason }) }
         : { copy: reason };
-    return { title, ...texts, help: true, retry: { label: 'Check again', run: retry } };
+    return { title, ...texts, attentionPath, help: true, retry: { label: 'Check again', run: retry } };
   }
 
   const view: PlanDialogView = { title, copy: reason, help: true, runtime: { repair, retry } };

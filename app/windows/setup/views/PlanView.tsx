@@ -130,6 +130,7 @@ function BlockedPlan({ attempt, plan }: PlanProps) {
       </div>
       <div class="plan-reason">
         <p>{reason}</p>
+        {plan.attentionPath && <p class="muted">Needs attention: {plan.attentionPath}</p>}
         {needsRepair && (
           <>
             <p class="muted">Repair the component Vextal needs, then retry this connection.</p>

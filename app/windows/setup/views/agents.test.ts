@@ -161,9 +161,12 @@ describe('a plan', () => {
   });
 
   test('that is blocked says why in the app’s own words', async () => {
-    const planIntegration = () => planOf('blocked', { status: 'blocked', blockedReason: 'exit 9 in /home/ada' });
+    const blockedReason = 'exit 9 in /home/ada';
+    const attentionPath = '/home/ada/.codex/config.toml';
+    const planIntegration = () => planOf('blocked', { status: 'blocked', blockedReason, attentionPath });
     const { page, shows } = await openPlan({ planIntegration });
     await shows('Tarrowind couldn’t prepare this connection. Try again.');
+    await shows(`Needs attention: ${attentionPath}`);
     expect(await buttonsOf(page)).toEqual(['Back', 'Recheck and retry']);
   });
 

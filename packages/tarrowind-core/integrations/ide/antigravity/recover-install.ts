@@ -8,7 +8,7 @@ import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
 import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';
-import { namePath } from '../name-path.ts';
+import { namePath } from '../../files/name-path.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
 import { STAGE_PREFIX } from '../stage-copy.ts';
 import type { PlainSwapJournal } from '../swap-journal.ts';

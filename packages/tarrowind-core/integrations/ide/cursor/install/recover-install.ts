@@ -10,8 +10,8 @@ import { assertDirectoryIdentity, identityOf, readDirectoryState } from '../../.
 import type { JournalPlace } from '../../../files/journal/journal-folder.ts';
 import { recoverWriteAhead } from '../../../files/journal/journal-recovery.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { type ManagedPluginPaths, managedCursorPaths } from '../../managed-roots.ts';
-import { namePath } from '../../name-path.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
 import type { Guard, RecordedTree } from '../../recorded-tree.ts';
 import {

@@ -10,6 +10,7 @@ import { telling } from '../../../failures.ts';
 import { identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
 import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import type { LauncherMigration } from '../../../launcher/legacy-launchers.ts';
 import {
@@ -74,7 +75,8 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   for (const [path, strip] of Object.entries(strippers)) {
     const file = await readCursorLegacyFile(realHome, path);
     const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
-    const migrated = file && (await Promise.try(strip, file, home).catch(telling(sentence)));
+    const migrated =
+      file && (await Promise.try(strip, file, home).catch(namePath(file.absolutePath)).catch(telling(sentence)));
     if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
   }
   return entries;
@@ -85,7 +87,7 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
   const paths = ['rules/vextal.mdc'];
   for (const entry of await listCursorFolder(realHome, 'commands')) {
     if (!LEGACY_COMMAND_NAME.test(entry.name)) continue;
-    if (!entry.isFile()) throw new Error(`Cursor command is unsafe: ${entry.name}`);
+    if (!entry.isFile()) throw new Error(`Cursor command is unsafe: ${join(realHome, '.cursor/commands', entry.name)}`);
     paths.push(`commands/${entry.name}`);
   }
   const brought = directories.flatMap(({ files }) => files);
@@ -96,7 +98,7 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
     const sources = brought.filter(({ relativePath }) => relativePath === `cursor-plugin/${path}`);
     if (!sources.some(({ original }) => original.equals(file.original))) {
       const sentence = fileInTheWay.of({ agent: 'Cursor', file: basename(path) });
-      throw new Failure(sentence, `Cursor ${path} is not an exact legacy Vextal-owned file`);
+      throw new Failure(sentence, `Cursor ${path} is not an exact legacy Vextal-owned file: ${file.absolutePath}`);
     }
     entries.push({ ...file, role: 'global', migrated: null });
   }

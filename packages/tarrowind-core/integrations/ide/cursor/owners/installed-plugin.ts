@@ -1,7 +1,7 @@
 /** Who makes Cursor load the plugin: we, its marketplace, or both. An install that was cut short is settled first. */
 import { type FileIdentity, readDirectoryState } from '../../../files/entry-identity.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { managedCursorPaths, managedCursorPluginPath } from '../../managed-roots.ts';
-import { namePath } from '../../name-path.ts';
 import { mayHoldUnfinishedWork } from '../../unfinished-work.ts';
 import {
   assertPinnedPluginDirectory,

@@ -52,7 +52,7 @@ export async function readCursorLegacyFile(
 export async function listCursorFolder(realHome: string, name: 'extensions' | 'commands'): Promise<Dirent[]> {
   const status = await resolveCursorLegacyPath(realHome, `.cursor/${name}`);
   if (!status) return [];
-  if (!status.isDirectory()) throw new Error(`Cursor ${name} directory is unsafe`);
+  if (!status.isDirectory()) throw new Error(`Cursor ${name} directory is unsafe: ${join(realHome, '.cursor', name)}`);
   const entries: Dirent[] = [];
   for await (const entry of await opendir(join(realHome, '.cursor', name))) {
     if (entries.push(entry) > MAX_FOLDER_ENTRIES) throw new Error(`Cursor ${name} directory is unexpectedly large`);

@@ -6,6 +6,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { commandFailureText, failureOf } from '../../../failures.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
+import { namePath } from '../../../files/name-path.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { succeeded } from '../../../runtime/command-runner.ts';
@@ -40,7 +41,10 @@ export async function queryCursorLegacyVsixIdentity(
   session: IntegrationSession,
   options?: QueryOptions,
 ): Promise<string | null> {
-  if (session.cursorLegacyInventoryMode === 'filesystem') return readCursorExtensionRegistry(session.home, options);
+  if (session.cursorLegacyInventoryMode === 'filesystem') {
+    const folder = join(session.home, CURSOR_EXTENSIONS);
+    return readCursorExtensionRegistry(session.home, options).catch(namePath(folder));
+  }
   if (!session.programs.has('cursor')) throw new Error('Cursor executable is unavailable for migration recovery');
   const result = await session.runHostExecutable('cursor', ['--list-extensions', '--show-versions']);
   if (!succeeded(result))
@@ -121,7 +125,8 @@ export async function listLegacyCursorExtensions(realHome: string): Promise<Lega
   for (const entry of await listCursorFolder(realHome, 'extensions')) {
     if (!entry.name.startsWith(FOLDER_PREFIX)) continue;
     if (!isLegacyExtensionName(entry.name) || !entry.isDirectory()) {
-      throw new Error(`Legacy Cursor extension candidate is unsafe: ${entry.name}`);
+      const path = join(realHome, CURSOR_EXTENSIONS, entry.name);
+      throw new Error(`Legacy Cursor extension candidate is unsafe: ${path}`);
     }
     extensions.push(await snapshotExtension(realHome, entry.name));
   }
@@ -137,11 +142,11 @@ async function snapshotExtension(realHome: string, name: string): Promise<Legacy
   const packageFile = files.find(({ relativePath }) => relativePath === 'package.json');
   const about = packageFile && parseJson(packageFile.original.toString('utf8'));
   if (!isRecord(about) || about.name !== 'vextal-cursor' || about.publisher !== 'vextal' || about.version !== version) {
-    throw new Error(`Legacy Cursor extension ownership is unrecognized: ${name}`);
+    throw new Error(`Legacy Cursor extension ownership is unrecognized: ${absolutePath}`);
   }
   const now = await linkStatus(absolutePath);
   if (!now?.isDirectory() || !isSameIdentity(identityOf(now), identity)) {
-    throw new Error(`Legacy Cursor extension changed while being inspected: ${name}`);
+    throw new Error(`Legacy Cursor extension changed while being inspected: ${absolutePath}`);
   }
   return { absolutePath, relativeHomePath, identity, files, version };
 }

@@ -1,8 +1,8 @@
 /** What Cursor's own marketplace holds under our name. None of it is ever passed over: it is known, or it is refused. */
 import { join } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { compareVersions } from '../../../versions.ts';
-import { namePath } from '../../name-path.ts';
 import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
 import { listCacheFolder } from './cache-listing.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';

@@ -13,7 +13,7 @@ import {
   type PinnedFile,
   unlinkPinned,
 } from '../../../files/journal/journal-folder.ts';
-import { namePath } from '../../name-path.ts';
+import { namePath } from '../../../files/name-path.ts';
 
 export interface RecordedTemporary {
   identity: FileIdentity | null;

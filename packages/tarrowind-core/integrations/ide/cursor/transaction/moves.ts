@@ -14,7 +14,7 @@ import {
 } from '../../../files/entry-identity.ts';
 import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath, resolveHomeDirectory } from '../../../files/home-paths.ts';
-import { namePath } from '../../name-path.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { isRetiredImportPath } from '../owners/retired-import-paths.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
 import { movePinnedFolder } from '../publication/set-aside.ts';

@@ -18,7 +18,7 @@ import {
   verifyFileDescriptor,
 } from '../../../files/file-contents.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
-import { namePath } from '../../name-path.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
 import type { CursorLegacyMutation, DirectoryMutation, FileMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';

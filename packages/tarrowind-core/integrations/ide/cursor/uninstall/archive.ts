@@ -9,7 +9,7 @@ import { assertDirectoryIdentity, assertEntryUnchanged, identityOf } from '../..
 import { verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
-import { namePath } from '../../name-path.ts';
+import { namePath } from '../../../files/name-path.ts';
 import { removeProvenTree } from '../../proven-removal.ts';
 import type { RecordedTree } from '../../recorded-tree.ts';
 import { assertPinnedPluginDirectory, readCursorNativeVersion } from '../publication/plugin-identity.ts';

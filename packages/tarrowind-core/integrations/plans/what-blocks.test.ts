@@ -1,0 +1,72 @@
+/** A plan that a file blocks names it, whichever agent the plan is for. */
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { agentFailures, fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, test } from 'vitest';
+import { legacyServer } from '../codex/testing/codex-files.ts';
+import { antigravityScene } from '../ide/antigravity/testing/antigravity-scene.ts';
+import { quickCursor } from '../ide/cursor/testing/quick-cursor.ts';
+import { agentsScene } from '../testing/agents-scene.ts';
+
+const PREVIEWS = {
+  Cursor: () => quickCursor().plan('install'),
+  Antigravity: () => antigravityScene().plan('install'),
+  Codex: async () => (await agentsScene()).manager.prepareInstallPlan('codex'),
+};
+
+const EXTENSION = '.cursor/extensions/vextal.vextal-cursor-1.4.0';
+const server = (entry: object) => JSON.stringify({ mcpServers: { vextal: entry } });
+const MINE = server({ command: 'mine' });
+const DISABLED = server({
+  command: 'npx',
+  args: ['-y', '@vextal/mcp-server@latest'],
+  env: { VEXTAL_HOST: 'antigravity' },
+  disabled: true,
+});
+const settings = (agent: string, file: string) => settingsInTheWay.of({ agent, file });
+
+test.each<[keyof typeof PREVIEWS, string, string, Sentence, (home: string) => string, below?: string]>([
+  ['Cursor', 'what is left of the old extension', EXTENSION, agentFailures.cursor.blocked, () => '', 'main.js'],
+  [
+    'Cursor',
+    'a command of their own',
+    '.cursor/commands/vextal-mine.md',
+    fileInTheWay.of({ agent: 'Cursor', file: 'vextal-mine.md' }),
+    () => 'Mine',
+  ],
+  ['Cursor', 'a server added by hand', '.cursor/mcp.json', settings('Cursor', 'mcp.json'), () => MINE],
+  [
+    'Antigravity',
+    'a server added by hand',
+    '.gemini/config/mcp_config.json',
+    settings('Antigravity', 'mcp_config.json'),
+    () => MINE,
+  ],
+  [
+    'Antigravity',
+    'a disabled legacy server',
+    '.gemini/antigravity/mcp_config.json',
+    settings('Antigravity', 'mcp_config.json'),
+    () => DISABLED,
+  ],
+  [
+    'Antigravity',
+    'an edited tool of an earlier release',
+    '.gemini/antigravity/mcp/vextal/vextal_search.json',
+    agentFailures.antigravity.blocked,
+    () => '{}',
+  ],
+  [
+    'Codex',
+    'a disabled legacy server',
+    '.codex/config.toml',
+    settings('Codex', 'config.toml'),
+    (home) => legacyServer(home).replace('\n', '\nenabled = false\n'),
+  ],
+])('in %s, %s', async (agent, _, path, sentence, text, below = '') => {
+  writeFiles(homedir(), { [join(path, below)]: text(homedir()) });
+  const attentionPath = join(homedir(), path);
+  expect(await PREVIEWS[agent]()).toMatchObject({ status: 'blocked', attentionPath, sentence });
+});

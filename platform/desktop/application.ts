@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
+import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import { goesAhead } from './cancellable.ts';
 import type { Application, Cancellable } from './desktop-platform.ts';
 
@@ -111,7 +112,8 @@ export class NodeApplication implements Application {
   readonly #startAgain = (): void => {
     const program = this.packaged ? this.executable : process.execPath;
     const args = this.packaged ? process.argv.slice(2) : [...process.execArgv, ...process.argv.slice(1)];
-    spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
+    const options = { detached: true, stdio: 'ignore', windowsHide: true, env: environmentForOthers() } as const;
+    spawn(program, args, options).unref();
   };
 }
 

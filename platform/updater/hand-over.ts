@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
+import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import type { Command } from '../desktop/system/system-programs.ts';
 
 /** Resolves once the command runs. */
@@ -56,7 +57,7 @@ function ownBundle(executable: string): string {
 }
 
 export const launchDetached: Launcher = async ({ program, args, env }) => {
-  const child = spawn(program, args, { env: { ...process.env, ...env }, detached: true, stdio: 'ignore' });
+  const child = spawn(program, args, { env: { ...environmentForOthers(), ...env }, detached: true, stdio: 'ignore' });
   await once(child, 'spawn');
   child.unref();
 };

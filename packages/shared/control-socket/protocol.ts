@@ -6,7 +6,7 @@ export const MAX_TARROWIND_PROTOCOL = 1;
 
 /** "1", "true" or "yes" switches the client off. */
 export const NO_TARROWIND_ENV = 'VEXTAL_NO_DAEMON';
-/** The app sets it to "1" for itself and what it starts, which switches the client off: it never calls itself. */
+/** The app sets it to "1" for itself and its own tasks, which switches the client off: it never calls itself. */
 export const IS_TARROWIND_ENV = 'VEXTAL_DAEMON';
 export const TARROWIND_SOCKET_ENV = 'VEXTAL_TARROWIND_SOCKET';
 /** "1", "true" or "yes" allows a plugin to leave its syncing to the app. */

@@ -3,6 +3,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { createLogger, type Logger } from '@tarrowind/shared/logging/logger.ts';
 import { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
+import { setOwnVariables } from '@tarrowind/shared/processes/own-variables.ts';
 import { probeApiReachable } from './account/account-clients.ts';
 import { TokenKeeper } from './account/token-keeper.ts';
 import { finishRefresh } from './account/token-store.ts';
@@ -79,7 +80,7 @@ export class Engine {
   static async start(options: EngineStartOptions, modules: EngineModules): Promise<EngineStartResult> {
     const { version = appVersion, requestIncumbentOpen } = options;
     // First of all, or the token store would ask this app's own socket for a token.
-    Object.assign(process.env, { VEXTAL_HOST: 'tarrowind', VEXTAL_DAEMON: '1', VEXTAL_AGENT_VERSION: version });
+    setOwnVariables(version);
     const log = options.logger ?? createLogger();
     log.info(`tarrowind v${version} starting (pid ${process.pid}, ${process.platform})`);
 

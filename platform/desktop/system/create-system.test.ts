@@ -1,7 +1,9 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import { setOwnVariables } from '@tarrowind/shared/processes/own-variables.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { joinBus, lacksPrograms, startKeyring, startSessionBus, startSystem } from '../testing/private-session.ts';
@@ -110,6 +112,16 @@ describe('the opener', () => {
     process.env.VEXTAL_STAND_IN = join(homedir(), 'line');
     await opener.openAddress('https://auth.vextal.example/activate?code=1');
     await expect.poll(opened).toEqual(['http://127.0.0.1:4123/activate?code=1']);
+  });
+
+  test('starts programs that do not take themselves for the app', async () => {
+    standInProgram('xdg-open', 'env > "$HOME/env.part" && mv "$HOME/env.part" "$HOME/env"');
+    setOwnVariables('1.0.0');
+    await startSystem().system.opener.openAddress(buildSettings.siteUrl);
+    await expect.poll(() => existsSync(join(homedir(), 'env'))).toBe(true);
+    const env = readFileSync(join(homedir(), 'env'), 'utf8');
+    expect(env).toContain('\nHOME=');
+    expect(env).not.toMatch(/^VEXTAL_/m);
   });
 
   test('names the program that is missing for an address', async () => {

@@ -9,6 +9,7 @@ import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { browserAddress } from '@tarrowind/shared/network/address-map.ts';
+import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import type { SystemOpener } from '../desktop-platform.ts';
 import type { BusService, SessionBus } from './session-bus.ts';
 import { type Command, macScript, outputOf, powerShell, windowsProgram } from './system-programs.ts';
@@ -88,7 +89,7 @@ function trashCommand(path: string): Command {
 /** Starts a program that may outlive the app. */
 function launch(program: string, args: string[], otherwise: Sentence): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: 'ignore' });
+    const child = spawn(program, args, { detached: true, stdio: 'ignore', env: environmentForOthers() });
     const timer = setTimeout(resolve, FAILURE_WAIT_MS);
     const finish = (failure?: Sentence) => {
       clearTimeout(timer);

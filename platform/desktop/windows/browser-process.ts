@@ -1,5 +1,6 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { createProfile, removeProfile } from './browser-profile.ts';
 import { findBrowserProgram } from './browser-program.ts';
@@ -106,7 +107,7 @@ export class BrowserProcess {
       detached: IN_OWN_GROUP,
       // On Linux, what the browser would leave in the user's own folders goes with the profile.
       env: {
-        ...process.env,
+        ...environmentForOthers(),
         ...(process.platform === 'linux' && { TMPDIR: this.profile, CHROME_CONFIG_HOME: this.profile }),
       },
     });

@@ -52,6 +52,19 @@ test.each([
   });
 });
 
+test.each([
+  ['linux', 'Antigravity', {}, { detectionKind: 'application', cliAvailable: false }],
+  ['linux', 'antigravity', { agy: '1.2.0' }, { detectionKind: 'cli', executable: 'agy' }],
+  ['win32', 'Antigravity.exe', {}, { detectionKind: 'application', cliAvailable: false }],
+] as const)('on %s, a chosen %s is never started, beside %j', async (platform, name, answers, expected) => {
+  writeFiles(homedir(), { [name]: '' });
+  const { manager, started } = computer(answers, { platform, executableOverrides: { antigravity: at(name) } });
+  const found = await inspect(manager, 'antigravity');
+  expect(found).toMatchObject({ applicationPath: at(name), configuredExecutableActive: true, ...expected });
+  expect(found).not.toHaveProperty('configuredExecutableError');
+  expect(started()).not.toContain(at(name));
+});
+
 test('tries a saved location that is also a usual place once', async () => {
   const { manager, started } = computer({}, { executableOverrides: { codex: '/usr/bin/codex' } });
   await manager.inspectAll();

@@ -1,5 +1,6 @@
 /** The search for an agent: the user's saved location first, then the usual places. */
 import { stat } from 'node:fs/promises';
+import { win32 } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { findDesktopApp, isAppBundleName, readBundleProperty } from '../../agent/cli/discovery/desktop-apps.ts';
@@ -21,7 +22,7 @@ export interface FoundCommandLine {
 
 export interface FoundAgent {
   host: IntegrationHostDefinition;
-  /** On macOS, the agent's desktop application. */
+  /** The agent's desktop application, on macOS or where the user chose it. */
   applicationPath: string | undefined;
   commandLine: FoundCommandLine | undefined;
 }
@@ -38,12 +39,15 @@ export async function findAgent(session: IntegrationSession, hostId: Integration
   const host = session.hosts[hostId];
   const saved = session.executableOverrides.get(hostId);
   session.forgetProgram(hostId);
-  const applicationPath =
+  const chosenApplication = saved && (await isAntigravityApplication(hostId, saved)) ? saved : undefined;
+  const found =
     platform === 'darwin'
       ? await findDesktopApp(hostId, discoveryHome, saved, applicationCandidates[hostId])
       : undefined;
+  const applicationPath = chosenApplication ?? found;
 
-  const answer = (await trySavedLocation(session, host, saved)) ?? (await tryUsualPlaces(session, host, saved));
+  const ofSaved = chosenApplication ? undefined : await trySavedLocation(session, host, saved);
+  const answer = ofSaved ?? (await tryUsualPlaces(session, host, saved));
   if (!answer) return { host, applicationPath, commandLine: undefined };
   const { shownPath, program, version } = answer;
   session.programs.set(hostId, program);
@@ -55,6 +59,15 @@ export async function findAgent(session: IntegrationSession, hostId: Integration
       : failureOf(hostId, version, `${host.displayName} version check failed: ${commandFailureText(version)}`),
   };
   return { host, applicationPath, commandLine };
+}
+
+/** It goes by its name, since it opens a window whatever it is asked. Its command line is another program, `agy`. */
+async function isAntigravityApplication(hostId: IntegrationHostId, path: string): Promise<boolean> {
+  if (hostId !== 'antigravity' || win32.parse(path).name.toLowerCase() !== hostId) return false;
+  return stat(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function trySavedLocation(

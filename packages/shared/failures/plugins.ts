@@ -34,6 +34,7 @@ const failuresOf = (agent: string) =>
     notInstalled: `Vextal is no longer installed in ${agent}.`,
     newerInstalled: `${agent} already has a newer Vextal than the published one, so it was left as it is.`,
     updateFirst: `${agent} still has an earlier setup of Vextal. Update Vextal in ${agent} first.`,
+    updateThenRemove: `Update Vextal in ${agent} first, then remove it.`,
     otherCopy: `${agent} has a copy of Vextal that Tarrowind doesn’t manage. Remove that copy in ${agent}, then try again.`,
     oldExtension: `${agent} still has the old Vextal extension. Uninstall it in ${agent}, then try again.`,
     installedTwice: `Vextal is installed twice in ${agent}. Remove one of the copies in ${agent}, then try again.`,

@@ -30,7 +30,7 @@ test.each<[IntegrationAction, Recipe[], string]>([
   ['install', [active], 'Cursor has a retired imported Vextal registration'],
   [
     'install',
-    [(home) => writeFiles(home, { '.cursor/mcp.json': '{' })],
+    [(home) => writeFiles(home, { '.cursor/mcp.json': '{ "vextal' })],
     'could not safely prepare the Cursor migration',
   ],
   ['update', [], 'will not turn an update into an install'],
@@ -60,6 +60,15 @@ test.each<[IntegrationAction, Recipe[], string]>([
   const blockedReason = expect.stringContaining(reason);
   expect(await cursor.plan(action)).toMatchObject({ status: 'blocked', steps: [], blockedReason });
   expect(cursor.picture()).toEqual(before);
+});
+
+test("an outdated plugin beside Cursor's own import has to be updated before it can go", async () => {
+  const cursor = quickCursor(overlayablePlugin('1.0.0'));
+  writeInstalledCursorPlugin(cursor.home, { files: overlayablePlugin('0.9.0') });
+  active(cursor.home);
+  expect((await cursor.plan('uninstall')).sentence).toBe('Update Vextal in Cursor first, then remove it.');
+  expect((await cursor.carryOut('update')).error).toBeUndefined();
+  expect((await cursor.carryOut('uninstall')).error).toBeUndefined();
 });
 
 test('an update of the same version is needless only while every file is the published one', async () => {

@@ -93,7 +93,7 @@ async function prepareBackendRemoval(
   return withArtifact(releases, async (artifact) => {
     if (artifact.version !== version || !(await cursorTreeMatches(pluginPath, artifact.files))) {
       return blocked(
-        told.updateFirst,
+        told.updateThenRemove,
         `Cursor's installed Vextal ${version} does not exactly match the signed catalog artifact. Tarrowind left both owners untouched.`,
       );
     }

@@ -25,7 +25,7 @@ test('each refusal of a first day names its true cause, in a home whose name wou
   Object.assign(process.env, { HOME: home, USERPROFILE: home });
   writeFiles(home, {
     '.claude/settings.json': '{',
-    '.cursor/mcp.json': '{',
+    '.cursor/mcp.json': '{ "vextal"',
     'project name/.git': 'damaged',
     'shop/README.md': '',
   });

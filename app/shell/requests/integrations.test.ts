@@ -88,7 +88,7 @@ test('a person reads the true cause of each refusal, whatever the home is called
   const { codex, cursor, antigravity } = agentFailures;
   const place = (path: string, text: string) => writeFiles(home, { [path]: text });
 
-  place('.cursor/mcp.json', '{ "mcpServers": {');
+  place('.cursor/mcp.json', '{ "mcpServers": { "vextal": {');
   expect(await change('cursor', 'install')).toBe(settingsInTheWay.of({ agent: 'Cursor', file: 'mcp.json' }));
   rmSync(join(home, '.cursor/mcp.json'));
   place('.cursor/rules/vextal.mdc', 'mine');

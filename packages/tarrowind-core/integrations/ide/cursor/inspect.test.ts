@@ -84,7 +84,7 @@ test.each<[string, Recipe, boolean | null, string]>([
   ['legacy wiring', (home) => writeLegacyCursor(home, { registered: false }), true, 'Restore Cursor and refresh'],
   [
     'a file that cannot be read',
-    (home) => writeFiles(home, { '.cursor/mcp.json': '{' }),
+    (home) => writeFiles(home, { '.cursor/mcp.json': '{ "vextal' }),
     null,
     'could not safely prove',
   ],

@@ -6,6 +6,7 @@ import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
+import { isLinkToForeignSettings } from '../../linked-settings.ts';
 import { isOwnedLegacyHookGroup, isOwnedLegacyMcpEntry, mentionsOwnedWiring } from './owned-entries.ts';
 
 const HOOKS_FILE = '.gemini/antigravity/hooks.json';
@@ -29,12 +30,16 @@ export async function readLegacyAntigravityConfig(
 ): Promise<LegacyConfigFile | undefined> {
   const absolutePath = join(realHome, relativeHomePath);
   const refusal = (what: string) => new Error(`Legacy Antigravity configuration ${what}: ${absolutePath}`);
+  if (await isLinkToForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
   const seen = await resolveAntigravityLegacyPath(realHome, relativeHomePath);
   if (seen && (!seen.isFile() || seen.size > MAX_METADATA_BYTES)) throw refusal('is unsafe');
   if (!seen?.size) return undefined;
   const original = await readSeenFile(absolutePath, seen);
   if (!original) throw refusal('changed while being inspected');
-  const config = parseJson(original.toString('utf8'));
+  const text = original.toString('utf8');
+  // Then it is the user's alone. Antigravity reads comments and stray commas in it, which we could not keep.
+  if (!mentionsOwnedWiring(text)) return undefined;
+  const config = parseJson(text);
   if (config === undefined) throw refusal('is invalid JSON');
   const ours = (relativeHomePath === HOOKS_FILE ? findLegacyHooks : findLegacyServer)(config, absolutePath, home);
   if (ours.length === 0) return undefined;

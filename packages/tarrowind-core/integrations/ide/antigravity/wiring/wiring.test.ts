@@ -64,10 +64,10 @@ const SKILL = '---\r\nname:  vextal \r\n---\r\nAsk first.';
 const TOOL = { name: 'vextal_search', description: 'Searches.', parameters: {} };
 
 test.each<[Record<string, unknown>, RegExp]>([
-  [{ 'mcp_config.json': '{' }, /is invalid JSON/],
-  [{ 'mcp_config.json': { mcpServers: null } }, /server map has an unrecognized shape/],
+  [{ 'mcp_config.json': '{ // vextal' }, /is invalid JSON/],
+  [{ 'mcp_config.json': { mcpServers: ['vextal'] } }, /server map has an unrecognized shape/],
   [{ 'mcp_config.json': { mcpServers: { vextal: { command: 'mine' } } } }, /unrecognized Vextal MCP entry/],
-  [{ 'hooks.json': [] }, /hooks configuration has an unrecognized shape/],
+  [{ 'hooks.json': ['vextal'] }, /hooks configuration has an unrecognized shape/],
   [{ 'hooks.json': { hooks: { Stop: [group('run apps\\mcp-server')] } } }, /unrecognized Vextal hook entry/],
   [{ 'hooks.json': { hooks: { Stop: 'VEXTAL stop' } } }, /unrecognized Vextal hook entry/],
   [{ 'skills/vextal/SKILL.md': SKILL, 'skills/vextal/mine.md': 'x' }, /unrecognized Vextal skill directory/],

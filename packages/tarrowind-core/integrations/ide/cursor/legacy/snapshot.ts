@@ -13,6 +13,7 @@ import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-p
 import { namePath } from '../../../files/name-path.ts';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import type { LauncherMigration } from '../../../launcher/legacy-launchers.ts';
+import { isLinkToForeignSettings } from '../../linked-settings.ts';
 import {
   type LegacyDirectoryEntry,
   type LegacyFileEntry,
@@ -20,7 +21,7 @@ import {
   readCursorLegacyFile,
 } from '../owners/legacy-entries.ts';
 import { listLegacyCursorExtensions } from '../owners/legacy-extension.ts';
-import { stripLegacyHooks, stripLegacyMcpServer } from './wiring-files.ts';
+import { mentionsUs, stripLegacyHooks, stripLegacyMcpServer } from './wiring-files.ts';
 
 export const CURSOR_BACKUPS = '.cursor/vextal-tarrowind-backups';
 export const MAX_LEGACY_ITEMS = 256;
@@ -73,6 +74,7 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const entries: LegacyFileEntry[] = [];
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
+    if (await isLinkToForeignSettings(join(realHome, path), mentionsUs)) continue;
     const file = await readCursorLegacyFile(realHome, path);
     const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
     const migrated =

@@ -98,6 +98,7 @@ const leftovers = () => Object.keys(pictureOfHome(homedir())).filter((path) => p
 const COMMITTED = /^unlink .*tarrowind-hold/;
 const HOOKS = /^rename .*\.hooks\.json\.vextal-tarrowind-hold/;
 const PLUGIN = /^rename .*(native-rollback|native-uninstall-.*plugin$)/;
+const ARCHIVED = /^rename .*native-update-/;
 const SWAPPED = /^unlink .*swap\.json/;
 const LAUNCHER = /^rename .*launcher\/vextal$/;
 const NEXT_FILE = /^create .*hooks\.json\.vextal-tarrowind-replacement/;
@@ -117,6 +118,7 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   ["Cursor's update", 'after the commit', '.cursor/mcp.json', 'deleted', COMMITTED],
   ["Cursor's update", 'after the commit', '.cursor/rules/vextal.mdc', 'made anew', COMMITTED],
   ["Cursor's update", 'after the commit', CURSOR_PATHS.plugin, 'deleted', COMMITTED],
+  ["Cursor's update", 'after the commit', `${CURSOR_PATHS.plugin}/notes`, 'made anew', COMMITTED],
   ["Cursor's update", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
   ["Cursor's removal", 'before the move', `${CURSOR_PATHS.plugin}/notes`, 'made anew', PLUGIN],
   ["Cursor's removal", 'before the move', CURSOR_PATHS.plugin, 'deleted', PLUGIN],
@@ -126,7 +128,9 @@ test.each<[keyof typeof CHANGES, string, string, keyof typeof EDITS, RegExp]>([
   ["Antigravity's migration", 'after the commit', '.gemini/config/mcp_config.json', 'deleted', COMMITTED],
   ["Antigravity's migration", 'after the commit', '.gemini/antigravity/mcp/vextal/new.json', 'made anew', COMMITTED],
   ["Antigravity's migration", 'after the commit', '.gemini/config/plugins/vextal', 'deleted', COMMITTED],
+  ["Antigravity's migration", 'after the commit', '.gemini/config/plugins/vextal/notes', 'made anew', COMMITTED],
   ["Antigravity's migration", 'before the move', '.gemini/config/plugins/vextal/notes', 'made anew', PLUGIN],
+  ["Antigravity's update", 'after the swap', '.gemini/config/plugins/vextal/notes', 'made anew', ARCHIVED],
   ["Antigravity's update", 'after the move', '.gemini/config/plugins/vextal/notes', 'made anew', SWAPPED],
 ])('%s is killed %s, and then %s is %s', async (name, _when, way, edit, moment) => {
   const { work, settle } = laidOut(name);

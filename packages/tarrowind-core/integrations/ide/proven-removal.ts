@@ -75,6 +75,14 @@ export function holdsUnprovenContent(tree: RecordedTree): Promise<boolean> {
   );
 }
 
+/**
+ * For `catch` once a change is committed: what was changed since is its owner's, and stays. A disk that fails to answer is
+ * no proof of a change.
+ */
+export function leaveToOwner(failure: unknown): void {
+  if (errorCode(failure) !== undefined) throw failure;
+}
+
 /** `guard` is asked before the first deletion and after each deleted file. */
 export async function removeProvenTree(tree: RecordedTree, guard?: Guard, options: ProofOptions = {}): Promise<void> {
   const { label = INTERRUPTED_PUBLISH } = options;

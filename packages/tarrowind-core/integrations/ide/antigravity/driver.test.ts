@@ -125,15 +125,14 @@ describe('an inspection', () => {
   test.each([
     ['missing or unexpected files', { 'notes.md': 'mine' }],
     ['version changed before', smallAntigravityPlugin('1.0.1')],
-  ])('keeps both plugins, and names the new one, when its swap cannot be finished: %s', async (reason, edit) => {
+  ])("keeps the old plugin and the new one's stage beside what took their place: %s", async (reason, other) => {
     const { at, dieBefore, inspect } = antigravityScene({ installed: 'managed-ide' });
-    await dieBefore(/^rename .*\.vextal\.stage-/, 'update');
-    writeFiles(at(MANAGED), edit);
+    await dieBefore(/^rename .*plugins\/vextal$/, 'update');
+    writeFiles(at(MANAGED), { ...RELEASE.files, ...other });
     expect((await inspect()).inspectionError).toMatch(new RegExp(`${reason}.*: ${at(MANAGED)}$`));
     expect(readFiles(at(ROOT, '.vextal.tarrowind-backup'))).toEqual(OLD);
     rmSync(at(MANAGED), { recursive: true });
-    writeFiles(at(MANAGED), RELEASE.files);
-    expect((await inspect()).vextalVersion).toBe('1.0.0');
+    expect((await inspect()).vextalVersion).toBe('0.9.0');
     expect(readdirSync(at(ROOT))).toEqual(['vextal']);
   });
 });
@@ -197,7 +196,7 @@ describe('in the root of agy', () => {
     const flushed: string[] = [];
     let isOldWhole = true;
     watchEffects(({ kind, path }) => {
-      if (kind === 'unlink' && path.includes('native-rollback')) isOldWhole = false;
+      if (kind === 'rename' && path.includes('native-update')) isOldWhole = false;
       if (kind === 'flush' && isOldWhole) flushed.push(path);
     });
     expect((await carryOut('update')).error).toBeUndefined();
@@ -212,6 +211,26 @@ describe('in the root of agy', () => {
     expect(readFiles(at(OF_AGY))).toEqual({ ...RELEASE.files, receipt: 'of agy' });
     expect(readdirSync(at(dirname(OF_AGY)))).toEqual(['vextal']);
   });
+});
+
+test.each<Recipe>([
+  { installed: 'managed-ide' },
+  { installed: 'managed-ide', legacy: true },
+  { installed: 'agy', program: 'agy' },
+])('an update of %j keeps all that its owner had put into the old folder', async (recipe) => {
+  const { at, carryOut } = antigravityScene(recipe);
+  const added = { 'skills/mine/SKILL.md': 'Written by me.' };
+  writeFiles(at(ANTIGRAVITY_PATHS[recipe.installed!]), added);
+  expect((await carryOut('update')).error).toBeUndefined();
+  const [archive] = globSync(at('.gemini/vextal-tarrowind-backups/antigravity-native-update-*'));
+  expect(readFiles(archive!)).toEqual({ ...OLD, ...added });
+});
+
+test('an update that could keep nothing is not offered', async () => {
+  const { at, plan } = antigravityScene({ installed: 'managed-ide' });
+  const attentionPath = at('.gemini/vextal-tarrowind-backups');
+  writeFiles(at('.gemini'), { 'vextal-tarrowind-backups': 'in the way' });
+  expect(await plan('update')).toMatchObject({ status: 'blocked', attentionPath });
 });
 
 describe("in the app's own root", () => {

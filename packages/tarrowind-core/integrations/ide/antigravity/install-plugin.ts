@@ -1,4 +1,5 @@
 /** Puts the plugin into the app's own root: a whole stage takes the old folder's place, under a journal. */
+import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { rename } from '@tarrowind/shared/files/disk.ts';
@@ -13,9 +14,10 @@ import { verifyAntigravityTree } from '../prepared-tree.ts';
 import type { RecordedTree } from '../recorded-tree.ts';
 import { stageArtifact } from '../stage-copy.ts';
 import { writeSwapJournal } from '../swap-journal-file.ts';
+import { archiveReplacedPlugin, archivesFolder } from './archives.ts';
 import { type AntigravityInstalledGuard, assertAntigravityInstalledGuard } from './installed-guard.ts';
 import { assertOwnedVersion, type PinnedPlugin } from './owned-plugin.ts';
-import { endSwap, recoverAntigravityManagedInstall, retireBackup } from './recover-install.ts';
+import { endSwap, recoverAntigravityManagedInstall } from './recover-install.ts';
 
 const STAGE = 'Antigravity staging directory';
 
@@ -30,8 +32,9 @@ export async function installAntigravityIdePlugin(
     if (guard) await assertAntigravityInstalledGuard(home, guard);
     const paths = await recoverAntigravityManagedInstall(home, true);
     if (guard) await assertAntigravityInstalledGuard(home, guard);
+    if (guard?.plugin) await archivesFolder(home, true);
     stage = await stageArtifact(artifact, paths.parent);
-    await swapIn(paths, stage, artifact.version, guard?.plugin);
+    await swapIn(home, paths, stage, artifact.version, guard?.plugin);
     return successResult(`Installed verified plugin at ${paths.destination}`);
   } catch (error) {
     const trouble = stage ? await recoverFromFailure(home, stage) : '';
@@ -40,6 +43,7 @@ export async function installAntigravityIdePlugin(
 }
 
 async function swapIn(
+  home: string,
   paths: ManagedPluginPaths,
   { root, identity, files }: RecordedTree,
   version: string,
@@ -59,7 +63,8 @@ async function swapIn(
   await syncDirectory(parent);
   await assertOwnedVersion(destination, { identity, version }, 'installed Antigravity Vextal plugin');
   await verifyAntigravityTree(destination, files);
-  await endSwap(paths, previous ? [await retireBackup(paths, previous)] : []);
+  if (previous) await archiveReplacedPlugin(home, paths.backup, randomUUID());
+  await endSwap(paths);
 }
 
 /** Gives what must be added to the failure's text. A journal's write may fail after it took effect, so the disk decides. */

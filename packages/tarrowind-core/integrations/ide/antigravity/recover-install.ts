@@ -6,12 +6,12 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
+import { namePath } from '../../files/name-path.ts';
 import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';
-import { namePath } from '../../files/name-path.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
-import { STAGE_PREFIX } from '../stage-copy.ts';
 import type { PlainSwapJournal } from '../swap-journal.ts';
+import { archiveReplacedPlugin } from './archives.ts';
 import { assertOwnedVersion, type PinnedPlugin, pinAntigravityPlugin } from './owned-plugin.ts';
 
 const BACKUP = 'Antigravity recovery backup';
@@ -36,16 +36,15 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
 
   const stagePath = join(paths.parent, journal.stageName);
   const stage = (await isThere(stagePath, STAGE)) && (await pinTarget(stagePath, journal, STAGE));
-  const unwanted: Unwanted[] = stage ? [{ path: stagePath, plugin: stage }] : [];
-  if (backup && hasDestination) {
+  // The new plugin goes in by one rename. So what stands in its place beside a stage is somebody else's; and without
+  // one it is the new plugin, which is as its owner wants it by now.
+  if (backup && hasDestination && stage) {
     await pinTarget(paths.destination, journal, DESTINATION).catch(tellingWhatHoldsUp('antigravity', home));
-    unwanted.push(await retireBackup(paths, backup));
-  } else if (backup) {
-    await restoreBackup(paths, backup);
   }
-  // Without a backup, what stands there is a previous plugin that never moved, or the whole new one: that goes in by
-  // one rename. Either way it is as its owner wants it by now.
-  await endSwap(paths, unwanted);
+  if (backup && hasDestination) await archiveReplacedPlugin(home, paths.backup, randomUUID());
+  else if (backup) await restoreBackup(paths, backup);
+  await endSwap(paths);
+  if (stage) await removeStage(stagePath, stage);
   return paths;
 }
 
@@ -63,30 +62,17 @@ async function restoreBackup(paths: ManagedPluginPaths, backup: PinnedPlugin): P
   await syncDirectory(paths.parent);
 }
 
-interface Unwanted {
-  path: string;
-  plugin: PinnedPlugin;
+export async function endSwap({ journal, parent }: ManagedPluginPaths): Promise<void> {
+  await unlink(journal);
+  await syncDirectory(parent);
 }
 
-/** Gives the previous plugin a name that no recovery looks at. */
-export async function retireBackup(paths: ManagedPluginPaths, plugin: PinnedPlugin): Promise<Unwanted> {
-  const path = join(paths.parent, STAGE_PREFIX + randomUUID());
-  await assertOwnedVersion(paths.backup, plugin, 'Antigravity backup');
-  await rename(paths.backup, path);
-  await syncDirectory(paths.parent);
-  return { path, plugin };
-}
-
-/** The journal goes first: a tree that a kill leaves half deleted could never again be proven to be what it names. */
-export async function endSwap(paths: ManagedPluginPaths, unwanted: readonly Unwanted[]): Promise<void> {
-  await unlink(paths.journal);
-  await syncDirectory(paths.parent);
-  for (const { path, plugin } of unwanted) {
-    try {
-      await assertOwnedVersion(path, plugin, STAGE);
-      await removeTree(path);
-    } catch {
-      // The swap has ended well, and nothing loads a stage.
-    }
+/** After the journal: a tree that a kill leaves half deleted could never again be proven to be what it names. */
+async function removeStage(path: string, plugin: PinnedPlugin): Promise<void> {
+  try {
+    await assertOwnedVersion(path, plugin, STAGE);
+    await removeTree(path);
+  } catch {
+    // The swap has ended well, and nothing loads a stage.
   }
 }

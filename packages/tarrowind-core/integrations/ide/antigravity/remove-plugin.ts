@@ -16,6 +16,7 @@ import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { appendArchiveNote } from '../../plans/run-steps.ts';
 import { type CommandResult, succeeded, successResult } from '../../runtime/command-runner.ts';
 import { runAgy } from './agy-command.ts';
+import { ARCHIVES } from './archives.ts';
 import { assertAntigravityInstalledGuard } from './installed-guard.ts';
 import { assertPluginAsSnapshotted, type PluginSnapshot } from './owned-plugin.ts';
 import { antigravityPluginDestination, type InstallMode } from './plugin-roots.ts';
@@ -23,7 +24,6 @@ import { antigravityPluginDestination, type InstallMode } from './plugin-roots.t
 export const SELECTED = 'Antigravity Vextal plugin selected for removal';
 export const AGY_UNINSTALL = ['plugin', 'uninstall', 'vextal'];
 
-const ARCHIVES = ['.gemini', 'vextal-tarrowind-backups'];
 const ALTERNATE = 'alternate Antigravity Vextal plugin root';
 
 export interface AntigravityUninstallPlan {

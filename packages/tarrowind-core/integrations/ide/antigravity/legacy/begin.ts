@@ -7,6 +7,7 @@ import { manifestEntries } from '../../../files/file-trees.ts';
 import { homeRelativePath } from '../../../files/home-paths.ts';
 import type { PreparedArtifact } from '../../../releases/prepare-artifact.ts';
 import { artifactEntries } from '../../prepared-tree.ts';
+import { archivesFolder } from '../archives.ts';
 import { type AntigravityInstalledGuard, assertAntigravityInstalledGuard } from '../installed-guard.ts';
 import { assertPluginAsSnapshotted, snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import { antigravityPluginDestination } from '../plugin-roots.ts';
@@ -35,6 +36,7 @@ export async function beginAntigravityNativeRollback(
   await transactionFolder(realHome, true);
   await assertPathAbsent(journalPath(realHome), 'Antigravity transaction journal');
   await assertPathAbsent(backup, 'Antigravity native rollback path');
+  if (guard.plugin) await archivesFolder(realHome, true);
   const previous = guard.plugin && (await snapshotAntigravityPlugin(destination, PLUGIN));
   const journal: AntigravityTransactionJournal = {
     schemaVersion: 1,

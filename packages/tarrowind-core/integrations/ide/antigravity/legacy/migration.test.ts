@@ -118,17 +118,6 @@ test.each([
   expect(picture()).toEqual(before);
 });
 
-test('a commit deletes nothing while the new plugin is not whole', async () => {
-  const { at, dieBefore, picture, inspect } = legacyScene();
-  await dieBefore(/^unlink .*tarrowind-hold/, 'update');
-  rmSync(at(PLUGIN, 'dist/mcp-server.js'));
-  const damaged = picture();
-  expect((await inspect()).inspectionError).toContain(
-    `Committed Antigravity native plugin tree changed: ${at(PLUGIN)}`,
-  );
-  expect(picture()).toEqual(damaged);
-});
-
 test('a journal that names anything but our own paths is refused, and nothing changes', async () => {
   const { home, dieBefore, picture, inspect } = legacyScene();
   await dieBefore(BEFORE_LAST_MOVE, 'update');

@@ -2,7 +2,8 @@
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { namePath } from '../../../files/name-path.ts';
-import { assertTargetInstalled, commitLegacyMutation, commitNativeBackup } from './commit.ts';
+import { leaveToOwner } from '../../proven-removal.ts';
+import { commitLegacyMutation, commitNativeBackup } from './commit.ts';
 import type { AntigravityTransactionJournal } from './journal.ts';
 import { readAntigravityJournal, removeAntigravityJournal } from './journal-file.ts';
 import { rollbackLegacyMutation, rollbackNativePlugin } from './roll-back.ts';
@@ -29,10 +30,8 @@ async function settleEveryItem(realHome: string, journal: AntigravityTransaction
   }
 
   if (journal.phase === 'committed') {
-    await attempt(journal.nativeDestinationRelativeHome, assertTargetInstalled(realHome, journal));
-    if (errors.length > 0) return errors;
     for (const mutation of journal.mutations) {
-      await attempt(mutation.sourceRelativeHome, commitLegacyMutation(realHome, mutation));
+      await attempt(mutation.sourceRelativeHome, commitLegacyMutation(realHome, mutation).catch(leaveToOwner));
     }
     await attempt(journal.nativeBackupRelativeHome, commitNativeBackup(realHome, journal));
   } else {

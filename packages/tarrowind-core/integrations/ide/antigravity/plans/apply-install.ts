@@ -95,7 +95,7 @@ async function installWithRollback(
   return outcome;
 }
 
-/** Nothing says that agy flushes what it writes, and the commit deletes the only other plugin. */
+/** Nothing says that agy flushes what it writes, and the commit takes the only other plugin away. */
 async function flushCopy(root: string, files: readonly ManifestFileEntry[]): Promise<void> {
   for (const { relativePath } of files) await syncFile(join(root, relativePath));
   await syncDirectoryTree(root, INSTALLED);

@@ -14,6 +14,7 @@ import type { ReleaseSource } from '../../../releases/release-source.ts';
 import { compareVersions } from '../../../versions.ts';
 import { managedAntigravityPluginPath } from '../../managed-roots.ts';
 import { validateAntigravityArtifact } from '../../prepared-tree.ts';
+import { archivesFolder } from '../archives.ts';
 import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
 import type { InstallMode } from '../plugin-roots.ts';
 import { prepareAntigravityLegacyWiring } from '../wiring/snapshot.ts';
@@ -64,6 +65,8 @@ export async function prepareAntigravityInstallPlan(
       );
     }
     const [target, alternate] = throughAgy ? [ofAgy, managed] : [managed, ofAgy];
+    // What cannot be kept is better known before anything moves.
+    if (target.plugin) await archivesFolder(session.home, false);
     const legacy = await prepareAntigravityLegacyWiring(session.home);
     if (legacy && maintenance) {
       return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');

@@ -46,11 +46,10 @@ export function tellingWhatHoldsUp(hostId: IntegrationHostId, home: string): (ca
 /** Most plans are refused for other reasons than a file. */
 export async function withPlanAttention(plan: IntegrationPlan, home: string): Promise<IntegrationPlan> {
   const { hostId, sentence = UNEXPLAINED, blockedReason } = plan;
-  const { blocked, busy } = agentFailures[hostId];
-  if (!blockedReason || sentence === busy) return plan;
-  const attentionPath = (await findPath(blockedReason, home)) ?? folderToLookInto(plan, home);
+  if (!blockedReason || plan.attentionPath || sentence === agentFailures[hostId].busy) return plan;
+  const attentionPath = await whatToLookAt({ hostId, sentence }, blockedReason, home);
   if (!attentionPath || isSameOrInside(attentionPath, join(home, OWN_FOLDER))) return plan;
-  return { ...plan, attentionPath, sentence: sentence === UNEXPLAINED ? blocked : sentence };
+  return { ...plan, attentionPath, sentence: sentence === UNEXPLAINED ? agentFailures[hostId].blocked : sentence };
 }
 
 /** For the agents whose inspections do not know it: where the sentence speaks of the path, there has to be one. */
@@ -58,17 +57,21 @@ export async function withInspectionAttention(
   inspection: IntegrationInspection,
   home: string,
 ): Promise<IntegrationInspection> {
-  const folder = folderToLookInto(inspection, home);
-  if (inspection.attentionPath || !folder) return inspection;
-  return { ...inspection, attentionPath: (await findPath(inspection.inspectionError ?? '', home)) ?? folder };
+  const { hostId, sentence, inspectionError = '' } = inspection;
+  const { blocked, heldUp } = agentFailures[hostId];
+  if (inspection.attentionPath || (sentence !== blocked && sentence !== heldUp)) return inspection;
+  const attentionPath = await whatToLookAt(inspection, inspectionError, home);
+  return { ...inspection, ...(attentionPath && { attentionPath }) };
 }
 
-function folderToLookInto(
+/** The whole folder of an agent is only ever to be checked, never to be moved out of the way. */
+async function whatToLookAt(
   { hostId, sentence }: Pick<IntegrationInspection, 'hostId' | 'sentence'>,
+  refusal: string,
   home: string,
-): string | undefined {
-  const { blocked, heldUp } = agentFailures[hostId];
-  return sentence === blocked || sentence === heldUp ? join(home, AGENT_FOLDERS[hostId]) : undefined;
+): Promise<string | undefined> {
+  const isToBeChecked = sentence === agentFailures[hostId].blocked;
+  return (await findPath(refusal, home)) ?? (isToBeChecked ? join(home, AGENT_FOLDERS[hostId]) : undefined);
 }
 
 async function findPath(refusal: string, home: string): Promise<string | undefined> {

@@ -5,10 +5,15 @@ import { agentFailures, fileInTheWay, settingsInTheWay } from '@tarrowind/shared
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
-import { legacyServer } from '../codex/testing/codex-files.ts';
+import { inspectCodexLegacyWiring } from '../codex/legacy/capture.ts';
+import { beginCodexLegacyMigration } from '../codex/legacy/journal.ts';
+import { runCodexLegacyMigration } from '../codex/legacy/migration.ts';
+import { legacyServer, writeLegacyWiring } from '../codex/testing/codex-files.ts';
 import { antigravityScene } from '../ide/antigravity/testing/antigravity-scene.ts';
 import { quickCursor } from '../ide/cursor/testing/quick-cursor.ts';
+import { killedBefore } from '../ide/testing/mishaps.ts';
 import { agentsScene } from '../testing/agents-scene.ts';
+import { inspect } from '../testing/test-manager.ts';
 
 const PREVIEWS = {
   Cursor: () => quickCursor().plan('install'),
@@ -69,4 +74,18 @@ test.each<[keyof typeof PREVIEWS, string, string, Sentence, (home: string) => st
   writeFiles(homedir(), { [join(path, below)]: text(homedir()) });
   const attentionPath = join(homedir(), path);
   expect(await PREVIEWS[agent]()).toMatchObject({ status: 'blocked', attentionPath, sentence });
+});
+
+test('what was edited while a change of Codex was cut short is named on its card too', async () => {
+  const { home, manager } = await agentsScene();
+  writeLegacyWiring(home);
+  const capture = (await inspectCodexLegacyWiring(home, {}, true))!;
+  const migrate = async () =>
+    runCodexLegacyMigration(capture, await beginCodexLegacyMigration(capture), async () => {});
+  await killedBefore(/^create .*hooks\.json\.vextal-tarrowind-replacement/, migrate);
+  writeFiles(home, { '.codex/config.toml': 'model = "mine"' });
+
+  const told = { sentence: agentFailures.codex.heldUp, attentionPath: join(home, '.codex/config.toml') };
+  expect(await inspect(manager, 'codex')).toMatchObject(told);
+  expect(await manager.prepareInstallPlan('codex')).toMatchObject({ status: 'blocked', ...told });
 });

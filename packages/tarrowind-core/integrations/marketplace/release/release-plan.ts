@@ -4,6 +4,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { because } from '../../failures.ts';
+import { withInspectionAttention } from '../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
@@ -49,7 +50,9 @@ export async function prepareNativeMarketplacePlan(
     const program = session.programs.get(hostId);
     if (!program) return blocked(told.notFound, RECHECK);
     if (previewed.installed === null || inspection.inspectionError) {
-      return issueBlockedPlan(hostId, action, new Failure(inspection.sentence ?? UNEXPLAINED, RECHECK));
+      const { plan } = issueBlockedPlan(hostId, action, new Failure(inspection.sentence ?? UNEXPLAINED, RECHECK));
+      const { attentionPath } = await withInspectionAttention(inspection, home);
+      return { plan: { ...plan, ...(attentionPath && { attentionPath }) } };
     }
     if (maintenance && !previewed.installed) {
       return blocked(told.notInstalled, 'Automatic updates never perform a first install.');

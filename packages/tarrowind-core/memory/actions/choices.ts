@@ -1,19 +1,6 @@
 /** What the user decides about the sync. Each is stored here and takes effect in the next pass. */
-import type { ItemPick, PreviewHost, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { PreviewHost, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
-
-export async function storeItemPicks(workspace: SyncWorkspace, itemKeys: string[], pick: ItemPick): Promise<void> {
-  const usable = itemKeys.length >= 1 && itemKeys.length <= 100 && itemKeys.every((key) => key && key.length <= 512);
-  if (!usable) throw new Failure(UNEXPLAINED, 'Invalid item key.');
-  await updateMemorySyncState(workspace, ({ items }) => {
-    for (const key of itemKeys) {
-      if (pick) items[key] = pick;
-      else delete items[key];
-    }
-  });
-}
 
 export function storeHostInclusion(
   workspace: SyncWorkspace,

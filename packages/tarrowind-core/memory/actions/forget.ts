@@ -3,13 +3,14 @@ import type { ForgetResult } from '@tarrowind/shared/app-records/memory-sync-act
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { ListedDocument } from '../../engine/api/operations/documents.ts';
-import { readClaudeSettings } from '../agents/claude/settings.ts';
-import { readAllPlans, readHostMemory } from '../agents/read-agents.ts';
+import { readItems } from '../agents/read-items.ts';
 import type { Suppression } from '../consolidation/suppressions.ts';
+import type { HostItem } from '../host-files/host-items.ts';
 import { contentHash } from '../host-files/text-identity.ts';
 import { readMemorySyncMode } from '../store/edition-mode.ts';
+import { holdText } from '../store/held-texts.ts';
 import { memorySyncErrorCode } from '../store/service-refusals.ts';
-import { type MemorySyncDocRecord, type MemorySyncState, memoryHosts } from '../store/state.ts';
+import type { MemorySyncDocRecord, MemorySyncState } from '../store/state.ts';
 import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
 import { customText, documentSources, isKnownHost } from '../sync/document-metadata.ts';
 import { documentPath } from '../sync/report.ts';
@@ -46,7 +47,15 @@ export async function forgetSyncedItem(
   const target = key ? findTarget(state, documents, kind, key) : undefined;
 
   const gathers = target && reason !== 'archive' && items.length === 0;
-  const sources = (gathers ? await sourcesOf(context, state, target) : items).filter(({ host }) => isKnownHost(host));
+  const itemKeys = gathers ? itemKeysOf(state, target) : items.map(({ item_key }) => item_key);
+  // The sources may have changed since the last pass; what the user forgets is what they say now.
+  const present = await readItems(context.home, context.ferylRoot, itemKeys);
+  const sources = (gathers ? sourcesOf(target, itemKeys, present) : items).filter(({ host }) => isKnownHost(host));
+  if (present.length > 0) {
+    await updateMemorySyncState(context, (latest) => {
+      for (const item of present) holdText(latest, item);
+    });
+  }
   for (const { host, item_key, content_hash } of sources) {
     await api.ferylSuppress({ project_id, host, item_key, content_hash, note_key: key?.slice(0, 256), reason });
   }
@@ -75,16 +84,14 @@ function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: S
   return { kind, key, record, document };
 }
 
-async function sourcesOf(context: ActionContext, state: MemorySyncState, target: Target): Promise<Suppression[]> {
-  const { kind, record, document } = target;
-  const itemKeys = itemKeysOf(state, target);
-  const present = await presentHashes(context, kind, itemKeys);
+function sourcesOf({ kind, record, document }: Target, itemKeys: string[], present: HostItem[]): Suppression[] {
+  const hashes = new Map(present.map(({ item_key, content_hash }) => [item_key, content_hash]));
   const fallback = document
     ? (customText(document, 'vextal_content_hash') ?? contentHash(document.content))
     : record?.content_hash;
 
   const here = itemKeys.flatMap((item_key) => {
-    const content_hash = present.get(item_key) ?? fallback;
+    const content_hash = hashes.get(item_key) ?? fallback;
     return content_hash ? [{ host: hostOf(item_key), item_key, content_hash }] : [];
   });
   return document ? [...here, ...sourcesNamedBy(document, kind)] : here;
@@ -94,16 +101,6 @@ function itemKeysOf({ lastReport, keys }: MemorySyncState, { kind, key }: Target
   const rows = { memory: lastReport?.notes, plan: lastReport?.plans, skill: [] }[kind];
   const mapped = Object.entries(keys[kind === 'plan' ? 'plan' : 'memory']).filter(([, became]) => became === key);
   return [...new Set([...(rows?.find((row) => row.key === key)?.item_keys ?? []), ...mapped.map(([item]) => item)])];
-}
-
-/** The sources may have changed since the last pass; what the user forgets is what they say now. */
-async function presentHashes({ home, ferylRoot: root }: ActionContext, kind: SyncKind, itemKeys: string[]) {
-  const named = new Set(itemKeys.map(hostOf));
-  const reads = kind === 'plan' ? await readAllPlans(home, root, await readClaudeSettings(home, root)) : [];
-  for (const host of memoryHosts.filter((name) => kind === 'memory' && named.has(name))) {
-    reads.push(await readHostMemory(host, { home, root, includeGlobal: true }));
-  }
-  return new Map(reads.flatMap(({ items }) => items).map(({ item_key, content_hash }) => [item_key, content_hash]));
 }
 
 /** These may lie on other computers, whose item keys this one doesn't know. */

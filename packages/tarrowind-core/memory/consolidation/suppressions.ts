@@ -10,6 +10,8 @@ export interface Suppression {
   item_key: string;
   content_hash: string;
   id?: string;
+  /** The key that the service knows, where the item has another by now. */
+  forgotten_as?: string;
 }
 
 export type SuppressedItem = Pick<HostItem, 'host' | 'item_key' | 'content_hash'>;

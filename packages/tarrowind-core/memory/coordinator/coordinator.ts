@@ -12,13 +12,7 @@ import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
-import {
-  storeAgentsMdConsent,
-  storeHostInclusion,
-  storeItemPicks,
-  storeResume,
-  storeSyncedKinds,
-} from '../actions/choices.ts';
+import { storeAgentsMdConsent, storeHostInclusion, storeResume, storeSyncedKinds } from '../actions/choices.ts';
 import { explained } from '../store/service-refusals.ts';
 import { readMemorySyncState } from '../store/state-file.ts';
 import { type CoordinatorOptions, Passes } from './passes.ts';
@@ -131,7 +125,10 @@ export class MemorySyncCoordinator implements MemorySync {
   }
 
   setItemPick(itemKeys: string | string[], pick: ItemPick) {
-    return this.#choose('pick', (context) => storeItemPicks(context, [itemKeys].flat(), pick));
+    return this.#choose('pick', async (context) => {
+      const { storeItemPicks } = await import('../actions/pick-items.ts');
+      return storeItemPicks(context, [itemKeys].flat(), pick);
+    });
   }
 
   setKindsEnabled(kinds: { plans?: boolean; skills?: boolean }) {

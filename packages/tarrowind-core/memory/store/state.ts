@@ -49,6 +49,18 @@ export interface MemorySyncDocRecord {
   plans_row?: true;
 }
 
+/** A text that the user left out or forgot, or a later wording of one. */
+export interface HeldText {
+  /** The content hash of the text that the decision was about. */
+  of: string;
+  /** Else it is held back only while the service lists `of` as forgotten. */
+  left_out?: true;
+  /** Where it stood when it was last read. None once a later wording has taken its place. */
+  item_keys: string[];
+  /** By which it is known again when it has been reworded. */
+  trace: string;
+}
+
 /** What the user decided. It holds for the project, in whichever checkout it was said. */
 export interface MemorySyncChoices {
   /** Grows with every change, so that a checkout can tell that another has later choices. */
@@ -58,6 +70,8 @@ export interface MemorySyncChoices {
   skillsEnabled: boolean;
   /** By item key. */
   items: Record<string, NonNullable<ItemPick>>;
+  /** By content hash. */
+  heldTexts: Record<string, HeldText>;
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
@@ -131,6 +145,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
     plansEnabled: stored.plansEnabled !== false,
     skillsEnabled: stored.skillsEnabled !== false,
     items: tableOf(stored.items),
+    heldTexts: tableOf(stored.heldTexts),
     delivery: {
       agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',

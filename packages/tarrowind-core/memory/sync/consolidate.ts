@@ -81,17 +81,20 @@ function frozenNoteKeys({ state, documents }: Run): string[] {
   ].filter((key) => !state.resume.includes(key));
 }
 
+/** Under the key that the service knows: a line's new key has its new title in it. */
 function askAboutForgottenItem(
   run: Run,
   { kind, body }: HostItem,
   changed: ChangedSuppressedItem,
   suppressions: readonly Suppression[],
 ): void {
-  const key = run.state.keys[kind === 'plan' ? 'plan' : 'memory'][changed.item_key];
   const own = suppressions.filter(({ host, item_key }) => host === changed.host && item_key === changed.item_key);
+  const item_key = own.every(({ forgotten_as }) => forgotten_as) ? own[0]?.forgotten_as : changed.item_key;
+  const key = run.state.keys[kind === 'plan' ? 'plan' : 'memory'][item_key ?? ''];
   const ids = [...new Set(own.flatMap(({ id }) => id ?? []))];
   run.report.suggestions.push({
     ...changed,
+    ...(item_key && { item_key }),
     reason: 'suppressed_changed',
     kind,
     excerpt: excerptOf(body),

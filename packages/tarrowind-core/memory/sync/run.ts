@@ -13,11 +13,11 @@ import { addHostRows } from './finish/host-rows.ts';
 import { sendStatusReport } from './finish/status-report.ts';
 import { exchangeSuggestions } from './finish/suggestions.ts';
 import { loadService } from './load-service.ts';
+import { holdBack } from './matching/held-back.ts';
 import { matchNotes, matchPlans } from './matching/match-documents.ts';
 import { planNoteArchivings, planPlanArchivings } from './matching/plan-archivings.ts';
 import { planNotes, planPlans } from './matching/plan-notes.ts';
 import { planSkills } from './matching/plan-skills.ts';
-import { followRewordedLines } from './matching/reworded-lines.ts';
 import { readSources } from './read-sources.ts';
 import { startReport } from './report.ts';
 import { isoNow, type MemorySyncRunOptions, newRun, type Run } from './run-record.ts';
@@ -59,7 +59,7 @@ async function pass(run: Run): Promise<void> {
   takeUpState(run);
   await readSources(run);
   await loadService(run);
-  await followRewordedLines(run);
+  await holdBack(run);
   await consolidate(run);
 
   const [noteMatches, planMatches] = [await matchNotes(run), await matchPlans(run)];

@@ -4,6 +4,7 @@ import type { MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import type { ServiceSuggestion } from '../../../engine/api/operations/feryl.ts';
+import { lastComponent } from '../../host-files/display-paths.ts';
 import { isEndpointUnsupported } from '../../store/service-refusals.ts';
 import { isKnownHost, normalizeDocumentTitle } from '../document-metadata.ts';
 import { isAnswered, sameSuggestion, suggestionKey } from '../questions.ts';
@@ -49,21 +50,22 @@ function takeOver({ report, state }: Run, open: ServiceSuggestion[]): void {
 export function toServiceSuggestion(suggestion: MemorySyncSuggestion): object {
   const { kind, reason, content_hash, host, item_key, key, document_id, suppression_id, displayPath, excerpt } =
     suggestion;
-  const showsPath = displayPath && !posix.isAbsolute(displayPath) && !win32.isAbsolute(displayPath);
-  // What the user had forgotten is mostly still in the changed text.
-  const quotes = excerpt && reason !== 'suppressed_changed';
+  // What the user had forgotten is mostly still in the changed text, and the service knows no more than its key.
+  const tells = reason !== 'suppressed_changed';
+  const title = tells ? suggestion.title : lastComponent(item_key ?? '');
+  const showsPath = tells && displayPath && !posix.isAbsolute(displayPath) && !win32.isAbsolute(displayPath);
   return {
     kind,
     reason,
     content_hash,
-    title: normalizeDocumentTitle(suggestion.title),
+    title: normalizeDocumentTitle(title),
     ...(isKnownHost(host) && { host }),
     ...(item_key && { item_key: firstUnits(item_key, 512) }),
     ...(key && { note_key: firstUnits(key, 256) }),
     ...(document_id && { document_id }),
     ...(suppression_id && { suppression_id }),
     ...(showsPath && { display_path: firstUnits(displayPath, 512) }),
-    ...(quotes && { excerpt: excerptOf(redactSecrets(excerpt).redacted) }),
+    ...(tells && excerpt && { excerpt: excerptOf(redactSecrets(excerpt).redacted) }),
   };
 }
 

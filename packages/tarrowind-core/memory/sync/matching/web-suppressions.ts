@@ -1,6 +1,7 @@
 /** On the service's site the user forgets a path, a document's or a source's, since item keys are not known there. */
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
+import { sharesItsFile } from '../../host-files/item-keys.ts';
 import type { MemorySyncState } from '../../store/state.ts';
 import { documentPath } from '../report.ts';
 import { lastSourceHash } from './standing.ts';
@@ -21,13 +22,14 @@ export function widenSuppressions(
     const record = key ? state.docs[kind][key] : undefined;
     const ofDocument = key ? (byKey.get(`web:${kind}:${record?.path ?? documentPath(kind, key)}`) ?? []) : [];
     // One file may hold many memories, and forgetting one of them says nothing about the others.
-    const sharesItsFile = /\.md#|^cursor:memory:/.test(item_key);
+    const isPart = sharesItsFile(item_key);
     const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
-      (web) => web.host === host && (!sharesItsFile || (record && lastSourceHash(record) === web.content_hash)),
+      (web) => web.host === host && (!isPart || (record && lastSourceHash(record) === web.content_hash)),
     );
     // Our own wording yielded to the document's, which therefore does not name it among its sources.
     const ofYieldedTo = (record?.source_hash && byHash.get(record.content_hash)) || [];
-    return [...ofDocument, ...ofSource, ...ofYieldedTo].map((web) => ({ ...web, host, item_key }));
+    const known = (web: Suppression) => isPart && { forgotten_as: web.forgotten_as ?? web.item_key };
+    return [...ofDocument, ...ofSource, ...ofYieldedTo].map((web) => ({ ...web, host, item_key, ...known(web) }));
   });
   return [...suppressions, ...widened];
 }

@@ -1,0 +1,54 @@
+/**
+ * Whether a text is an earlier one reworded. Of the earlier one only a trace is kept: short marks of its words, each
+ * shared by so many words that they don't give the text away.
+ */
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+
+/** With at least this share of its words, another text is the same one. */
+export const REWORDED = 0.5;
+
+const MARK_DIGITS = 4;
+/** Of a longer text the lowest marks stand for all. */
+const MOST_MARKS = 200;
+const HEADINGS = /^[^\S\r\n]*#{1,6}[^\S\r\n].*/gm;
+/** These put no space between their words, so each pair of neighbouring letters counts as one. */
+const UNSPACED = '\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}ー\\p{sc=Thai}\\p{sc=Lao}\\p{sc=Khmer}\\p{sc=Myanmar}';
+const WORDS = new RegExp(`[${UNSPACED}]+|(?:(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])+`, 'gu');
+const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'u');
+
+/** One for each distinct word outside the headings, which many texts of one file have in common. */
+export function marksOf(text: string): Set<string> {
+  const prose = wordsOf(text.replace(HEADINGS, ''));
+  return new Set((prose.length > 0 ? prose : wordsOf(text)).map((word) => sha256Hex(word).slice(0, MARK_DIGITS)));
+}
+
+export function traceOf(text: string): string {
+  return [...marksOf(text)].sort().slice(0, MOST_MARKS).join('');
+}
+
+/** The share of the earlier text's words that the marks of a later one hold: from 0 to 1. */
+export function shareKept(trace: string, marks: ReadonlySet<string>): number {
+  const earlier = marksIn(trace);
+  return earlier.length === 0 ? 0 : earlier.filter((mark) => marks.has(mark)).length / earlier.length;
+}
+
+/** The share of the later text's words that were in the earlier one. */
+export function shareTaken(trace: string, marks: ReadonlySet<string>): number {
+  const earlier = new Set(marksIn(trace));
+  const last = earlier.size < MOST_MARKS ? undefined : trace.slice(-MARK_DIGITS);
+  const comparable = [...marks].filter((mark) => last === undefined || mark <= last);
+  return comparable.length === 0 ? 0 : comparable.filter((mark) => earlier.has(mark)).length / comparable.length;
+}
+
+function marksIn(trace: string): string[] {
+  return trace.match(new RegExp(`.{${MARK_DIGITS}}`, 'g')) ?? [];
+}
+
+function wordsOf(text: string): string[] {
+  const runs = text.normalize('NFKC').toLowerCase().match(WORDS) ?? [];
+  return runs.flatMap((run) => (IS_UNSPACED.test(run) ? pairsOf([...run]) : run));
+}
+
+function pairsOf(letters: string[]): string[] {
+  return letters.length === 1 ? letters : letters.slice(1).map((letter, at) => `${letters[at]}${letter}`);
+}

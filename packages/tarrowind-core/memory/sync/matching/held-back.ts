@@ -1,0 +1,196 @@
+/**
+ * What the user left out or forgot is held back as a text, not as a place: under any key, and reworded. This says anew
+ * in every pass which items that means. All that sends or delivers goes by the picks and suppressions that it leaves.
+ */
+import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { marksOf, REWORDED, shareKept, shareTaken, traceOf } from '../../consolidation/rewording.ts';
+import type { Suppression } from '../../consolidation/suppressions.ts';
+import type { HostItem } from '../../host-files/host-items.ts';
+import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import { KeptValues } from '../../host-files/kept-values.ts';
+import { holdText } from '../../store/held-texts.ts';
+import { writeProjectChoices } from '../../store/project-choices.ts';
+import type { HeldText, MemorySyncState } from '../../store/state.ts';
+import { documentSources } from '../document-metadata.ts';
+import type { Run } from '../run-record.ts';
+import { followRewordedLines } from './reworded-lines.ts';
+import { lastSourceHash } from './standing.ts';
+
+/** An item, and the hash of the held text whose later wording it is. */
+type Rewording = [item: HostItem, earlier: string];
+type Standing = ReadonlyMap<string, HostItem[]>;
+
+const marks = new KeptValues<ReadonlySet<string>>();
+
+export async function holdBack(run: Run): Promise<void> {
+  const { state, suppressions, options, report, lock } = run;
+  const before = choicesAbout(state);
+  const reads = [...run.memories.values(), ...run.planReads, ...(run.skills ? [run.skills] : [])];
+  const items = [...reads.flatMap((read) => read.items), ...(options.extraItems ?? [])];
+  const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
+  if (suppressions) dropLifted(state, forgotten);
+
+  const standing = Map.groupBy(items, ({ content_hash }) => content_hash);
+  followPlaces(state, items, standing, await noteTexts(run, items, standing, forgotten));
+  await decide(run, items, forgotten);
+  await followRewordedLines(run);
+  // At once: if the pass dies, a text may have moved before the next one.
+  if (!lock || !report.project_id || choicesAbout(state) === before) return;
+  state.choicesRevision += 1;
+  await writeProjectChoices(options.home, report.project_id, state);
+}
+
+function choicesAbout({ items, heldTexts }: MemorySyncState): string {
+  return JSON.stringify([items, heldTexts]);
+}
+
+function dropLifted({ heldTexts }: MemorySyncState, forgotten: ReadonlyMap<string, unknown>): void {
+  for (const [hash, { of, left_out }] of Object.entries(heldTexts)) {
+    if (!left_out && !forgotten.has(of)) delete heldTexts[hash];
+  }
+}
+
+/** Notes every text that is held back where it stands. Gives the later wordings of those that are gone. */
+async function noteTexts(
+  run: Run,
+  items: readonly HostItem[],
+  standing: Standing,
+  forgotten: ReadonlyMap<string, unknown>,
+): Promise<Rewording[]> {
+  const { state } = run;
+  const { heldTexts } = state;
+  const stoodAt = new Map(
+    Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)),
+  );
+  const isGone = (hash: string) => (heldTexts[hash]?.item_keys.length ?? 0) > (standing.get(hash)?.length ?? 0);
+  const gone = Object.keys(heldTexts).filter(isGone);
+  const rewordings: Rewording[] = [];
+  const others: HostItem[] = [];
+  for (const item of items) {
+    await restWhenDue();
+    const { item_key, content_hash } = item;
+    const held = heldTexts[content_hash];
+    const earlier = stoodAt.get(item_key);
+    // An earlier version stored the key alone.
+    const isLeftOut = state.items[item_key] === 'exclude' && (!earlier || earlier === content_hash);
+    if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
+    else if (!held && forgotten.has(content_hash)) holdText(state, item);
+    else if (!held && earlier && !sharesItsFile(item_key) && isGone(earlier)) rewordings.push([item, earlier]);
+    else if (!held) others.push(item);
+  }
+  rewordings.push(...(await findRewordings(run, others, standing, gone)));
+  for (const [item, earlier] of rewordings) {
+    const { of, left_out } = heldTexts[earlier] as HeldText;
+    holdText(state, item, { of, ...(left_out && { left_out }) });
+  }
+  return rewordings;
+}
+
+/** Where a held text is gone, a new one that shares its words is the same one. */
+async function findRewordings(
+  run: Run,
+  items: readonly HostItem[],
+  standing: Standing,
+  gone: readonly string[],
+): Promise<Rewording[]> {
+  // Without the documents nothing tells which texts are new, and nothing is sent.
+  if (gone.length === 0 || !run.pulled) return [];
+  const { heldTexts } = run.state;
+  const shared = sharedTexts(run);
+  const lost = lostTexts(run, standing);
+  const found: Rewording[] = [];
+  for (const item of items) {
+    await restWhenDue();
+    if (shared.has(item.content_hash)) continue;
+    const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
+    const [best] = gone
+      .map((hash) => ({ hash, share: likeness(heldTexts[hash] as HeldText, item, words) }))
+      .sort((a, b) => b.share - a.share);
+    if (!best || best.share < REWORDED) continue;
+    // It may rather be a shared text that was reworded.
+    if (!lost.some((trace) => shareKept(trace, words) > best.share)) found.push([item, best.hash]);
+  }
+  return found;
+}
+
+/** In another file a few common words prove nothing: there both texts must consist of the same words. */
+function likeness({ item_keys, trace }: HeldText, { item_key }: HostItem, words: ReadonlySet<string>): number {
+  const kept = shareKept(trace, words);
+  const stoodHere = sharesItsFile(item_key) && item_keys.some((key) => fileOf(key) === fileOf(item_key));
+  return stoodHere ? kept : Math.min(kept, shareTaken(trace, words));
+}
+
+/** The hashes of all that the service has already. */
+function sharedTexts({ documents, state }: Run): Set<string> {
+  const live = (['memory', 'plan', 'skill'] as const).flatMap((kind) => documents.all(kind));
+  const ofSources = live.flatMap(documentSources).flatMap(({ c }) => c ?? []);
+  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
+  const ofDocuments = live.flatMap(({ textHash, recordedHash }) => [textHash, recordedHash]);
+  return new Set([...ofDocuments, ...ofSources, ...records.map(lastSourceHash)]);
+}
+
+/** Traces of the texts that were shared from here and are gone. */
+function lostTexts({ documents, state }: Run, standing: Standing): string[] {
+  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
+  return records.flatMap((record) => {
+    const document = documents.get(record.document_id);
+    const isLost = document && !standing.has(lastSourceHash(record)) && !state.heldTexts[document.textHash];
+    return isLost ? traceOf(document.content) : [];
+  });
+}
+
+/** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */
+function followPlaces(
+  { heldTexts, items: picks, keys }: MemorySyncState,
+  items: readonly HostItem[],
+  standing: Standing,
+  rewordings: readonly Rewording[],
+): void {
+  const present = new Set(items.map(({ item_key }) => item_key));
+  const moves: {
+    table: Record<string, string>;
+    from: string;
+    to?: string | undefined;
+    noteKey?: string | undefined;
+  }[] = [];
+  for (const [hash, text] of Object.entries(heldTexts)) {
+    const here = standing.get(hash) ?? [];
+    const hereKeys = here.map(({ item_key }) => item_key);
+    const lost = text.item_keys.filter((key) => !hereKeys.includes(key));
+    const successor = rewordings.find(([, earlier]) => earlier === hash)?.[0];
+    const next = successor ?? here.find(({ item_key }) => !text.item_keys.includes(item_key));
+    const missing = successor ? [] : lost.slice(0, Math.max(0, text.item_keys.length - here.length));
+    for (const from of lost) {
+      if (from === next?.item_key || (missing.includes(from) && !present.has(from))) continue;
+      if (picks[from] === 'exclude') delete picks[from];
+      const table = keys[from.includes(':plan:') ? 'plan' : 'memory'];
+      moves.push({ table, from, to: next?.item_key, noteKey: table[from] });
+    }
+    // Of a place that another text has taken, only the file is still its own.
+    const left = missing.map((key) => (present.has(key) && sharesItsFile(key) ? `${fileOf(key)}#` : key));
+    text.item_keys = [...hereKeys, ...left];
+  }
+  for (const { table, from } of moves) delete table[from];
+  for (const { table, to, noteKey } of moves) if (to && noteKey) table[to] = noteKey;
+}
+
+/** Turns what is known of the texts into picks and suppressions of the items as they are now. */
+async function decide(
+  { state: { heldTexts, items: picks }, suppressions = [] }: Run,
+  items: readonly HostItem[],
+  forgotten: ReadonlyMap<string, Suppression[]>,
+): Promise<void> {
+  const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
+  for (const { host, item_key, content_hash } of items) {
+    await restWhenDue();
+    const held = heldTexts[content_hash];
+    if (held?.left_out) picks[item_key] = 'exclude';
+    if (!held) {
+      // The text that was forgotten under this key is known, and this is another.
+      for (const own of byKey.get(item_key) ?? []) if (heldTexts[own.content_hash]) own.item_key = '';
+    } else if (!forgotten.has(content_hash)) {
+      const earlier = forgotten.get(held.of) ?? [];
+      suppressions.push(...earlier.map((one) => ({ ...one, host, item_key, forgotten_as: one.item_key })));
+    }
+  }
+}

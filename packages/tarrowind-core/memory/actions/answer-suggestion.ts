@@ -2,6 +2,7 @@ import type { MemorySyncSuggestion, SuggestionAction } from '@tarrowind/shared/a
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
+import type { ServiceSuppression } from '../../engine/api/operations/feryl.ts';
 import { isEndpointUnsupported } from '../store/service-refusals.ts';
 import { MOST_DISMISSED } from '../store/state.ts';
 import { updateMemorySyncState } from '../store/state-file.ts';
@@ -30,8 +31,11 @@ export async function resolveMemorySuggestion(
   }
 
   const dismissed = action === 'dismiss';
+  const forgotten = action === 'include_again' ? await suppressionsOf(context.api, suggestion) : [];
   const { server, removed } = await tellService(context.api, suggestion, dismissed);
-  const lifted = action === 'include_again' ? await liftSuppressions(context.api, suggestion, server) : 0;
+  if (action === 'include_again' && forgotten.length === 0 && !server)
+    throw new Failure(memoryFailures.noLongerForgotten);
+  const lifted = await lift(context.api, forgotten, server);
   const resumedKey = action === 'resume' ? suggestion.key : undefined;
   if (resumedKey) await storeResume(context, suggestion.kind, resumedKey);
   else if (action === 'resume' && !server) throw new Failure(memoryFailures.nothingToResume);
@@ -62,12 +66,35 @@ async function tellService(api: ApiClient, { id }: MemorySyncSuggestion, dismiss
   return { server: false, removed: 0 };
 }
 
+/** Shares a forgotten text again, wherever it was forgotten: the list has an entry for each of its sources. */
+export async function shareForgottenAgain(api: ApiClient, id: string): Promise<{ removed: boolean }> {
+  const all = await api.listFerylSuppressions();
+  const forgotten = ofSameTexts(all, (entry) => entry.id === id);
+  return { removed: (await lift(api, forgotten, false)) > 0 };
+}
+
+async function suppressionsOf(api: ApiClient, suggestion: MemorySyncSuggestion): Promise<ServiceSuppression[]> {
+  const { suppression_id, suppression_ids = [], item_key, suppressed_hashes: hashes = [] } = suggestion;
+  const named = new Set([...suppression_ids, suppression_id]);
+  const all = await api.listFerylSuppressions();
+  const ofNamed = ofSameTexts(all, ({ id }) => named.has(id));
+  if (ofNamed.length > 0 || !item_key) return ofNamed;
+  return ofSameTexts(
+    all,
+    (entry) => entry.item_key === item_key && (hashes.length === 0 || hashes.includes(entry.content_hash)),
+  );
+}
+
+function ofSameTexts(all: ServiceSuppression[], isMeant: (entry: ServiceSuppression) => boolean): ServiceSuppression[] {
+  const textOf = ({ project_id, content_hash }: ServiceSuppression) => `${project_id} ${content_hash}`;
+  const texts = new Set(all.filter(isMeant).map(textOf));
+  return all.filter((entry) => texts.has(textOf(entry)));
+}
+
 /** @param answered the service has lifted what it knows of, so nothing here needs to succeed */
-async function liftSuppressions(api: ApiClient, suggestion: MemorySyncSuggestion, answered: boolean): Promise<number> {
-  const ids = await suppressionIds(api, suggestion);
-  if (ids.length === 0 && !answered) throw new Failure(memoryFailures.noLongerForgotten);
+async function lift(api: ApiClient, forgotten: ServiceSuppression[], answered: boolean): Promise<number> {
   let lifted = 0;
-  for (const id of ids) {
+  for (const { id } of forgotten) {
     try {
       if ((await api.ferylUnsuppress(id)).removed) lifted += 1;
     } catch (failure) {
@@ -75,13 +102,4 @@ async function liftSuppressions(api: ApiClient, suggestion: MemorySyncSuggestion
     }
   }
   return lifted;
-}
-
-async function suppressionIds(api: ApiClient, suggestion: MemorySyncSuggestion): Promise<string[]> {
-  const { suppression_id, suppression_ids = [], item_key, suppressed_hashes: hashes = [] } = suggestion;
-  const named = [...new Set(suppression_id ? [...suppression_ids, suppression_id] : suppression_ids)];
-  if (named.length > 0 || !item_key) return named;
-  return (await api.listFerylSuppressions())
-    .filter((entry) => entry.item_key === item_key && (hashes.length === 0 || hashes.includes(entry.content_hash)))
-    .map(({ id }) => id);
 }

@@ -19,6 +19,22 @@ test.each([
   expect([notes.length, merged]).toEqual([count, 2 - count]);
 });
 
+test.each([
+  ['the same words', 'Backend calls frontend', 'Frontend calls backend', 2],
+  ['like titles', 'Shop server for Germany runs on port 4000', 'Shop server for France runs on port 4000', 2],
+  ['the same text', 'Backend calls frontend', 'Backend calls frontend', 1],
+])('two lines of one file with %s, and a copy of each in another', async (_, one, two, count) => {
+  const title = 'Shop server';
+  const lines = [one, two].map((text, at) => item(`claude:memory:x/MEMORY.md#line${at}`, title, text, 4 - at * 3));
+  // A copy is reworded a little, and read in the other order. In a wrong pair one text would stand for both.
+  const copies = [two, one].map((text, at) => item(`codex:memory:MEMORY.md#${at}`, title, `${text} now`, 2 + at));
+  for (const items of [lines, [...lines, ...copies]]) {
+    const { notes } = await consolidateNotes(items);
+    expect(new Set(notes.map(({ body }) => body.replace(' now', ''))).size).toBe(count);
+    expect(notes).toHaveLength(count);
+  }
+});
+
 test('the newest copy stands for a note, which names all sources, in whatever order they were read', async () => {
   const items = [
     item('codex:memory:b', 'Refund Rounding', 'round once at the very end', 2, { scope: 'unscoped' }),

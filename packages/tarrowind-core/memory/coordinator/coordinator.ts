@@ -102,7 +102,10 @@ export class MemorySyncCoordinator implements MemorySync {
   }
 
   removeSuppression(id: string) {
-    return this.#act(({ api }) => api.ferylUnsuppress(id));
+    return this.#act(async ({ api }) => {
+      const { shareForgottenAgain } = await import('../actions/answer-suggestion.ts');
+      return shareForgottenAgain(api, id);
+    });
   }
 
   syncNow() {

@@ -8,6 +8,7 @@ import type { HostItem } from '../host-files/host-items.ts';
 import { isHostIncluded, type MemorySyncState } from '../store/state.ts';
 import { customText, isFrozenDocument } from './document-metadata.ts';
 import { widenSuppressions } from './matching/web-suppressions.ts';
+import { textsSharedAgain } from './questions.ts';
 import { excerptOf } from './report.ts';
 import { limitsOf, type Run } from './run-record.ts';
 
@@ -26,7 +27,13 @@ export async function consolidate(run: Run): Promise<void> {
     ...extraItems.filter(({ kind, item_key }) => kind === 'memory' && state.items[item_key] !== 'exclude'),
   ];
   await restWhenDue();
-  const suppressions = widenSuppressions(run.suppressions ?? [], candidates, state);
+  const sharedAgain = textsSharedAgain(run);
+  const keysSharedAgain = new Set(
+    candidates.flatMap(({ content_hash, item_key }) => (sharedAgain.has(content_hash) ? item_key : [])),
+  );
+  const suppressions = widenSuppressions(run.suppressions ?? [], candidates, state).map((one) =>
+    keysSharedAgain.has(one.item_key) ? { ...one, item_key: '' } : one,
+  );
 
   const notes = await consolidateNotes(candidates, {
     cap: limitsOf(run).files,

@@ -17,6 +17,11 @@ export function sameSuggestion(local: MemorySyncSuggestion, served: ServiceSugge
   ].some(([ours, theirs]) => ours && ours === theirs);
 }
 
+/** The texts that the user wants shared although they had forgotten an earlier wording. */
+export function textsSharedAgain({ answers }: Run): Set<string> {
+  return new Set(answers.accepted.flatMap((one) => (one.reason === 'suppressed_changed' ? one.content_hash : [])));
+}
+
 /** On this computer or on the service. */
 export function isAnswered({ state, answers }: Run, suggestion: MemorySyncSuggestion): boolean {
   return (

@@ -13,6 +13,7 @@ import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded, memoryHosts } from '../../store/state.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
+import { heldDocuments } from '../matching/held-back.ts';
 import type { Run } from '../run-record.ts';
 
 const HOST_FOLDERS: Record<SyncedHost, string[]> = {
@@ -59,16 +60,22 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   const agentsMdDelivery = await agentsMdConsent(run);
   delivery.agentsMd = agentsMdDelivery;
   delivery.prompt = run.state.delivery.prompt;
+  const isHeld = heldDocuments(run);
   const plan = await planIndexDelivery({
     ferylRoot: run.options.ferylRoot,
     detectedHosts,
     agentsMdDelivery,
     paid: false,
-    notes: notesByImportance(run).map(({ id, title, content, path }) => ({ id, title, body: content, path })),
-    plans: run.documents.all('plan').map((document) => {
-      const { id, title, updated_at } = document;
-      return { id, title, updatedAt: updated_at, sourceHost: documentHosts(document)[0] ?? null };
-    }),
+    notes: notesByImportance(run)
+      .filter((document) => !isHeld(document))
+      .map(({ id, title, content, path }) => ({ id, title, body: content, path })),
+    plans: run.documents
+      .all('plan')
+      .filter((document) => !isHeld(document))
+      .map((document) => {
+        const { id, title, updated_at } = document;
+        return { id, title, updatedAt: updated_at, sourceHost: documentHosts(document)[0] ?? null };
+      }),
   });
   delivery.hosts = plan.hosts;
   if (dryRun) return;

@@ -11,7 +11,9 @@ import { KeptValues } from '../../host-files/kept-values.ts';
 import { holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
 import type { HeldText, MemorySyncState } from '../../store/state.ts';
-import { documentSources } from '../document-metadata.ts';
+import { customText, documentSources } from '../document-metadata.ts';
+import type { LiveDocument } from '../live-documents.ts';
+import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 import { lastSourceHash } from './standing.ts';
@@ -172,6 +174,18 @@ function followPlaces(
   }
   for (const { table, from } of moves) delete table[from];
   for (const { table, to, noteKey } of moves) if (to && noteKey) table[to] = noteKey;
+}
+
+/** Which documents hold a text that is held back here. What the user wrote into the service themselves is none. */
+export function heldDocuments(run: Run): (document: LiveDocument) => boolean {
+  const { heldTexts } = run.state;
+  const forgotten = new Set(run.suppressions?.map(({ content_hash }) => content_hash));
+  const sharedAgain = textsSharedAgain(run);
+  return ({ textHash, custom }) => {
+    if (customText({ custom }, 'vextal_origin') === 'note') return false;
+    const held = heldTexts[textHash];
+    return forgotten.has(textHash) || held?.left_out === true || (held !== undefined && !sharedAgain.has(textHash));
+  };
 }
 
 /** Turns what is known of the texts into picks and suppressions of the items as they are now. */

@@ -55,7 +55,10 @@ export interface HeldText {
   of: string;
   /** Else it is held back only while the service lists `of` as forgotten. */
   left_out?: true;
-  /** Where it stood when it was last read. None once a later wording has taken its place. */
+  /**
+   * Where it stood when it was last read. A place that it is gone from ends in "#", and is dropped once a later wording
+   * has taken it.
+   */
   item_keys: string[];
   /** By which it is known again when it has been reworded. */
   trace: string;
@@ -72,6 +75,8 @@ export interface MemorySyncChoices {
   items: Record<string, NonNullable<ItemPick>>;
   /** By content hash. */
   heldTexts: Record<string, HeldText>;
+  /** Content hashes of texts that are shared again, newest last: they are no later wording of what is still held. */
+  sharedAgain: string[];
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
@@ -146,6 +151,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
     skillsEnabled: stored.skillsEnabled !== false,
     items: tableOf(stored.items),
     heldTexts: tableOf(stored.heldTexts),
+    sharedAgain: textsOf(stored.sharedAgain),
     delivery: {
       agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',

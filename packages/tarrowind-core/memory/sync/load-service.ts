@@ -40,6 +40,7 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
       const ours = listed.filter(
         (document) => document.kind === kind && (document.project_id ?? projectId) === projectId,
       );
+      noteForgotten(run, ours);
       live.push(
         await mapWithRests(
           ours.filter(({ status }) => status !== 'archived'),
@@ -52,6 +53,19 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
   } catch (error) {
     run.report.blocked ??= 'pull_failed';
     addError(run, 'pull', error);
+  }
+}
+
+/** Archived or not: a forgotten memory's document tells which text was meant. */
+function noteForgotten({ suppressions, state, forgottenElsewhere }: Run, documents: readonly ListedDocument[]): void {
+  const forgotten = new Set(suppressions?.map(({ content_hash }) => content_hash));
+  if (forgotten.size === 0) return;
+  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
+  const own = new Set(records.map(({ document_id }) => document_id));
+  for (const document of documents) {
+    const hash = customText(document, 'vextal_content_hash') ?? '';
+    if (!forgotten.has(hash) || own.has(document.id) || contentHash(document.content) !== hash) continue;
+    forgottenElsewhere.set(hash, document.content);
   }
 }
 

@@ -17,9 +17,10 @@ export function sameSuggestion(local: MemorySyncSuggestion, served: ServiceSugge
   ].some(([ours, theirs]) => ours && ours === theirs);
 }
 
-/** The texts that the user wants shared although they had forgotten an earlier wording. */
-export function textsSharedAgain({ answers }: Run): Set<string> {
-  return new Set(answers.accepted.flatMap((one) => (one.reason === 'suppressed_changed' ? one.content_hash : [])));
+/** The texts that the user wants shared, although they once held back another wording or that very one. */
+export function textsSharedAgain({ answers, state }: Run): Set<string> {
+  const accepted = answers.accepted.filter(({ reason }) => reason === 'suppressed_changed');
+  return new Set([...state.sharedAgain, ...accepted.map(({ content_hash }) => content_hash)]);
 }
 
 /** On this computer or on the service. */

@@ -85,6 +85,8 @@ export interface Run {
 
   /** Undefined when they could not be loaded. */
   suppressions: Suppression[] | undefined;
+  /** By content hash: what was forgotten and was shared from elsewhere, so that it may never have stood here. */
+  forgottenElsewhere: Map<string, string>;
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
@@ -111,6 +113,7 @@ export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' 
     planReads: [],
     skills: undefined,
     suppressions: undefined,
+    forgottenElsewhere: new Map(),
     pulled: false,
     documents: new LiveDocuments([]),
     answers: { accepted: [], dismissed: [] },

@@ -57,10 +57,15 @@ async function noteTexts(
   run: Run,
   items: readonly HostItem[],
   standing: Standing,
-  forgotten: ReadonlyMap<string, unknown>,
+  forgotten: ReadonlyMap<string, Suppression[]>,
 ): Promise<Rewording[]> {
   const { state } = run;
   const { heldTexts } = state;
+  for (const [hash, text] of run.forgottenElsewhere) {
+    if (heldTexts[hash] || standing.has(hash)) continue;
+    const files = (forgotten.get(hash) ?? []).map(({ item_key }) => `${fileOf(item_key)}#`);
+    heldTexts[hash] = { of: hash, item_keys: [...new Set(files)], trace: traceOf(text) };
+  }
   const stoodAt = new Map(
     Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)),
   );
@@ -98,7 +103,7 @@ async function findRewordings(
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (gone.length === 0 || !run.pulled) return [];
   const { heldTexts } = run.state;
-  const shared = sharedTexts(run);
+  const shared = sharedTexts(run).union(textsSharedAgain(run));
   const lost = lostTexts(run, standing);
   const found: Rewording[] = [];
   for (const item of items) {
@@ -149,28 +154,22 @@ function followPlaces(
   rewordings: readonly Rewording[],
 ): void {
   const present = new Set(items.map(({ item_key }) => item_key));
-  const moves: {
-    table: Record<string, string>;
-    from: string;
-    to?: string | undefined;
-    noteKey?: string | undefined;
-  }[] = [];
+  const moves: { table: Record<string, string>; from: string; to: string | undefined; noteKey: string | undefined }[] =
+    [];
   for (const [hash, text] of Object.entries(heldTexts)) {
     const here = standing.get(hash) ?? [];
     const hereKeys = here.map(({ item_key }) => item_key);
     const lost = text.item_keys.filter((key) => !hereKeys.includes(key));
     const successor = rewordings.find(([, earlier]) => earlier === hash)?.[0];
-    const next = successor ?? here.find(({ item_key }) => !text.item_keys.includes(item_key));
-    const missing = successor ? [] : lost.slice(0, Math.max(0, text.item_keys.length - here.length));
+    const next = (successor ?? here.find(({ item_key }) => !text.item_keys.includes(item_key)))?.item_key;
     for (const from of lost) {
-      if (from === next?.item_key || (missing.includes(from) && !present.has(from))) continue;
+      if (from === next) continue;
       if (picks[from] === 'exclude') delete picks[from];
       const table = keys[from.includes(':plan:') ? 'plan' : 'memory'];
-      moves.push({ table, from, to: next?.item_key, noteKey: table[from] });
+      if (next || present.has(from)) moves.push({ table, from, to: next, noteKey: table[from] });
     }
-    // Of a place that another text has taken, only the file is still its own.
-    const left = missing.map((key) => (present.has(key) && sharesItsFile(key) ? `${fileOf(key)}#` : key));
-    text.item_keys = [...hereKeys, ...left];
+    const missing = successor ? [] : lost.slice(0, Math.max(0, text.item_keys.length - here.length));
+    text.item_keys = [...hereKeys, ...missing.map((key) => (key.endsWith('#') ? key : `${fileOf(key)}#`))];
   }
   for (const { table, from } of moves) delete table[from];
   for (const { table, to, noteKey } of moves) if (to && noteKey) table[to] = noteKey;

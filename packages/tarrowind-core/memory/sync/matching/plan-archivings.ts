@@ -9,6 +9,7 @@ import type { LiveDocument } from '../live-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
 import { planChecklist } from './plan-notes.ts';
+import { lastSourceHash } from './standing.ts';
 
 export async function planNoteArchivings(run: Run): Promise<void> {
   const { state } = run;
@@ -17,8 +18,12 @@ export async function planNoteArchivings(run: Run): Promise<void> {
   const abandoned = Object.keys(state.docs.memory).filter((key) => !current.has(key));
   const excluded = Object.keys(state.items).filter((itemKey) => state.items[itemKey] === 'exclude');
   const leftOut = Map.groupBy(excluded, (itemKey) => state.keys.memory[itemKey]);
+  const isLeftOut = (key: string) => {
+    const record = state.docs.memory[key];
+    return leftOut.has(key) || (record && state.heldTexts[lastSourceHash(record)]?.left_out);
+  };
   await restWhenDue();
-  for (const key of abandoned.filter((one) => leftOut.has(one)).sort()) {
+  for (const key of abandoned.filter(isLeftOut).sort()) {
     const stillThere = itemsOf(key).filter((itemKey) => state.keys.memory[itemKey] === key);
     archiveNote(run, key, 'left_out', [...new Set([...stillThere, ...(leftOut.get(key) ?? [])])].sort());
   }

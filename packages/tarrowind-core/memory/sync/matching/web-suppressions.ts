@@ -10,21 +10,24 @@ import { lastSourceHash } from './standing.ts';
 export function widenSuppressions(
   suppressions: readonly Suppression[],
   items: readonly HostItem[],
-  state: Pick<MemorySyncState, 'keys' | 'docs'>,
+  state: Pick<MemorySyncState, 'keys' | 'docs' | 'heldTexts'>,
 ): Suppression[] {
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
   if (!byKey.keys().some((key) => key.startsWith('web:'))) return [...suppressions];
 
   const byHash = Map.groupBy(suppressions, ({ content_hash }) => content_hash);
-  const widened = items.flatMap(({ host, kind, item_key, displayPath }) => {
+  const widened = items.flatMap(({ host, kind, item_key, content_hash, displayPath }) => {
     if (kind === 'skill') return [];
     const key = state.keys[kind][item_key];
     const record = key ? state.docs[kind][key] : undefined;
     const ofDocument = key ? (byKey.get(`web:${kind}:${record?.path ?? documentPath(kind, key)}`) ?? []) : [];
     // One file may hold many memories, and forgetting one of them says nothing about the others.
     const isPart = sharesItsFile(item_key);
+    // Nor does it say anything about another text that has come to the same path.
+    const isOther = (web: Suppression) => web.content_hash in state.heldTexts && !(content_hash in state.heldTexts);
     const ofSource = (byKey.get(`web:${kind}:${displayPath}`) ?? []).filter(
-      (web) => web.host === host && (!isPart || (record && lastSourceHash(record) === web.content_hash)),
+      (web) =>
+        web.host === host && !isOther(web) && (!isPart || (record && lastSourceHash(record) === web.content_hash)),
     );
     // Our own wording yielded to the document's, which therefore does not name it among its sources.
     const ofYieldedTo = (record?.source_hash && byHash.get(record.content_hash)) || [];

@@ -1,18 +1,22 @@
 /** What agents and people do to the files of a machine. */
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect } from 'vitest';
 import { restoreClaudeMemoryArchive } from '../../takeover/archive.ts';
 import { takeOverNativeMemoryDirs } from '../../takeover/takeover.ts';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
-import { INSTRUCTION_FILES, wordsIn } from './ledger.ts';
+import { INSTRUCTION_FILES, type Ledger, proseAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 import type { Scene } from './scene.ts';
 
 /** Where an agent keeps one memory, plan or skill. Few, so that both machines often use the same. */
 interface Slot {
   name: string;
+  /** Below the home. */
+  file: string;
+  /** Whether other memories are in the same file. */
+  shared: boolean;
   read(machine: Machine): string | undefined;
   /** Undefined deletes it. */
   write(machine: Machine, text: string | undefined, minutesAgo: number): void;
@@ -21,62 +25,109 @@ interface Slot {
 function fileSlot(name: string, head = ''): Slot {
   return {
     name,
+    file: name,
+    shared: false,
     read: (machine) => textOf(machine, name)?.slice(head.length),
     write: (machine, text, age) => (text ? machine.computer.write(name, head + text, age) : machine.remove(name)),
   };
 }
 
-/** One of several in a file; an empty line parts them. */
-function sharedSlot(file: string, title: string, headOf: (machine: Machine) => string): Slot {
+/** One of several in a file; an empty line parts them. A new one may come above the others. */
+function sharedSlot(file: string, title: string, headOf: (machine: Machine) => string, start = headOf): Slot {
   const parts = (machine: Machine) => textOf(machine, file)?.split('\n\n').filter(Boolean) ?? [];
   return {
     name: `${file} ${title}`,
+    file,
+    shared: true,
     read: (machine) =>
       parts(machine)
-        .find((part) => part.startsWith(headOf(machine)))
+        .find((part) => part.startsWith(start(machine)))
         ?.slice(headOf(machine).length),
     write(machine, text, age) {
-      const others = parts(machine).filter((part) => !part.startsWith(headOf(machine)));
-      machine.computer.write(file, [...others, ...(text ? [headOf(machine) + text] : [])].join('\n\n'), age);
+      const all = parts(machine);
+      const at = all.findIndex((part) => part.startsWith(start(machine)));
+      const place = at >= 0 ? at : Number(wordsIn(text ?? '')[0]?.slice(-1)) % 2 ? 0 : all.length;
+      machine.computer.write(
+        file,
+        all.toSpliced(place, at >= 0 ? 1 : 0, ...(text ? [headOf(machine) + text] : [])).join('\n\n'),
+        age,
+      );
     },
   };
 }
 
+const PLANS = 'shop/.cursor/plans';
 const TOPICS = ['setup', 'test data', 'test data tips'].map((name) => fileSlot(`${MEMORY_FOLDER}/${name}.md`));
+const INDEX = `${MEMORY_FOLDER}/MEMORY.md`;
 const SLOTS = [
   ...TOPICS,
-  ...['Style', 'Release steps'].map((title) => sharedSlot(`${MEMORY_FOLDER}/MEMORY.md`, title, () => `- ${title} — `)),
-  ...['Deploys', 'Test data'].map((title) =>
+  ...['Style', 'Release steps', 'Стиль', '設計'].map((title) => sharedSlot(INDEX, title, () => `- ${title} — `)),
+  sharedSlot(
+    INDEX,
+    'without a title',
+    () => '- ',
+    () => '- keep',
+  ),
+  ...['Deploys', 'Test data', 'Выпуски', '設計'].map((title) =>
     sharedSlot(
       '.codex/memories/MEMORY.md',
       title,
       ({ computer }) => `# Task Group: ${title}\napplies_to: cwd=${computer.ferylRoot}\n`,
     ),
   ),
-  ...['Implementation plan', 'Rollout'].map((title, at) =>
-    fileSlot(`shop/.cursor/plans/p${at}.plan.md`, `# ${title}\n\n`),
-  ),
+  ...['Implementation plan', 'Rollout'].map((title, at) => fileSlot(`${PLANS}/p${at}.plan.md`, `# ${title}\n\n`)),
   ...['.claude', '.agents'].map((folder) =>
     fileSlot(`${folder}/skills/deploy/SKILL.md`, '---\nname: deploy\ndescription: Deploys.\n---\n'),
   ),
 ];
 
+/** The files that were renamed too. */
+function slotsOf(machine: Machine): Slot[] {
+  const renamed = [MEMORY_FOLDER, PLANS].flatMap((folder) =>
+    Object.keys(machine.agentFiles()).filter((name) => name.startsWith(`${folder}/renamed `)),
+  );
+  return [...SLOTS, ...renamed.map((name) => fileSlot(name))];
+}
+
 /** Texts of one subject are alike; those of two are not. */
 export function agentWrites({ dice, ledger }: Scene, machine: Machine): string {
-  const slot = dice.any(SLOTS) as Slot;
-  const [old] = wordsIn(slot.read(machine) ?? '');
-  const subject = dice.below(3);
-  const word = ledger.newWord();
-  const prose = Array.from({ length: 8 }, (_, at) => `about${subject}x${at}`).join(' ');
+  const slot = dice.any(slotsOf(machine)) as Slot;
+  const subject = dice.oneIn(2) ? dice.below(3) : ledger.newSubject();
+  const word = ledger.newWord(subject);
   const outline = slot.name.includes('plans') ? `\n\n## First${subject}\n\n## Second${subject}` : '';
-  slot.write(machine, `${prose} ${word}${outline}`, dice.oneOf(0, 30, 100_000));
-  if (old && ledger.leftOut(machine).has(old)) ledger.leftOut(machine).add(word);
-  ledger.noteFiles(machine);
+  put(ledger, machine, slot, `${word} ${proseAbout(subject)}${outline}`, dice.oneOf(0, 30, 100_000));
   return `writes ${word} (subject ${subject}) to ${slot.name}`;
 }
 
+export function agentChangesAWord({ dice, ledger }: Scene, machine: Machine): string {
+  const slot = dice.any(slotsOf(machine).filter((one) => wordsIn(one.read(machine) ?? '').length > 0));
+  if (!slot) return 'has nothing to reword';
+  const [text, old, word] = rewordedIn(ledger, machine, slot);
+  put(ledger, machine, slot, text, 0);
+  return `changes ${old} to ${word} in ${slot.name}`;
+}
+
+/** And sometimes changes a word of it at once. */
+export function agentRenames({ dice, ledger }: Scene, machine: Machine): string {
+  const files = slotsOf(machine).filter(
+    ({ name, shared, read }) => !shared && !name.includes('skills') && wordsIn(read(machine) ?? '').length > 0,
+  );
+  const slot = dice.any(files);
+  if (!slot) return 'has nothing to rename';
+  const name = `${dirname(slot.name)}/renamed ${ledger.newSubject()}${slot.name.includes('plans') ? '.plan.md' : '.md'}`;
+  const changes = dice.oneIn(2);
+  const [text, old, word] = changes ? rewordedIn(ledger, machine, slot) : [];
+  renameSync(machine.path(slot.name), machine.path(name));
+  if (text && old && word) {
+    writeFileSync(machine.path(name), text);
+    ledger.follows(machine, slot.file, old, word, true);
+  }
+  ledger.noteFiles(machine);
+  return `renames ${slot.name} to ${name}${word ? ` and changes ${old} to ${word}` : ''}`;
+}
+
 export function agentDeletes({ dice, ledger }: Scene, machine: Machine): string {
-  const slot = dice.any(SLOTS.filter((one) => one.read(machine)));
+  const slot = dice.any(slotsOf(machine).filter((one) => one.read(machine)));
   slot?.write(machine, undefined, 0);
   ledger.noteFiles(machine);
   return `deletes ${slot?.name}`;
@@ -88,12 +139,27 @@ export function agentLearnsTheSame({ dice, ledger, machines }: Scene, machine: M
   const from = dice.any(SLOTS.filter((slot) => slot.read(teacher)));
   const text = from?.read(teacher) ?? '';
   const [word] = wordsIn(text);
-  if (!from || !word || ledger.leftOut(machine).has(word)) return 'learns nothing';
+  if (!from || !word) return 'learns nothing';
   const to = TOPICS.includes(from) ? (dice.any(TOPICS) as Slot) : from;
   to.write(machine, text, 0);
   ledger.copied.add(word);
   ledger.noteFiles(machine);
   return `copies ${word} to ${to.name}`;
+}
+
+function put(ledger: Ledger, machine: Machine, slot: Slot, text: string, minutesAgo: number): void {
+  const [old] = wordsIn(slot.read(machine) ?? '');
+  const [word = ''] = wordsIn(text);
+  slot.write(machine, text, minutesAgo);
+  ledger.follows(machine, slot.file, old, word, !slot.shared);
+  ledger.noteFiles(machine);
+}
+
+function rewordedIn(ledger: Ledger, machine: Machine, slot: Slot): [text: string, old: string, word: string] {
+  const text = slot.read(machine) ?? '';
+  const [old = ''] = wordsIn(text);
+  const word = ledger.newWord(ledger.subjectOf(old));
+  return [text.replace(old, word), old, word];
 }
 
 /** At any line, so inside our section too. */
@@ -124,11 +190,7 @@ export async function takesOver(scene: Scene, machine: Machine): Promise<string>
 
 export async function restores(scene: Scene, machine: Machine): Promise<string> {
   const archived = Object.entries(machine.agentFiles()).filter(([name]) => name.includes('.archived'));
-  // They may come back under names that the user has not left out, or has included since.
-  for (const word of archived.flatMap(([, text]) => wordsIn(text))) {
-    scene.ledger.leftOut(machine).delete(word);
-    scene.ledger.copied.add(word);
-  }
+  for (const word of archived.flatMap(([, text]) => wordsIn(text))) scene.ledger.copied.add(word);
   await keepingEveryFile(scene, machine, () => restoreClaudeMemoryArchive(machine.path(MEMORY_FOLDER)));
   return 'restores';
 }

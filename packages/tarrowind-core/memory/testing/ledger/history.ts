@@ -6,7 +6,16 @@ import type { Fault } from '@tarrowind/stand-ins/service/control/traffic.ts';
 import { expect, onTestFinished } from 'vitest';
 import { SyncScene } from '../sync-scene.ts';
 import { Dice } from './dice.ts';
-import { agentDeletes, agentLearnsTheSame, agentWrites, handEdits, restores, takesOver } from './file-steps.ts';
+import {
+  agentChangesAWord,
+  agentDeletes,
+  agentLearnsTheSame,
+  agentRenames,
+  agentWrites,
+  handEdits,
+  restores,
+  takesOver,
+} from './file-steps.ts';
 import { Ledger } from './ledger.ts';
 import { Machine } from './machine.ts';
 import type { Scene } from './scene.ts';
@@ -33,6 +42,8 @@ const FAULTS: [Fault, ...Fault[]] = [
 const WEIGHTS: [number, Step][] = [
   [22, agentWrites],
   [2, agentDeletes],
+  [5, agentChangesAWord],
+  [4, agentRenames],
   [5, agentLearnsTheSame],
   [4, handEdits],
   [2, editsOnTheService],
@@ -41,11 +52,12 @@ const WEIGHTS: [number, Step][] = [
   [14, troubled(syncsNow)],
   [4, troubled(startsUp)],
   [3, bothSync],
-  [2, onTheScreen(leavesOut)],
+  [4, onTheScreen(leavesOut)],
   [2, onTheScreen(includesAgain)],
-  [2, onTheScreen(forgets)],
+  [3, onTheScreen(forgets)],
   [4, onTheScreen(answers)],
   [2, leasesRunOut],
+  [1, clockJumps],
 ];
 const STEPS = WEIGHTS.flatMap(([weight, step]) => Array<Step>(weight).fill(step));
 
@@ -151,6 +163,12 @@ async function bothSync({ machines }: Scene): Promise<string> {
 async function leasesRunOut({ service: { standIn } }: Scene): Promise<string> {
   for (const { id } of await standIn.read('leases')) await standIn.update('leases', id, { expires_at: 0 });
   return 'waits for the leases to run out';
+}
+
+async function clockJumps({ dice }: Scene, { computer }: Machine): Promise<string> {
+  const minutes = dice.oneOf(-50_000, -90, 90, 50_000);
+  computer.minutesAhead += minutes;
+  return `has its clock put ${minutes} minutes on`;
 }
 
 /** What one machine archives the other may make again, so it takes two rounds. */

@@ -2,11 +2,13 @@
  * Every text of a history holds a word that was never used before. The ledger knows where each was put and what the
  * user chose, and so can tell whether anything was lost, doubled or sent against their will.
  */
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
 import type { HostItem } from '../../host-files/host-items.ts';
+import { contentHash } from '../../host-files/text-identity.ts';
 import type { SyncScene } from '../sync-scene.ts';
 import type { Machine } from './machine.ts';
 
@@ -17,15 +19,29 @@ export function wordsIn(text: string): string[] {
   return text.match(/keep\d{4}/g) ?? [];
 }
 
+/** Cyrillic words, Japanese without spaces, or Latin ones: eight for each subject, which no other has. */
+export function proseAbout(subject: number): string {
+  return Array.from({ length: 8 }, (_, at) => {
+    const digest = createHash('sha256').update(`${subject} ${at}`).digest();
+    const letters = (first: number, count: number) =>
+      [...digest.subarray(0, 6)].map((byte) => String.fromCodePoint(first + (byte % count))).join('');
+    return [`about${subject}x${at}`, letters(0x430, 32), letters(0x304b, 30)][subject % 3];
+  }).join(subject % 3 === 2 ? '' : ' ');
+}
+
 /** What one machine's files must hold, and what it must not send. */
 interface Account {
   agentFiles: Record<string, string>;
   handLines: string[][];
   leftOut: Set<string>;
+  /** File and word of each text that a whole pass saw there while it was held back. */
+  seenHeld: Set<string>;
 }
 
 export class Ledger {
   readonly forgotten = new Set<string>();
+  /** What may be held back or not: the user's action failed halfway, or no pass saw it before it changed. */
+  readonly unsure = new Set<string>();
   /** Those that lie in more than one place. Two computers may each have put such a text into a document of their own. */
   readonly copied = new Set<string>();
   /** The word that the user wrote into a document, until they give it up. */
@@ -37,34 +53,81 @@ export class Ledger {
   readonly doubled = new Set<string>();
   readonly #scene: SyncScene;
   readonly #accounts = new Map<Machine, Account>();
-  #words = 0;
+  /** By word. */
+  readonly #subjects = new Map<string, number>();
+  /** The word that one replaced when its text was reworded. */
+  readonly #earlier = new Map<string, string>();
+  #lastSubject = 2;
 
   constructor(scene: SyncScene) {
     this.#scene = scene;
   }
 
-  newWord(): string {
-    return `keep${String(++this.#words).padStart(4, '0')}`;
+  newWord(subject = this.newSubject()): string {
+    const word = `keep${String(this.#subjects.size + 1).padStart(4, '0')}`;
+    this.#subjects.set(word, subject);
+    return word;
+  }
+
+  newSubject(): number {
+    return ++this.#lastSubject;
+  }
+
+  subjectOf(word: string): number {
+    return this.#subjects.get(word) ?? 0;
   }
 
   leftOut(machine: Machine): Set<string> {
-    return (this.#accounts.get(machine) as Account).leftOut;
+    return this.#accountOf(machine).leftOut;
   }
 
   /** After an agent or a person has written: from now on the files must stay so. */
   noteFiles(machine: Machine): void {
-    const leftOut = this.#accounts.get(machine)?.leftOut ?? new Set();
-    this.#accounts.set(machine, { agentFiles: machine.agentFiles(), handLines: handLines(machine), leftOut });
+    const { leftOut = new Set<string>(), seenHeld = new Set<string>() } = this.#accounts.get(machine) ?? {};
+    this.#accounts.set(machine, { agentFiles: machine.agentFiles(), handLines: handLines(machine), leftOut, seenHeld });
+  }
+
+  /** A text takes the place of another. If that was held back, this one is too when it is alike or the whole file. */
+  follows(machine: Machine, file: string, old: string | undefined, word: string, wholeFile: boolean): void {
+    if (!old) return;
+    const isAlike = this.subjectOf(old) === this.subjectOf(word);
+    if (isAlike) this.#earlier.set(word, old);
+    if (!isAlike && !wholeFile) return;
+    const { leftOut, seenHeld } = this.#accountOf(machine);
+    const wasSeen = seenHeld.has(`${file} ${old}`);
+    for (const held of [leftOut, this.forgotten]) if (held.has(old)) (wasSeen ? held : this.unsure).add(word);
+    if (this.unsure.has(old)) this.unsure.add(word);
+  }
+
+  /** The user takes back that a text was left out, and with it every wording. */
+  sharesAgain(machine: Machine, word: string): void {
+    const first = (one: string): string => {
+      const earlier = this.#earlier.get(one);
+      return earlier ? first(earlier) : one;
+    };
+    const leftOut = this.leftOut(machine);
+    for (const one of [...leftOut]) {
+      if (first(one) !== first(word)) continue;
+      leftOut.delete(one);
+      this.unsure.add(one);
+    }
   }
 
   /** Holds after every step, however it ended. */
   async checkAlways(): Promise<void> {
-    for (const [machine, { agentFiles, handLines: lines, leftOut }] of this.#accounts) {
+    const suppressed = await this.#scene.standIn.read('suppressions');
+    // In a question the service hears again what it was told when the text was forgotten.
+    const toldBefore = suppressed.flatMap(({ item_key, note_key }) => [item_key, item_key.split('/').at(-1), note_key]);
+    for (const [machine, { agentFiles, handLines: lines }] of this.#accounts) {
       expect(machine.agentFiles(), `the agents' files on ${machine.name}`).toEqual(agentFiles);
       expect(handLines(machine), `the hand-written lines on ${machine.name}`).toEqual(lines);
-      const unwanted = (word: string) => leftOut.has(word) || this.forgotten.has(word);
-      const leaks = machine.sent.splice(0).filter((request) => wordsIn(request).some(unwanted));
-      expect(leaks, `what ${machine.name} sent though it was left out or forgotten`).toEqual([]);
+      const sent = machine.sent.splice(0).filter((request) => !request.startsWith('/feryl/suppressions'));
+      const news = sent.map((request) =>
+        request.startsWith('/feryl/suggestions')
+          ? toldBefore.reduce((text: string, known) => (known ? text.replaceAll(known, '') : text), request)
+          : request,
+      );
+      expect(news.filter(this.#tellsSecrets(machine)), `what ${machine.name} sent though it is held back`).toEqual([]);
     }
     const documents = await this.#scene.documents();
     for (const [id, word] of this.edits) {
@@ -83,6 +146,30 @@ export class Ledger {
     }
   }
 
+  /** Whether a text has the word of one that is held back, or 20 letters of what only such texts say. */
+  #tellsSecrets(machine: Machine): (text: string) => boolean {
+    const isHeld = (word: string) => this.leftOut(machine).has(word) || this.forgotten.has(word);
+    const wordsBySubject = Map.groupBy(this.#subjects.keys(), (word) => this.subjectOf(word));
+    const secrets = [...wordsBySubject].filter(([, words]) => words.every(isHeld));
+    const pieces = secrets.flatMap(([subject]) => {
+      const prose = plain(proseAbout(subject));
+      return Array.from({ length: prose.length - 19 }, (_, at) => prose.slice(at, at + 20));
+    });
+    return (text) => {
+      const said = plain(text);
+      return wordsIn(text).some(isHeld) || pieces.some((piece) => said.includes(piece));
+    };
+  }
+
+  #mayBeHeld(machine: Machine, word: string): boolean {
+    const held = [...this.leftOut(machine), ...this.forgotten, ...this.unsure];
+    return held.some((one) => one === word || this.subjectOf(one) === this.subjectOf(word));
+  }
+
+  #accountOf(machine: Machine): Account {
+    return this.#accounts.get(machine) as Account;
+  }
+
   /** Holds after a pass during which nobody else wrote to the service. */
   async checkPass(machine: Machine, report: FerylSyncReport): Promise<void> {
     const { standIn } = this.#scene;
@@ -98,9 +185,23 @@ export class Ledger {
     const { items: picks } = await machine.computer.state();
     const suppressed = await standIn.read('suppressions');
     const questions = [...report.suggestions, ...(await standIn.read('suggestions'))];
-    const isForgotten = ({ content_hash, item_key }: HostItem) =>
+    const isForgotten = ({ content_hash }: HostItem) =>
       suppressed.some((suppression) => suppression.content_hash === content_hash) ||
-      questions.some((asked) => asked.reason === 'suppressed_changed' && asked.item_key === item_key);
+      questions.some((asked) => asked.reason === 'suppressed_changed' && asked.content_hash === content_hash);
+    const documents = await this.#scene.documents();
+    // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
+    const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
+    const hasKeyOfDeleted = ({ item_key }: HostItem) =>
+      suppressed.some(
+        (one) =>
+          titleIn(one.item_key) === titleIn(item_key) &&
+          !documents.some(({ body }) => contentHash(body) === one.content_hash),
+      );
+    const knowsWhatIsHeld = report.blocked !== 'suppressions_unavailable' && report.blocked !== 'status_unavailable';
+    if (knowsWhatIsHeld && report.delivery.mode === 'index') {
+      const told = machine.instructions().filter(([, text]) => this.#tellsSecrets(machine)(text));
+      expect(told, `what the other agents on ${machine.name} can read though it is held back`).toEqual([]);
+    }
 
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
@@ -109,7 +210,17 @@ export class Ledger {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);
       }
-      if (homes.length > 0 || picks[item.item_key] === 'exclude' || isForgotten(item)) continue;
+      if (knowsWhatIsHeld && (this.leftOut(machine).has(word) || this.forgotten.has(word))) {
+        this.#accountOf(machine).seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
+      }
+      if (homes.length > 0) continue;
+      if (picks[item.item_key] === 'exclude' || isForgotten(item)) {
+        expect(
+          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item),
+          `${word} is held back on ${machine.name}, which nobody asked for`,
+        ).toBe(true);
+        continue;
+      }
       const row = rowOf(report, item);
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.
       if (item.kind === 'skill' && this.stored.get(row?.document_id ?? '')?.has(word)) continue;
@@ -119,6 +230,10 @@ export class Ledger {
       expect(explained, lost).toBe(true);
     }
   }
+}
+
+function plain(text: string): string {
+  return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ');
 }
 
 function rowOf({ notes, plans, skills }: FerylSyncReport, { item_key }: HostItem) {

@@ -72,6 +72,12 @@ export class Machine {
     return Object.fromEntries(folders.flatMap(named));
   }
 
+  /** The files of the checkout in which other agents read, by their path. */
+  instructions(): [name: string, text: string][] {
+    const ofAgents = /^\.(git|vextal|cursor\/plans)\//;
+    return Object.entries(readFiles(this.computer.ferylRoot)).filter(([name]) => !ofAgents.test(name));
+  }
+
   async items(): Promise<HostItem[]> {
     const { home, ferylRoot: root } = this.computer;
     const memories = await Promise.all(

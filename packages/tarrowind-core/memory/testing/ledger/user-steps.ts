@@ -1,6 +1,6 @@
 /** What the user does on the memory-sync screen and on the service's site. */
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { wordsIn } from './ledger.ts';
+import { type Ledger, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 import type { Scene } from './scene.ts';
 
@@ -8,16 +8,19 @@ export async function leavesOut(scene: Scene, machine: Machine, shown: FerylSync
   const row = anyRow(scene, shown);
   if (!row) return 'has nothing to leave out';
   const words = await wordsOf(machine, row.item_keys);
-  await banning(scene.ledger.leftOut(machine), words, () => machine.app.setItemPick(row.item_keys, 'exclude'));
+  await banning(scene.ledger, scene.ledger.leftOut(machine), words, () =>
+    machine.app.setItemPick(row.item_keys, 'exclude'),
+  );
   return `leaves out ${row.key} (${words})`;
 }
 
 export async function includesAgain({ dice, ledger }: Scene, machine: Machine): Promise<string> {
-  const itemKey = dice.any(Object.keys((await machine.computer.state()).items));
-  if (!itemKey) return 'has nothing to include';
-  for (const word of await wordsOf(machine, [itemKey])) ledger.leftOut(machine).delete(word);
-  await machine.app.setItemPick(itemKey, dice.oneOf('include', null)).catch(() => {});
-  return `includes ${itemKey}`;
+  const { items: picks } = await machine.computer.state();
+  const item = dice.any((await machine.items()).filter(({ item_key }) => picks[item_key]));
+  if (!item) return 'has nothing to include';
+  for (const word of wordsIn(item.body)) ledger.sharesAgain(machine, word);
+  await machine.app.setItemPick(item.item_key, dice.oneOf('include', null)).catch(() => {});
+  return `includes ${item.item_key}`;
 }
 
 export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncReport): Promise<string> {
@@ -29,7 +32,7 @@ export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncRe
   if (document_id && reason !== 'stop_sharing') ledger.edits.delete(document_id);
   if (document_id && reason === 'delete') ledger.stored.delete(document_id);
   const words = await wordsOf(machine, row.item_keys);
-  await banning(ledger.forgotten, words, () =>
+  await banning(ledger, ledger.forgotten, words, () =>
     machine.app.forget({ kind, key, reason, deleteDocument: reason === 'delete' }),
   );
   return `says "${reason}" to ${key} (${words})`;
@@ -44,7 +47,10 @@ export async function answers({ dice, ledger }: Scene, machine: Machine, shown: 
     ledger.edits.delete(suggestion.document_id ?? '');
     ledger.resumed.add(suggestion.document_id ?? '');
   }
-  if (action === 'include_again') ledger.forgotten.clear();
+  if (action === 'include_again') {
+    for (const word of ledger.forgotten) ledger.unsure.add(word);
+    ledger.forgotten.clear();
+  }
   await machine.app.resolveSuggestion({ action, suggestion }).catch(() => {});
   return `answers "${action}" about ${suggestion.key ?? suggestion.item_key}`;
 }
@@ -71,11 +77,10 @@ async function wordsOf(machine: Machine, itemKeys: string[]): Promise<string[]> 
 }
 
 /** Only an action that said it succeeded has promised anything. */
-async function banning(banned: Set<string>, words: string[], action: () => Promise<unknown>): Promise<void> {
-  await action().then(
-    () => {
-      for (const word of words) banned.add(word);
-    },
-    () => {},
+async function banning({ unsure }: Ledger, banned: Set<string>, words: string[], action: () => Promise<unknown>) {
+  const outcome = await action().then(
+    () => banned,
+    () => unsure,
   );
+  for (const word of words) outcome.add(word);
 }

@@ -70,9 +70,8 @@ async function noteTexts(
     Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)),
   );
   const isGone = (hash: string) => (heldTexts[hash]?.item_keys.length ?? 0) > (standing.get(hash)?.length ?? 0);
-  const gone = Object.keys(heldTexts).filter(isGone);
-  const rewordings: Rewording[] = [];
   const others: HostItem[] = [];
+  const changedFiles: Rewording[] = [];
   for (const item of items) {
     await restWhenDue();
     const { item_key, content_hash } = item;
@@ -82,15 +81,19 @@ async function noteTexts(
     const isLeftOut = state.items[item_key] === 'exclude' && (!earlier || earlier === content_hash);
     if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
     else if (!held && forgotten.has(content_hash)) holdText(state, item);
-    else if (!held && earlier && !sharesItsFile(item_key) && isGone(earlier)) rewordings.push([item, earlier]);
     else if (!held) others.push(item);
+    if (!heldTexts[content_hash] && earlier && !sharesItsFile(item_key) && isGone(earlier))
+      changedFiles.push([item, earlier]);
   }
-  rewordings.push(...(await findRewordings(run, others, standing, gone)));
+  const rewordings = await findRewordings(run, others, standing, isGone);
+  const followed = new Set(rewordings.flat());
+  // A file is the same memory whatever it says now, unless that memory has gone to another.
+  rewordings.push(...changedFiles.filter((pair) => !pair.some((part) => followed.has(part))));
   for (const [item, earlier] of rewordings) {
     const { of, left_out } = heldTexts[earlier] as HeldText;
     holdText(state, item, { of, ...(left_out && { left_out }) });
   }
-  return rewordings;
+  return rewordings.filter(([, earlier]) => isGone(earlier));
 }
 
 /** Where a held text is gone, a new one that shares its words is the same one. */
@@ -98,11 +101,11 @@ async function findRewordings(
   run: Run,
   items: readonly HostItem[],
   standing: Standing,
-  gone: readonly string[],
+  isGone: (hash: string) => boolean,
 ): Promise<Rewording[]> {
+  const held = Object.entries(run.state.heldTexts).map(([hash, text]) => ({ hash, text, gone: isGone(hash) }));
   // Without the documents nothing tells which texts are new, and nothing is sent.
-  if (gone.length === 0 || !run.pulled) return [];
-  const { heldTexts } = run.state;
+  if (held.length === 0 || !run.pulled) return [];
   const shared = sharedTexts(run).union(textsSharedAgain(run));
   const lost = lostTexts(run, standing);
   const found: Rewording[] = [];
@@ -110,12 +113,13 @@ async function findRewordings(
     await restWhenDue();
     if (shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
-    const [best] = gone
-      .map((hash) => ({ hash, share: likeness(heldTexts[hash] as HeldText, item, words) }))
+    const [best] = held
+      .map(({ hash, text, gone }) => ({ hash, gone, share: likeness(text, item, words) }))
+      // A text that still stands has a copy only in what says the very same, such as under another heading.
+      .filter(({ share, gone }) => share >= (gone ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
-    if (!best || best.share < REWORDED) continue;
     // It may rather be a shared text that was reworded.
-    if (!lost.some((trace) => shareKept(trace, words) > best.share)) found.push([item, best.hash]);
+    if (best && !lost.some((trace) => shareKept(trace, words) > best.share)) found.push([item, best.hash]);
   }
   return found;
 }

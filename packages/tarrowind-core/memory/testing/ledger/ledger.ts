@@ -206,7 +206,8 @@ export class Ledger {
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
       const homes = live.filter(({ kind, body }) => kind === item.kind && body.includes(word));
-      if (homes.length > 1) {
+      // The edition does not list skills, so what a dead pass made of one is not found again.
+      if (homes.length > 1 && !(item.kind === 'skill' && machine.hasDied)) {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);
       }

@@ -26,6 +26,7 @@ export class Machine {
   beforeWrite: (() => Promise<unknown>) | undefined;
   /** How many more effects on the disk, requests and replies it lives to see. */
   moments = Number.POSITIVE_INFINITY;
+  hasDied = false;
 
   constructor(name: string, computer: TestComputer) {
     this.name = name;
@@ -54,6 +55,7 @@ export class Machine {
   /** What a dead app leaves is another process's: the owner of its lock is gone, or has not been heard of for long. */
   async restart(): Promise<void> {
     await this.app.stop();
+    this.hasDied = true;
     this.moments = Number.POSITIVE_INFINITY;
     const lock = join(this.computer.ferylRoot, '.vextal/feryl-agents.lock');
     if (existsSync(lock)) {
@@ -74,8 +76,7 @@ export class Machine {
 
   /** The files of the checkout in which other agents read, by their path. */
   instructions(): [name: string, text: string][] {
-    const ofAgents = /^\.(git|vextal|cursor\/plans)\//;
-    return Object.entries(readFiles(this.computer.ferylRoot)).filter(([name]) => !ofAgents.test(name));
+    return Object.entries(readFiles(this.computer.ferylRoot, /^\.git\/|^\.cursor\/plans\/|feryl-agents/));
   }
 
   async items(): Promise<HostItem[]> {

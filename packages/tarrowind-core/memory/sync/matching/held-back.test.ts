@@ -1,0 +1,124 @@
+import { mkdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { expect, test } from 'vitest';
+import { fact, MEMORY_FOLDER, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
+import { coordinatorOf } from '../../testing/test-coordinator.ts';
+
+async function setUp() {
+  const scene = await SyncScene.start();
+  const computer = scene.computer();
+  const { coordinator } = coordinatorOf(computer);
+  const noteOf = async (text: string) =>
+    (await coordinator.syncNow())!.notes.find(({ title }) => text.includes(title) || title.includes(text))!;
+  return { scene, standIn: scene.standIn, computer, coordinator, noteOf };
+}
+
+const lines = (computer: TestComputer, ...texts: string[]) =>
+  computer.write(`${MEMORY_FOLDER}/MEMORY.md`, texts.map((text) => `- ${text}`).join('\n'));
+const groups = (computer: TestComputer, ...texts: string[]) =>
+  computer.write(
+    '.codex/memories/MEMORY.md',
+    texts.map((text) => `# Task Group: 設計\napplies_to: cwd=${computer.ferylRoot}\n${text}`).join('\n\n'),
+  );
+const rename = ({ home }: TestComputer, from: string, to: string) =>
+  renameSync(join(home, MEMORY_FOLDER, `${from}.md`), join(home, MEMORY_FOLDER, `${to}.md`));
+
+const SECRET = 'マリアは三月から産休に入ります、まだ誰にも言わないで';
+const REWORDED = SECRET.replace('三月', '四月');
+const OTHER = 'テストはいつもネットワークなしで実行されます';
+
+test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) => unknown]>([
+  [
+    'its file has another name and word, and its old name another text',
+    (computer) => computer.remember('notes', SECRET),
+    (computer) => {
+      rename(computer, 'notes', 'maria');
+      computer.remember('maria', REWORDED);
+      computer.remember('notes', OTHER);
+    },
+  ],
+  ['its line is reworded', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER, REWORDED)],
+  ['its line is deleted', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER)],
+  ['a group takes its key', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER, SECRET)],
+  ['a group takes its place', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER)],
+])('what was left out stays out, and nothing else does, when %s', async ([, before, after]) => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  before(computer);
+  const [note] = (await coordinator.syncNow())!.notes;
+  await coordinator.setItemPick(note!.item_keys, 'exclude');
+  await scene.standIn.clearRequests();
+  after(computer);
+  await coordinator.syncNow();
+  expect((await scene.liveTexts()).map((text) => text.split('\n').at(-1))).toEqual([OTHER]);
+  expect(JSON.stringify(await scene.standIn.requests())).not.toContain('産休');
+
+  // And it is known when it comes back.
+  computer.remember('again', SECRET);
+  await coordinator.syncNow();
+  expect(JSON.stringify(await scene.standIn.requests())).not.toContain('産休');
+});
+
+test('a choice that an earlier version stored by the key alone holds for the text, in every checkout', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  await computer.pick(computer.remember('salary', fact(1)), 'exclude');
+  await coordinator.syncNow();
+  rename(computer, 'salary', 'pay');
+  computer.ferylRoot = join(computer.home, 'worktree');
+  mkdirSync(computer.ferylRoot);
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+
+  // Taken back under its new name in one checkout, it is free under every name in the other.
+  await coordinator.setItemPick('claude:memory:custom/pay.md', null);
+  rename(computer, 'pay', 'salary');
+  computer.ferylRoot = join(computer.home, 'shop');
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([fact(1)]);
+});
+
+test('a shared line that is reworded stays shared, though a like one was left out and deleted', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  const [secret, shared] = ['Use the key of Ann for deploys on Friday', 'Use the key of Bob for tests on Monday'];
+  lines(computer, secret, shared);
+  await coordinator.setItemPick((await noteOf(secret)).item_keys, 'exclude');
+  lines(computer, shared);
+  await coordinator.syncNow();
+  lines(computer, shared.replace('Monday', 'Tuesday'));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toContain(shared.replace('Monday', 'Tuesday'));
+});
+
+test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  const text = (month: string) => `Maria told us in confidence that she leaves in ${month}`;
+  lines(computer, text('March'));
+  await coordinator.forget({ key: (await noteOf(text('March'))).key });
+  await standIn.clearRequests();
+  lines(computer, text('April'));
+  const { suggestions } = (await coordinator.syncNow())!;
+  expect(suggestions).toMatchObject([{ reason: 'suppressed_changed', title: text('April'), id: expect.any(String) }]);
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
+
+  await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestions[0]! });
+  expect([await scene.liveTexts(), await standIn.read('suppressions')]).toEqual([[text('April')], []]);
+  lines(computer, text('May'));
+  expect((await coordinator.syncNow())?.suggestions).toEqual([]);
+});
+
+test('a text that is not shared any more leaves the instructions, and one entry of the list brings it back', async () => {
+  const { standIn, computer, coordinator, noteOf } = await setUp();
+  const instructions = () => JSON.stringify(readFiles(computer.ferylRoot, /^\.git\/|feryl-agents/));
+  computer.remember('refunds', fact(1));
+  const { key } = await noteOf('refunds');
+  expect(instructions()).toContain(fact(1));
+  await coordinator.forget({ key, reason: 'stop_sharing' });
+  expect(instructions()).not.toContain(fact(1));
+
+  const [entry, second] = await standIn.read('suppressions');
+  expect(second).toBeDefined();
+  expect(await coordinator.removeSuppression(entry!.id)).toEqual({ removed: true });
+  await coordinator.syncNow();
+  expect(instructions()).toContain(fact(1));
+});

@@ -113,6 +113,11 @@ export class Ledger {
     }
   }
 
+  releases(word: string): void {
+    const held = [this.forgotten, ...this.#accounts.values().map(({ leftOut }) => leftOut)];
+    for (const words of held) if (words.delete(word)) this.unsure.add(word);
+  }
+
   /** Holds after every step, however it ended. */
   async checkAlways(): Promise<void> {
     const suppressed = await this.#scene.standIn.read('suppressions');

@@ -62,6 +62,8 @@ export async function editsOnTheService({ dice, ledger, service }: Scene): Promi
   const word = ledger.newWord();
   await service.standIn.update('documents', document.id, { body: `My own wording, ${word}` });
   if (!ledger.resumed.has(document.id)) ledger.edits.set(document.id, word);
+  // The document is in the user's hands now, title and all.
+  for (const one of wordsIn(document.title)) ledger.releases(one);
   return `edits ${document.path} on the service to ${word}`;
 }
 

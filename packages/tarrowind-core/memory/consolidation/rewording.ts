@@ -8,6 +8,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 export const REWORDED = 0.5;
 
 const MARK_DIGITS = 4;
+const IN_MARKS = new RegExp(`.{${MARK_DIGITS}}`, 'g');
 /** Of a longer text the lowest marks stand for all. */
 const MOST_MARKS = 200;
 const HEADINGS = /^[^\S\r\n]*#{1,6}[^\S\r\n].*/gm;
@@ -26,22 +27,21 @@ export function traceOf(text: string): string {
   return [...marksOf(text)].sort().slice(0, MOST_MARKS).join('');
 }
 
-/** The share of the earlier text's words that the marks of a later one hold: from 0 to 1. */
-export function shareKept(trace: string, marks: ReadonlySet<string>): number {
-  const earlier = marksIn(trace);
-  return earlier.length === 0 ? 0 : earlier.filter((mark) => marks.has(mark)).length / earlier.length;
+/** The marks of a trace. */
+export function marksIn(trace: string): Set<string> {
+  return new Set(trace.match(IN_MARKS));
 }
 
-/** The share of the later text's words that were in the earlier one. */
-export function shareTaken(trace: string, marks: ReadonlySet<string>): number {
-  const earlier = new Set(marksIn(trace));
-  const last = earlier.size < MOST_MARKS ? undefined : trace.slice(-MARK_DIGITS);
-  const comparable = [...marks].filter((mark) => last === undefined || mark <= last);
-  return comparable.length === 0 ? 0 : comparable.filter((mark) => earlier.has(mark)).length / comparable.length;
+/** The share of an earlier text's words that a later one still has: from 0 to 1. */
+export function shareKept(earlier: ReadonlySet<string>, later: ReadonlySet<string>): number {
+  return earlier.size === 0 ? 0 : earlier.intersection(later).size / earlier.size;
 }
 
-function marksIn(trace: string): string[] {
-  return trace.match(new RegExp(`.{${MARK_DIGITS}}`, 'g')) ?? [];
+/** The share of a later text's words that were in the earlier one. */
+export function shareTaken(earlier: ReadonlySet<string>, later: ReadonlySet<string>): number {
+  if (earlier.size < MOST_MARKS) return shareKept(later, earlier);
+  const highest = [...earlier].at(-1) ?? '';
+  return shareKept(new Set([...later].filter((mark) => mark <= highest)), earlier);
 }
 
 function wordsOf(text: string): string[] {

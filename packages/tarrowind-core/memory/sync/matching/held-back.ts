@@ -2,8 +2,8 @@
  * What the user left out or forgot is held back as a text, not as a place: under any key, and reworded. This says anew
  * in every pass which items that means. All that sends or delivers goes by the picks and suppressions that it leaves.
  */
-import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { marksOf, REWORDED, shareKept, shareTaken, traceOf } from '../../consolidation/rewording.ts';
+import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { marksIn, marksOf, REWORDED, shareKept, shareTaken, traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
@@ -103,32 +103,41 @@ async function findRewordings(
   standing: Standing,
   isGone: (hash: string) => boolean,
 ): Promise<Rewording[]> {
-  const held = Object.entries(run.state.heldTexts).map(([hash, text]) => ({ hash, text, gone: isGone(hash) }));
+  const held = Object.entries(run.state.heldTexts).map(([hash, { item_keys, trace }]) => {
+    const files = new Set(item_keys.map(fileOf));
+    return { hash, files, words: marksIn(trace), gone: isGone(hash) };
+  });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
   const shared = sharedTexts(run).union(textsSharedAgain(run));
-  const lost = lostTexts(run, standing);
+  let lost: ReadonlySet<string>[] | undefined;
   const found: Rewording[] = [];
   for (const item of items) {
     await restWhenDue();
     if (shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
-      .map(({ hash, text, gone }) => ({ hash, gone, share: likeness(text, item, words) }))
+      .map((one) => ({ ...one, share: likeness(one, item, words) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ share, gone }) => share >= (gone ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
+    if (!best) continue;
     // It may rather be a shared text that was reworded.
-    if (best && !lost.some((trace) => shareKept(trace, words) > best.share)) found.push([item, best.hash]);
+    lost ??= await lostTexts(run, standing);
+    if (!lost.some((earlier) => shareKept(earlier, words) > best.share)) found.push([item, best.hash]);
   }
   return found;
 }
 
 /** In another file a few common words prove nothing: there both texts must consist of the same words. */
-function likeness({ item_keys, trace }: HeldText, { item_key }: HostItem, words: ReadonlySet<string>): number {
-  const kept = shareKept(trace, words);
-  const stoodHere = sharesItsFile(item_key) && item_keys.some((key) => fileOf(key) === fileOf(item_key));
-  return stoodHere ? kept : Math.min(kept, shareTaken(trace, words));
+function likeness(
+  held: { files: ReadonlySet<string>; words: ReadonlySet<string> },
+  { item_key }: HostItem,
+  words: ReadonlySet<string>,
+): number {
+  const kept = shareKept(held.words, words);
+  const stoodHere = sharesItsFile(item_key) && held.files.has(fileOf(item_key));
+  return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
 }
 
 /** The hashes of all that the service has already. */
@@ -140,14 +149,14 @@ function sharedTexts({ documents, state }: Run): Set<string> {
   return new Set([...ofDocuments, ...ofSources, ...records.map(lastSourceHash)]);
 }
 
-/** Traces of the texts that were shared from here and are gone. */
-function lostTexts({ documents, state }: Run, standing: Standing): string[] {
+/** The words of the texts that were shared from here and are gone. */
+function lostTexts({ documents, state }: Run, standing: Standing): Promise<ReadonlySet<string>[]> {
   const records = Object.values(state.docs).flatMap((table) => Object.values(table));
-  return records.flatMap((record) => {
+  const lost = records.flatMap((record) => {
     const document = documents.get(record.document_id);
-    const isLost = document && !standing.has(lastSourceHash(record)) && !state.heldTexts[document.textHash];
-    return isLost ? traceOf(document.content) : [];
+    return document && !standing.has(lastSourceHash(record)) && !state.heldTexts[document.textHash] ? document : [];
   });
+  return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
 }
 
 /** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */

@@ -1,6 +1,6 @@
 /** The key of a line in Claude Code's index ends in a tag of its text, so a reworded line looks like a new one. */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { marksOf, REWORDED, shareKept, traceOf } from '../../consolidation/rewording.ts';
+import { marksOf, REWORDED, shareKept } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { holdText } from '../../store/held-texts.ts';
 import type { Run } from '../run-record.ts';
@@ -39,7 +39,7 @@ export async function followRewordedLines({ state, memories, suppressions, docum
     const isSame = (oldKey: string) =>
       !stem?.endsWith('#untitled') ||
       !noteKeys[oldKey] ||
-      shareKept(traceOf(textOf(oldKey)), marksOf(item.body)) >= REWORDED;
+      shareKept(marksOf(textOf(oldKey)), marksOf(item.body)) >= REWORDED;
     const [oldKey] = namesakes.splice(namesakes.findIndex(isSame), 1);
     if (!oldKey) continue;
     const [oldSuppression] = forgotten.get(oldKey) ?? [];

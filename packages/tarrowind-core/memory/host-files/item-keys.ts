@@ -11,3 +11,8 @@ export function sharesItsFile(itemKey: string): boolean {
 export function fileOf(itemKey: string): string {
   return PART.exec(itemKey)?.[1] ?? itemKey;
 }
+
+/** The same for all items of one folder. */
+export function folderOf(itemKey: string): string {
+  return /^.*[/:]/.exec(fileOf(itemKey))?.[0] ?? '';
+}

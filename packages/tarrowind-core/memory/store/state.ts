@@ -56,8 +56,8 @@ export interface HeldText {
   /** Else it is held back only while the service lists `of` as forgotten. */
   left_out?: true;
   /**
-   * Where it stood when it was last read. A place that it is gone from ends in "#", and is dropped once a later wording
-   * has taken it.
+   * Where it stood when it was last read. Of a line or group that is gone only the file is left, and "#". None is left
+   * once a later wording has taken its place.
    */
   item_keys: string[];
   /** By which it is known again when it has been reworded. */

@@ -78,6 +78,25 @@ test('a choice that an earlier version stored by the key alone holds for the tex
   expect(await scene.liveTexts()).toEqual([fact(1)]);
 });
 
+test('a file that was left out stays out when it is rewritten after work in another checkout', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const folder = (checkout: string) =>
+    `.claude/projects/${join(computer.home, checkout).replace(/[^a-zA-Z0-9]/g, '-')}/memory`;
+  const write = (checkout: string, text: string) => computer.write(`${folder(checkout)}/journal.md`, text);
+  computer.write('.claude/settings.json', '{}');
+  mkdirSync(join(computer.home, 'clone'));
+  write('shop', fact(1));
+  write('clone', fact(1));
+  const [note] = (await coordinator.syncNow())!.notes;
+  await coordinator.setItemPick(note!.item_keys, 'exclude');
+  computer.ferylRoot = join(computer.home, 'clone');
+  await coordinator.syncNow();
+  write('shop', fact(2));
+  computer.ferylRoot = join(computer.home, 'shop');
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test('a shared line that is reworded stays shared, though a like one was left out and deleted', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const [secret, shared] = ['Use the key of Ann for deploys on Friday', 'Use the key of Bob for tests on Monday'];

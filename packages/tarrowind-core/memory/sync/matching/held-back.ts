@@ -6,7 +6,7 @@ import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { marksIn, marksOf, REWORDED, shareKept, shareTaken, traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
-import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import { fileOf, folderOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
 import { holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
@@ -42,8 +42,8 @@ export async function holdBack(run: Run): Promise<void> {
   await writeProjectChoices(options.home, report.project_id, state);
 }
 
-function choicesAbout({ items, heldTexts }: MemorySyncState): string {
-  return JSON.stringify([items, heldTexts]);
+function choicesAbout({ items, heldTexts, sharedAgain }: MemorySyncState): string {
+  return JSON.stringify([items, heldTexts, sharedAgain]);
 }
 
 function dropLifted({ heldTexts }: MemorySyncState, forgotten: ReadonlyMap<string, unknown>): void {
@@ -69,7 +69,9 @@ async function noteTexts(
   const stoodAt = new Map(
     Object.entries(heldTexts).flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)),
   );
-  const isGone = (hash: string) => (heldTexts[hash]?.item_keys.length ?? 0) > (standing.get(hash)?.length ?? 0);
+  const isRead = readFolders(items);
+  const isGone = (hash: string) =>
+    (heldTexts[hash]?.item_keys.filter(isRead).length ?? 0) > (standing.get(hash)?.length ?? 0);
   const others: HostItem[] = [];
   const changedFiles: Rewording[] = [];
   for (const item of items) {
@@ -159,6 +161,12 @@ function lostTexts({ documents, state }: Run, standing: Standing): Promise<Reado
   return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
 }
 
+/** Another checkout has folders of its own, and says nothing about what stands in this one's. */
+function readFolders(items: readonly HostItem[]): (itemKey: string) => boolean {
+  const folders = new Set(items.map(({ item_key }) => folderOf(item_key)));
+  return (itemKey) => folders.has(folderOf(itemKey));
+}
+
 /** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */
 function followPlaces(
   { heldTexts, items: picks, keys }: MemorySyncState,
@@ -167,22 +175,26 @@ function followPlaces(
   rewordings: readonly Rewording[],
 ): void {
   const present = new Set(items.map(({ item_key }) => item_key));
+  const isRead = readFolders(items);
   const moves: { table: Record<string, string>; from: string; to: string | undefined; noteKey: string | undefined }[] =
     [];
   for (const [hash, text] of Object.entries(heldTexts)) {
     const here = standing.get(hash) ?? [];
     const hereKeys = here.map(({ item_key }) => item_key);
-    const lost = text.item_keys.filter((key) => !hereKeys.includes(key));
+    const read = text.item_keys.filter(isRead);
+    const lost = read.filter((key) => !hereKeys.includes(key));
     const successor = rewordings.find(([, earlier]) => earlier === hash)?.[0];
     const next = (successor ?? here.find(({ item_key }) => !text.item_keys.includes(item_key)))?.item_key;
+    const missing = successor ? [] : lost.slice(0, Math.max(0, read.length - here.length));
     for (const from of lost) {
-      if (from === next) continue;
+      // A file that is gone may only be on its way to being rewritten.
+      if (from === next || (missing.includes(from) && !sharesItsFile(from))) continue;
       if (picks[from] === 'exclude') delete picks[from];
       const table = keys[from.includes(':plan:') ? 'plan' : 'memory'];
       if (next || present.has(from)) moves.push({ table, from, to: next, noteKey: table[from] });
     }
-    const missing = successor ? [] : lost.slice(0, Math.max(0, text.item_keys.length - here.length));
-    text.item_keys = [...hereKeys, ...missing.map((key) => (key.endsWith('#') ? key : `${fileOf(key)}#`))];
+    const left = missing.map((key) => (sharesItsFile(key) ? `${fileOf(key)}#` : key));
+    text.item_keys = [...hereKeys, ...left, ...text.item_keys.filter((key) => !isRead(key))];
   }
   for (const { table, from } of moves) delete table[from];
   for (const { table, to, noteKey } of moves) if (to && noteKey) table[to] = noteKey;

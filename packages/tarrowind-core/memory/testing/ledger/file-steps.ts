@@ -151,6 +151,7 @@ function put(ledger: Ledger, machine: Machine, slot: Slot, text: string, minutes
   const [old] = wordsIn(slot.read(machine) ?? '');
   const [word = ''] = wordsIn(text);
   slot.write(machine, text, minutesAgo);
+  if (!slot.shared) ledger.takesFile(machine, slot.file, word, old === undefined);
   ledger.follows(machine, slot.file, old, word, !slot.shared);
   ledger.noteFiles(machine);
 }

@@ -57,6 +57,7 @@ export class Ledger {
   readonly #subjects = new Map<string, number>();
   /** The word that one replaced when its text was reworded. */
   readonly #earlier = new Map<string, string>();
+  readonly #lastInFile = new Map<string, string>();
   #lastSubject = 2;
 
   constructor(scene: SyncScene) {
@@ -97,6 +98,16 @@ export class Ledger {
     const wasSeen = seenHeld.has(`${file} ${old}`);
     for (const held of [leftOut, this.forgotten]) if (held.has(old)) (wasSeen ? held : this.unsure).add(word);
     if (this.unsure.has(old)) this.unsure.add(word);
+  }
+
+  /** A file that was deleted and is written anew may be the same memory or another. */
+  takesFile(machine: Machine, file: string, word: string, isNew: boolean): void {
+    const place = `${machine.name} ${file}`;
+    const last = this.#lastInFile.get(place) ?? '';
+    if (isNew && [this.leftOut(machine), this.forgotten, this.unsure].some((held) => held.has(last))) {
+      this.unsure.add(word);
+    }
+    this.#lastInFile.set(place, word);
   }
 
   /** The user takes back that a text was left out, and with it every wording. */

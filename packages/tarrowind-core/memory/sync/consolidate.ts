@@ -12,6 +12,8 @@ import { textsSharedAgain } from './questions.ts';
 import { excerptOf } from './report.ts';
 import { limitsOf, type Run } from './run-record.ts';
 
+const MOST_IDS = 20;
+
 export function isSelected(state: MemorySyncState, { host, kind, item_key, scope }: HostItem): boolean {
   const pick = state.items[item_key];
   if (pick === 'exclude' || (kind === 'memory' && !isHostIncluded(state, host))) return false;
@@ -28,11 +30,10 @@ export async function consolidate(run: Run): Promise<void> {
   ];
   await restWhenDue();
   const sharedAgain = textsSharedAgain(run);
-  const keysSharedAgain = new Set(
-    candidates.flatMap(({ content_hash, item_key }) => (sharedAgain.has(content_hash) ? item_key : [])),
-  );
-  const suppressions = widenSuppressions(run.suppressions ?? [], candidates, state).map((one) =>
-    keysSharedAgain.has(one.item_key) ? { ...one, item_key: '' } : one,
+  const suppressions = widenSuppressions(
+    run.suppressions ?? [],
+    candidates.filter(({ content_hash }) => !sharedAgain.has(content_hash)),
+    state,
   );
 
   const notes = await consolidateNotes(candidates, {
@@ -89,7 +90,7 @@ function frozenNoteKeys({ state, documents }: Run): string[] {
 }
 
 /** Under the key that the service knows: a line's new key has its new title in it. */
-function askAboutForgottenItem(
+export function askAboutForgottenItem(
   run: Run,
   { kind, body }: HostItem,
   changed: ChangedSuppressedItem,
@@ -98,7 +99,8 @@ function askAboutForgottenItem(
   const own = suppressions.filter(({ host, item_key }) => host === changed.host && item_key === changed.item_key);
   const item_key = own.every(({ forgotten_as }) => forgotten_as) ? own[0]?.forgotten_as : changed.item_key;
   const key = run.state.keys[kind === 'plan' ? 'plan' : 'memory'][item_key ?? ''];
-  const ids = [...new Set(own.flatMap(({ id }) => id ?? []))];
+  // An answer takes no more, and one brings back all of the same text.
+  const ids = [...new Set(own.flatMap(({ id }) => id ?? []))].slice(0, MOST_IDS);
   run.report.suggestions.push({
     ...changed,
     ...(item_key && { item_key }),

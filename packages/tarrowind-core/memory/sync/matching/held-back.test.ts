@@ -126,6 +126,24 @@ test('the question about a reworded line tells nothing new, and a yes brings it 
   expect((await coordinator.syncNow())?.suggestions).toEqual([]);
 });
 
+test('a forgotten skill that is reworded is asked about, not uploaded', async () => {
+  const { scene, standIn, computer, coordinator } = await setUp();
+  const write = (month: string) =>
+    computer.skill('.claude/skills', 'leave', `Maria told us that she leaves in ${month}`);
+  write('March');
+  const { key, copies, content_hash } = (await coordinator.syncNow())!.skills[0]!;
+  const items = copies.map(({ item_key }) => ({ host: 'claude' as const, item_key, content_hash }));
+  await coordinator.forget({ kind: 'skill', key, items });
+  write('April');
+  await standIn.clearRequests();
+  expect(await coordinator.syncNow()).toMatchObject({
+    skills: [{ state: 'excluded' }],
+    suggestions: [{ kind: 'skill', reason: 'suppressed_changed' }],
+  });
+  expect(JSON.stringify(await standIn.requests())).not.toContain('April');
+  expect((await scene.liveTexts('skill')).join()).not.toContain('April');
+});
+
 test('a text that is not shared any more leaves the instructions, and one entry of the list brings it back', async () => {
   const { standIn, computer, coordinator, noteOf } = await setUp();
   const instructions = () => JSON.stringify(readFiles(computer.ferylRoot, /^\.git\/|feryl-agents/));

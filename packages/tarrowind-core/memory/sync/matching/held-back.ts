@@ -214,18 +214,22 @@ export function heldDocuments(run: Run): (document: LiveDocument) => boolean {
 
 /** Turns what is known of the texts into picks and suppressions of the items as they are now. */
 async function decide(
-  { state: { heldTexts, items: picks }, suppressions = [] }: Run,
+  run: Run,
   items: readonly HostItem[],
   forgotten: ReadonlyMap<string, Suppression[]>,
 ): Promise<void> {
+  const { suppressions = [] } = run;
+  const { heldTexts, items: picks } = run.state;
+  const sharedAgain = textsSharedAgain(run);
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
   for (const { host, item_key, content_hash } of items) {
     await restWhenDue();
     const held = heldTexts[content_hash];
+    const isWanted = sharedAgain.has(content_hash);
     if (held?.left_out) picks[item_key] = 'exclude';
-    if (!held) {
+    if (!held || isWanted) {
       // The text that was forgotten under this key is known, and this is another.
-      for (const own of byKey.get(item_key) ?? []) if (heldTexts[own.content_hash]) own.item_key = '';
+      for (const own of byKey.get(item_key) ?? []) if (isWanted || heldTexts[own.content_hash]) own.item_key = '';
     } else if (!forgotten.has(content_hash)) {
       const earlier = forgotten.get(held.of) ?? [];
       suppressions.push(...earlier.map((one) => ({ ...one, host, item_key, forgotten_as: one.item_key })));

@@ -3,9 +3,11 @@ import type { SkillResource } from '@tarrowind/shared/app-records/agent-files.ts
 import type { MemorySyncSkillRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { isSkillDocumentPath } from '../../consolidation/document-paths.ts';
+import { matchSuppressions } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import type { SkillGroup } from '../../skills/skill-groups.ts';
 import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { askAboutForgottenItem } from '../consolidate.ts';
 import { type Provenance, provenanceOf, provenanceText, safeNoteKey } from '../document-metadata.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
@@ -22,18 +24,24 @@ export async function planSkills(run: Run): Promise<void> {
   if (!skills) return;
   report.skillLocations = skills.locations;
   const items = new Map(skills.items.map((item) => [item.item_key, item]));
-  const forgotten = new Set(run.suppressions?.map(({ content_hash }) => content_hash));
+  const { suppressions = [] } = run;
+  const included = skills.items.filter(({ item_key }) => state.items[item_key] !== 'exclude');
+  const { kept, suggestions } = matchSuppressions(included, suppressions);
+  const wantedKeys = new Set(kept.map(({ item_key }) => item_key));
+  for (const changed of suggestions) {
+    askAboutForgottenItem(run, items.get(changed.item_key) as HostItem, changed, suppressions);
+  }
   const keys = skillKeys(skills.groups, state.docs.skill);
 
   for (const group of skills.groups) {
     await restWhenDue();
     const key = keys.get(group) as string;
     const copies = group.copies.map(({ item_key }) => items.get(item_key) as HostItem);
-    const wanted = copies.filter(({ item_key }) => state.items[item_key] !== 'exclude');
+    const wanted = copies.filter(({ item_key }) => wantedKeys.has(item_key));
     const [first] = wanted;
     const skillRow = newSkillRow(run, key, group, first ?? copies[0]);
     report.skills.push(skillRow);
-    if (!first || forgotten.has(group.content_hash)) {
+    if (!first) {
       skillRow.state = 'excluded';
       continue;
     }

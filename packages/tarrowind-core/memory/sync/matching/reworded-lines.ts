@@ -40,8 +40,9 @@ export async function followRewordedLines({ state, memories, suppressions, docum
       !stem?.endsWith('#untitled') ||
       !noteKeys[oldKey] ||
       shareKept(marksOf(textOf(oldKey)), marksOf(item.body)) >= REWORDED;
-    const [oldKey] = namesakes.splice(namesakes.findIndex(isSame), 1);
+    const oldKey = namesakes.find(isSame);
     if (!oldKey) continue;
+    namesakes.splice(namesakes.indexOf(oldKey), 1);
     const [oldSuppression] = forgotten.get(oldKey) ?? [];
     if (oldSuppression) {
       holdText(state, item, { of: oldSuppression.content_hash });

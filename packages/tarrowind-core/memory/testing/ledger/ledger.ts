@@ -198,7 +198,10 @@ export class Ledger {
     ).toEqual([]);
 
     const live = await this.#scene.documents({ status: 'active' });
-    const { items: picks } = await machine.computer.state();
+    const { items: picks, keys, docs } = await machine.computer.state();
+    // Its document got the text of the other machine, where that was forgotten.
+    const hasYielded = ({ kind, item_key }: HostItem) =>
+      kind !== 'skill' && docs[kind][keys[kind][item_key] ?? '']?.source_hash !== undefined;
     const suppressed = await standIn.read('suppressions');
     const questions = [...report.suggestions, ...(await standIn.read('suggestions'))];
     const isForgotten = ({ content_hash }: HostItem) =>
@@ -233,7 +236,7 @@ export class Ledger {
       if (homes.length > 0) continue;
       if (picks[item.item_key] === 'exclude' || isForgotten(item)) {
         expect(
-          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item),
+          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
         continue;

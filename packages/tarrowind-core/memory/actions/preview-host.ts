@@ -18,7 +18,10 @@ export async function previewMemoryHost(workspace: SyncWorkspace, host: PreviewH
   });
 
   const { status, flags, notes, experimental, counts, skipped } = read;
-  const items = read.items.map((item) => previewItem(item, state.items[item.item_key] ?? null));
+  // What was left out is so under a new name too, before the next pass has seen that.
+  const pickOf = ({ item_key, content_hash }: HostItem) =>
+    state.heldTexts[content_hash]?.left_out ? 'exclude' : (state.items[item_key] ?? null);
+  const items = read.items.map((item) => previewItem(item, pickOf(item)));
   return { host, status, flags, notes, experimental, counts, skipped, included: isHostIncluded(state, host), items };
 }
 

@@ -65,6 +65,7 @@ test('a choice that an earlier version stored by the key alone holds for the tex
   await computer.pick(computer.remember('salary', fact(1)), 'exclude');
   await coordinator.syncNow();
   rename(computer, 'salary', 'pay');
+  expect((await coordinator.previewHost('claude')).items).toMatchObject([{ pick: 'exclude', eligible: false }]);
   computer.ferylRoot = join(computer.home, 'worktree');
   mkdirSync(computer.ferylRoot);
   await coordinator.syncNow();

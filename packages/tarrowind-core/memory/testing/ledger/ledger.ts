@@ -203,7 +203,7 @@ export class Ledger {
     const hasYielded = ({ kind, item_key }: HostItem) =>
       kind !== 'skill' && docs[kind][keys[kind][item_key] ?? '']?.source_hash !== undefined;
     const suppressed = await standIn.read('suppressions');
-    const questions = [...report.suggestions, ...(await standIn.read('suggestions'))];
+    const questions = [...report.suggestions, ...(await standIn.read('suggestions', { status: 'open' }))];
     const isForgotten = ({ content_hash }: HostItem) =>
       suppressed.some((suppression) => suppression.content_hash === content_hash) ||
       questions.some((asked) => asked.reason === 'suppressed_changed' && asked.content_hash === content_hash);
@@ -225,8 +225,10 @@ export class Ledger {
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
       const homes = live.filter(({ kind, body }) => kind === item.kind && body.includes(word));
-      // The edition does not list skills, so what a dead pass made of one is not found again.
-      if (homes.length > 1 && !(item.kind === 'skill' && machine.hasDied)) {
+      // The edition does not list skills, so what a dead pass made of one is not found again. And Codex's groups without
+      // a Latin letter in their titles are counted: when one goes, the next takes over its key and document.
+      const mayDouble = (item.kind === 'skill' && machine.hasDied) || /^codex:.*#untitled/.test(item.item_key);
+      if (homes.length > 1 && !mayDouble) {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);
       }

@@ -39,7 +39,7 @@ export async function holdBack(run: Run): Promise<void> {
   // At once: if the pass dies, a text may have moved before the next one.
   if (!lock || !report.project_id || choicesAbout(state) === before) return;
   state.choicesRevision += 1;
-  await writeProjectChoices(options.home, report.project_id, state);
+  await writeProjectChoices(options.home, report.project_id, state, false);
 }
 
 function choicesAbout({ items, heldTexts, sharedAgain }: MemorySyncState): string {

@@ -40,7 +40,9 @@ test('of a private folder that a repository names, only what the user picks is s
   const { scene, standIn, computer, coordinator } = await setUp();
   computer.write('journal/monday.md', fact(1));
   computer.write('journal/tuesday.md', fact(2));
-  computer.write('shop/.claude/settings.local.json', JSON.stringify({ autoMemoryDirectory: '~/journal' }));
+  const nameFolder = (autoMemoryDirectory: string) =>
+    computer.write('shop/.claude/settings.local.json', JSON.stringify({ autoMemoryDirectory }));
+  nameFolder('~/journal');
   execFileSync('git', ['add', '--force', '.claude'], { cwd: computer.ferylRoot });
   const report = await coordinator.syncNow();
   expect(report?.hosts[0]).toMatchObject({ host: 'claude', status: 'unscoped', items: { found: 2, skipped: 2 } });
@@ -50,7 +52,13 @@ test('of a private folder that a repository names, only what the user picks is s
   computer.write('journal/tuesday.md', fact(3));
   await coordinator.syncNow();
   expect(await scene.liveTexts()).toEqual([fact(3)]);
-  expect(JSON.stringify(await standIn.requests())).not.toContain(fact(1));
+
+  // That pick says nothing of a file of the same name elsewhere.
+  computer.write('letters/tuesday.md', fact(4));
+  nameFolder('~/letters');
+  expect((await coordinator.syncNow())?.hosts[0]).toMatchObject({ items: { found: 1, skipped: 1 } });
+  const sent = JSON.stringify(await standIn.requests());
+  for (const secret of [fact(1), fact(4)]) expect(sent).not.toContain(secret);
 });
 
 test('a Cursor export stays after its one pass, and an empty one starts none', async () => {

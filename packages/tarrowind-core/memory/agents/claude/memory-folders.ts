@@ -41,17 +41,17 @@ export function claudeMemoryCandidates(
 }
 
 /**
- * Whether it is a repository that names this folder, which lies neither in the workspace nor among Claude Code's own. A
- * clone could name any folder of the user's, and have all that is in it uploaded.
+ * Where this folder really is, if it is a repository that names it and it lies neither in the workspace nor among Claude
+ * Code's own. A clone could name any folder of the user's, and have all that is in it uploaded.
  */
-export async function isNamedByRepository(
+export async function placeNamedByRepository(
   folder: string,
   source: SettingsSource | null,
   { home, root }: { home: string; root: string },
-): Promise<boolean> {
-  if (source !== 'local' && source !== 'project') return false;
+): Promise<string | undefined> {
+  if (source !== 'local' && source !== 'project') return undefined;
   const place = await realpathOrResolved(folder);
   const expected = await Promise.all([root, join(home, '.claude')].map(realpathOrResolved));
-  if (expected.some((parent) => isSameOrInside(place, parent))) return false;
-  return mayBeTracked(projectSettingsPath(root, source));
+  if (expected.some((parent) => isSameOrInside(place, parent))) return undefined;
+  return (await mayBeTracked(projectSettingsPath(root, source))) ? place : undefined;
 }

@@ -136,7 +136,9 @@ test.each<{ named: string; scope: string; settings?: 'untracked' | 'behind a lin
     writeFiles(root, { '.claude/settings.local.json': json({ autoMemoryDirectory: named }) });
 
     const result = await readHostMemory('claude', { home, root });
-    expect(result.items).toMatchObject([{ item_key: 'claude:memory:custom/day.md', scope }]);
+    const label = scope === 'in_root' ? 'custom' : expect.stringMatching(/^custom-[0-9a-f]{8}$/);
+    expect(result.items).toMatchObject([{ scope }]);
+    expect(result.items[0]!.item_key.split(/[:/]/)).toEqual(['claude', 'memory', label, 'day.md']);
     expect([result.status, result.notes.length]).toEqual(scope === 'in_root' ? ['waiting', 0] : ['unscoped', 1]);
   },
 );

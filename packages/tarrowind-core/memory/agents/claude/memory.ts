@@ -10,7 +10,7 @@ import { rateItemScope } from '../../host-files/item-scope.ts';
 import { isMarkdownName, linesOf } from '../../host-files/markdown-text.ts';
 import { titleSlug } from '../../host-files/secret-free.ts';
 import { fnv1aHex } from '../../host-files/text-identity.ts';
-import { claudeMemoryCandidates, isNamedByRepository } from './memory-folders.ts';
+import { claudeMemoryCandidates, placeNamedByRepository } from './memory-folders.ts';
 import { isProse, parseIndexLine, parseTopicFile } from './memory-formats.ts';
 import { type ClaudeSettings, SETTINGS_ORDER } from './settings.ts';
 
@@ -32,8 +32,11 @@ export async function readClaudeMemory(
 
   const folder = await firstFolder(reader, candidates);
   if (!folder) return reader.result(isOff ? 'disabled' : 'no_memories_yet');
-  await readFolder(reader, folder, `claude:memory:${customFrom ? 'custom' : basename(dirname(folder))}/`);
-  const needsPick = reader.items.length > 0 && (await isNamedByRepository(folder, customFrom, { home, root }));
+  const place = await placeNamedByRepository(folder, customFrom, { home, root });
+  // What the user picks from there must not hold for the next folder that the repository names.
+  const custom = place === undefined ? 'custom' : `custom-${fnv1aHex(place)}`;
+  await readFolder(reader, folder, `claude:memory:${customFrom ? custom : basename(dirname(folder))}/`);
+  const needsPick = place !== undefined && reader.items.length > 0;
   if (needsPick) await suggestOnly(reader, folder, root);
 
   if (!isOff) return reader.result(needsPick ? 'unscoped' : reader.itemsStatus());

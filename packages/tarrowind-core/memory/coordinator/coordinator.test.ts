@@ -87,7 +87,7 @@ test('the view follows the account, and the first look after the set-up starts a
 });
 
 test('two checkouts that are used in turn come to rest, until something is decided in one', async () => {
-  const { computer, coordinator, reports } = await setUp();
+  const { computer, coordinator, account, reports } = await setUp();
   const checkouts = [computer.ferylRoot, join(computer.home, 'shop-2')];
   writeWorkspace(checkouts[1]!);
   const topic = computer.remember('one', fact(1));
@@ -111,6 +111,16 @@ test('two checkouts that are used in turn come to rest, until something is decid
   expect(await passesInTurn()).toBeLessThanOrEqual(2);
   expect(tells()).toEqual([false, false]);
   expect(await passesInTurn()).toBe(0);
+
+  await coordinator.setItemPick(topic, null);
+  await passesInTurn();
+  expect(tells()).toEqual([true, true]);
+  account.paused = 'private';
+  await coordinator.setItemPick(topic, 'exclude');
+  await passesInTurn();
+  account.paused = undefined;
+  await passesInTurn();
+  expect(tells()).toEqual([false, false]);
 });
 
 test('in private mode a pass only looks, and nothing of the user’s is saved', async () => {

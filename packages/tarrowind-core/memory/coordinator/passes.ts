@@ -97,14 +97,16 @@ export class Passes {
     const { log, onReport } = this.#options;
     this.#running = true;
     this.failure = undefined;
+    if (trigger === 'manual' || reason === 'poll') this.#inStep.clear();
     try {
       const context = await this.#options.context().catch(() => undefined);
       this.#lackedContext = !context;
       const report = context ? await this.#pass(context, trigger, options) : null;
-      if (context && report && !options.dryRun) {
+      if (context && report) {
         const { written = [], removed = [] } = report.delivery.result ?? {};
-        if (trigger === 'manual' || reason === 'poll' || written.length + removed.length > 0) this.#inStep.clear();
-        this.#inStep.add(context.ferylRoot);
+        if (written.length + removed.length > 0) this.#inStep.clear();
+        // One that only looked, as in private mode, has changed nothing there.
+        if (!report.dryRun) this.#inStep.add(context.ferylRoot);
       }
       await this.#refreshWatcher(report?.mode === 'none' ? undefined : context);
       if (!report) return null;

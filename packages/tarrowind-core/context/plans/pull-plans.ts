@@ -70,13 +70,13 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
         files?.get(plan.listed.document_id) ?? [],
       );
       for (const copy of copies) {
-        const { text, redacted } = textFor(copy, plan);
+        const { text, redacted, losesKeys } = textFor(copy, plan);
         const entry = pulledEntry(plan.listed, text, redacted);
         if (isUpToDate(copy, entry) || Object.hasOwn(state.plan_push_queue ?? {}, copy.path)) unchanged.push(copy.key);
         else {
-          // Its keys are nowhere else, so the file is kept beside even if nobody has edited it.
-          const losesKeys = copy.synced?.redacted && !redacted;
-          kept.push(...(await overwritePlan(copy.path, text, losesKeys ? undefined : copy.synced?.content_hash)));
+          // A key that was never sent is nowhere else, so its file is kept beside even if nobody has edited it.
+          const isOnlyCopy = copy.synced?.redacted && losesKeys;
+          kept.push(...(await overwritePlan(copy.path, text, isOnlyCopy ? undefined : copy.synced?.content_hash)));
           written[copy.key] = entry;
         }
       }
@@ -121,15 +121,33 @@ async function fetchPlans(api: ApiClient, listing: ListedPlan[], signal: AbortSi
   return { plans, complete };
 }
 
-/** The service's text; or the copy's own, if that differs only by what is redacted when it is sent. */
-function textFor({ text: own }: PlanCopy, { listed, body }: FetchedPlan): { text: string; redacted: boolean } {
+/** The service's text for a copy, with the keys that were redacted when the copy's own was sent. */
+function textFor({ text: own }: PlanCopy, { listed, body }: FetchedPlan) {
   const binding = { documentId: listed.document_id, projectId: listed.project_id };
   const render = (plan: Pick<PlanFile, 'title' | 'body'>) =>
     renderPlanFile(plan.title, plan.body, listed.status, binding);
   const text = render({ title: listed.title, body });
-  const { redacted, changed } = redactSecrets(own ?? '');
-  const isInStep = own !== undefined && changed && render(parsePlanFile(redacted)) === text;
-  return { text: isInStep ? render(parsePlanFile(own)) : text, redacted: isInStep };
+  if (!own || !redactSecrets(own).changed) return { text, redacted: false, losesKeys: false };
+
+  const ownLines = linesAsSent(render(parsePlanFile(own)));
+  const lines = text.split('\n').map((line) => ownLines.get(line)?.shift() ?? line);
+  const withKeys = lines.join('\n');
+  const losesKeys = ownLines.entries().some(([sent, left]) => left.some((line) => line !== sent));
+  return { text: withKeys, redacted: withKeys !== text, losesKeys };
+}
+
+/** By the line that each is sent as. A key of several lines is sent as one. */
+function linesAsSent(text: string): Map<string, string[]> {
+  const found = new Map<string, string[]>();
+  const own = text.split('\n');
+  for (const sent of redactSecrets(text).redacted.split('\n')) {
+    let line = own.shift() ?? '';
+    while (line !== sent && own.length > 0 && redactSecrets(line).redacted !== sent) line += `\n${own.shift()}`;
+    const alike = found.get(sent);
+    if (alike) alike.push(line);
+    else found.set(sent, [line]);
+  }
+  return found;
 }
 
 /**

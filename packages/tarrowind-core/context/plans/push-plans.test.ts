@@ -147,7 +147,7 @@ describe('pulls and pushes in turn', () => {
     ).toEqual(['In the new', 'In the old']);
   });
 
-  test("a key that the user writes into a plan stays here, and a colleague's edit displaces it into a copy", async () => {
+  test('a key that the user writes into a plan stays here, in the plan as long as its line does', async () => {
     const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
     const key = `ghp_${'a1B2'.repeat(9)}`;
     rewrite('# A plan', `# Plan for ${key}`);
@@ -169,11 +169,36 @@ describe('pulls and pushes in turn', () => {
       },
     ]);
 
-    await standIn.update('documents', plan.id, { body: 'Their step', version_number: 3 });
+    const theirs = 'Their step\nDeploy with [REDACTED-github-pat-classic]';
+    await standIn.update('documents', plan.id, { body: theirs, version_number: 3 });
+    expect((await pull()).kept).toEqual([]);
+    const merged = planText(plan);
+    expect(merged).toBe(own.replace('First step', 'Their step'));
+    expect((await push()).pushed).toEqual([]);
+
+    await standIn.update('documents', plan.id, { body: 'Their step', version_number: 4 });
     const { kept } = await pull();
-    expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([own]);
-    expect(planText(plan)).toContain('Their step');
+    expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([merged]);
+    expect(planText(plan)).toMatch(/Their step\n$/);
     expect(JSON.stringify(await standIn.requests())).not.toContain(key);
+  });
+
+  test('keys that look alike once they are redacted, some over several lines, come back in their order', async () => {
+    const { standIn, plan, push, pull, rewrite } = await withPulledPlan();
+    const keys = ['A', 'B'].map((letter) => `ghp_${letter.repeat(36)}`);
+    const colleagues = '[REDACTED-github-pat-classic]';
+    const block = (name: string) => `-----BEGIN PRIVATE KEY-----\n${name}\n\n${name}\n-----END PRIVATE KEY-----`;
+    rewrite(
+      'First step',
+      [colleagues, ...keys, 'First step', `Old: ${block('old')}`, block('one'), block('two')].join('\n'),
+    );
+    const own = planText(plan);
+    await push();
+    const sent = await bodyAt(standIn, plan.id);
+    expect(sent).not.toMatch(/AAA|old|one|two/);
+    await standIn.update('documents', plan.id, { body: sent!.replace('First step', 'Their step'), version_number: 3 });
+    expect((await pull()).kept).toEqual([]);
+    expect(planText(plan)).toBe(own.replace('First step', 'Their step'));
   });
 
   test('a heading with which the user opened the body stays', async () => {

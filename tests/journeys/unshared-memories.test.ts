@@ -1,0 +1,66 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
+import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, test } from 'vitest';
+import { press } from '../../app/testing/user-steps.ts';
+import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
+
+const FORGOTTEN = 'The harbour master dislikes heron jokes.';
+const PRIVATE = 'The night watch sleeps behind the lighthouse.';
+
+test('what is forgotten in one checkout is gone from the next, and private mode keeps memories here', async () => {
+  const standIn = await startStandIn();
+  const { accountId, projects } = standIn.demo;
+  await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
+  await standIn.signIn();
+  const [shop, second] = ['shop', 'shop-2'].map((name) => join(homedir(), name)) as [string, string];
+  for (const root of [shop, second]) writeWorkspace(root);
+  remember(shop, 'harbour.md', FORGOTTEN);
+  remember(join(homedir(), 'diary'), 'MEMORY.md', `- ${PRIVATE}`);
+  const tells = (root: string) => readFileSync(join(root, '.vextal/agent-memory.md'), 'utf8').includes(FORGOTTEN);
+  const startAgentIn = (cwd: string) => tarrowindRequest('session.report', { cwd, host: 'claude-code' });
+
+  const app = await launch(AT_LOGIN);
+  await expect.poll(() => trayLines(app)).toContain('Vextal Feryl · not synced yet');
+  for (const root of [shop, second, shop]) {
+    await startAgentIn(root);
+    await tarrowindRequest('workspace.resolve', { cwd: root });
+    await expect.poll(() => tells(root), { timeout: 20_000 }).toBe(true);
+  }
+  await app.desktop.clickTray();
+  const manager = await app.desktop.page('manager.html');
+  manager.setDefaultTimeout(15_000);
+  await press(manager, 'Vextal Feryl');
+  await manager.getByRole('list', { name: 'Notes', exact: true }).getByRole('button', { name: 'Delete' }).click();
+  await press(manager, 'Continue');
+  await manager.getByText('Deleted · Claude Code').first().waitFor();
+  expect([tells(shop), tells(second)]).toEqual([false, true]);
+  await startAgentIn(second);
+  await expect.poll(() => tells(second)).toBe(false);
+
+  // Their other account takes memories over as a whole.
+  const team = await standIn.seed('accounts', { name: 'Team' });
+  await standIn.signIn({ accountId: team.id });
+  await expect.poll(() => trayLines(app).join()).not.toContain('Vextal Feryl');
+  await press(manager, 'Home');
+  await manager.getByRole('radio', { name: 'Private' }).click();
+  await manager.getByText(/Private mode is on/).waitFor();
+  await press(manager, 'Memory');
+  await press(manager, 'Let Vextal manage memory');
+  await manager.getByRole('alertdialog').getByRole('button', { name: 'Let Vextal manage memory' }).click();
+  await manager.getByText(memoryFailures.paused).waitFor();
+  const heard = await standIn.requests();
+  expect(heard.filter((request) => JSON.stringify(request).includes(PRIVATE))).toEqual([]);
+  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+});
+
+function remember(root: string, file: string, text: string): void {
+  const folder = claudeMemoryFolder(homedir(), root);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, file), `${text}\n`);
+}

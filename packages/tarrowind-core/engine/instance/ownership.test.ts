@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -46,7 +47,7 @@ async function runIncumbent(version: string, holdsLock: boolean, handlers: Socke
     handlers: { 'status.get': status, 'shell.open': open, shutdown, ...handlers },
   });
   onTestFinished(() => server.close());
-  return { open, shutdown };
+  return { open, shutdown, close: () => server.close() };
 }
 
 describe.each([
@@ -103,6 +104,24 @@ test.each<[string, SocketHandlers, string | undefined]>([
   if (refusal) await expect(start()).rejects.toThrow(refusal);
   else expect(await start()).toMatchObject({ kind: 'already-running' });
   expect(readFileSync(ownerLockPath(), 'utf8')).toBe(old);
+});
+
+test('lets an older instance finish its work, although its lock seems older than the last boot', async () => {
+  const old = lockText({ createdAt: '2001-01-01T00:00:00.000Z' });
+  writeFileSync(ownerLockPath(), old);
+  const lockInTheEnd = Promise.withResolvers<string>();
+  const finish = () => {
+    lockInTheEnd.resolve(readFileSync(ownerLockPath(), 'utf8'));
+    rmSync(ownerLockPath());
+  };
+  const server = await runIncumbent('1.0.0', false, {
+    shutdown: () => {
+      server.close().then(() => setTimeout(finish, 300));
+      return { ok: true };
+    },
+  });
+  expect(await start()).toMatchObject({ kind: 'proceed' });
+  expect(await lockInTheEnd.promise).toBe(old);
 });
 
 test('refuses when lock and socket name different processes', async () => {

@@ -71,8 +71,12 @@ class Newcomer {
     }
   }
 
-  /** Whether a lock's owner listens on the socket. One that listens but says nothing is taken for the owner. */
-  async #answers({ pid }: OwnerLockRecord): Promise<boolean> {
+  /**
+   * Whether a lock's owner listens on the socket. One that listens but says nothing is taken for the owner. One that was
+   * asked to leave closes its socket first, and may still be saving a token.
+   */
+  async #answers({ pid, token }: OwnerLockRecord): Promise<boolean> {
+    if (token === this.#leavingToken) return true;
     const status = statusIn(await callSocket(this.#socketPath, 'status.get'));
     return status ? status.pid === pid : probeSocket(this.#socketPath);
   }

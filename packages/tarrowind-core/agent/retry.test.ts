@@ -36,3 +36,14 @@ test('a step is repeated until it succeeds, its delays are used up, or it is sto
   const stop = new AbortController();
   await expect(withRetry(step, { signal: stop.signal, onRetry: () => stop.abort('stopped') })).rejects.toBe('stopped');
 });
+
+test('a clock that is set meanwhile ends no retries', async () => {
+  const step = vi.fn().mockResolvedValue('done');
+  for (let times = 0; times < 2; times++) {
+    step.mockImplementationOnce(async () => {
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+      throw { status: 503 };
+    });
+  }
+  expect(await withRetry(step, { policy: { delaysMs: [1, 1], totalMs: 60_000 } })).toBe('done');
+});

@@ -49,7 +49,8 @@ export async function withRetry<T>(
     try {
       return await step();
     } catch (failure) {
-      const now = Date.now();
+      // Not the time of day: it jumps when the clock is set, or when the computer wakes before its network.
+      const now = performance.now();
       state = signal?.aborted || !isRetryable(failure) ? null : nextRetry(state, now, policy);
       if (!state) throw failure;
       onRetry?.(failure);

@@ -36,6 +36,18 @@ test('an outage is tried again for two minutes, at growing distances', () => {
   expect(attention.held(grant)?.reason).toBe('server_unreachable');
 });
 
+test.each([
+  ['the clock was set', () => vi.setSystemTime(Date.now() + 3_600_000)],
+  ['the computer slept', () => vi.advanceTimersByTime(3_600_000)],
+])('a single failure before %s and one after it hold no role', (_, pass) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const attention = new RoleAttention(recordingLogger());
+  attention.checkFailed(grant, unreachable, false);
+  pass();
+  expect(attention.checkFailed(grant, unreachable, false)).toBe(false);
+});
+
 test('any failure of a task that has started needs the user, and the first reason stays', () => {
   const attention = new RoleAttention(recordingLogger());
   attention.checkFailed(grant, unreachable, true);

@@ -1,9 +1,8 @@
-import { ageOf } from '@tarrowind/shared/age.ts';
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import { isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
+import { defaultRetryPolicy, isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
 import { isOutage } from '../../outages.ts';
 import { WorkflowSetupError } from '../../refusals.ts';
 import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
@@ -31,6 +30,7 @@ export function roleFailureReason(
 export class RoleAttention {
   readonly #log: Logger;
   readonly #held = new Map<string, Attention>();
+  /** On the clock of `performance.now`, which nobody sets. */
   readonly #pollFailures = new Map<string, RetryState>();
   readonly #monitoringFailures = new Set<string>();
 
@@ -61,7 +61,11 @@ export class RoleAttention {
   /** True when the role is held for it, false when it will be tried again. */
   checkFailed(grant: RoleGrant, failure: unknown, started: boolean): boolean {
     const key = hostKeyOf(grant);
-    const retry = !started && isOutage(failure) && nextRetry(this.#pollFailures.get(key), Date.now());
+    const now = performance.now();
+    const earlier = this.#pollFailures.get(key);
+    // The role was not tried meanwhile: the computer slept, or the folder itself was out of reach.
+    const isNewOutage = earlier && now - earlier.retryAt > defaultRetryPolicy.totalMs;
+    const retry = !started && isOutage(failure) && nextRetry(isNewOutage ? null : earlier, now);
     if (retry) this.#pollFailures.set(key, retry);
     else this.hold(grant, started ? 'task_needs_review' : roleFailureReason(failure), failure);
     return !retry;
@@ -69,7 +73,7 @@ export class RoleAttention {
 
   waitsForRetry(grant: RoleGrant): boolean {
     const retry = this.#pollFailures.get(hostKeyOf(grant));
-    return retry !== undefined && ageOf(retry.firstFailureAt) < retry.retryAt - retry.firstFailureAt;
+    return retry !== undefined && performance.now() < retry.retryAt;
   }
 
   forgetFailures(grant: RoleGrant): void {

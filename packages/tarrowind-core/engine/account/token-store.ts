@@ -47,7 +47,7 @@ async function validToken(marginMs: number): Promise<string> {
 async function endEarly(accessToken: string): Promise<void> {
   await withTokenLock(async () => {
     const saved = await readTokenFile();
-    if (saved?.access_token !== accessToken || !saved.refresh_token) return;
+    if (saved?.access_token !== accessToken || !saved.refresh_token || !isValidBeyond(saved, 0)) return;
     await writeTokenFile({ ...saved, expires_at: Date.now() });
   });
 }

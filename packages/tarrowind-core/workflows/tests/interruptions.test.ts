@@ -16,7 +16,7 @@ async function atWork(computer: StartedWorkflows) {
   return { role, stage };
 }
 
-test('a lost reply and outages cost neither the result nor the role', async () => {
+test('lost replies, outages and a corrected clock cost neither the result nor the role', async () => {
   const { approveRole, phone, standIn, roleStatusWhen, taskPids, someTicks } = await startWorkflows();
   const role = await approveRole({ agent: 'codex' });
   await standIn.fault({ path: '/workflow-handoffs/*/claim', loseReply: true, times: 1 });
@@ -24,11 +24,12 @@ test('a lost reply and outages cost neither the result nor the role', async () =
   const stage = await phone.startStage(role, { task: 'wait: 3\nsay: Once.' });
   await vi.waitUntil(() => taskPids('codex').length, WAIT);
   await standIn.stop();
-  await standIn.signIn({ expired: true });
-  // What the service said of the folder is kept for half a minute.
+  // The clock was ahead and is set right, so nothing that the service said before counts as recent.
   const { now } = Date;
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + 31_000);
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - 600_000);
+  await standIn.signIn({ expired: true });
   await someTicks();
+  await standIn.fault({ path: '/oauth/token', status: 503, times: 2 });
   await standIn.start();
   await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
 

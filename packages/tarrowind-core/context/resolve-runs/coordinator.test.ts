@@ -4,7 +4,8 @@ import { deriveResolveId } from '@tarrowind/shared/control-socket/resolve-id.ts'
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { describe, expect, test, vi } from 'vitest';
-import { reply } from '../../engine/api/testing/recording-service.ts';
+import { reply, staySilent } from '../../engine/api/testing/recording-service.ts';
+import type { ResolveContext } from './context-provider.ts';
 import { InactiveWorkspaceError, ProjectResolutionUnavailableError } from './failures.ts';
 import { fullPayload, hotPayload, runFileOf, scriptedRuns, startBody } from './testing/scripted-runs.ts';
 
@@ -114,6 +115,27 @@ describe('waiting', () => {
     await runs.start({ turn_id: 't2' });
     expect((await joined).phase?.error?.message).toBe('Resolve run expired');
   });
+});
+
+test('a network that swallows all holds up only the first prompt, also in private mode', async () => {
+  const context: Partial<ResolveContext> = {};
+  const { answers, coordinator, service, start } = await scriptedRuns(context);
+  Object.assign(answers, { stream: staySilent, oneShot: staySilent });
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  for (const privateSession of [true, false]) {
+    context.api = service.client({ privateSession });
+    for (const seconds of [8, 2, 2]) {
+      const asked = service.requests.length;
+      const deadline_at = new Date(Date.now() + 8000).toISOString();
+      const { waiting } = await start({ turn_id: `t${asked}`, deadline_at });
+      await expect.poll(() => service.requests.length).toBe(asked + 1);
+      const ended = coordinator.join(waiting);
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect((await ended).phase?.error?.message).toContain(`longer than ${seconds} seconds`);
+    }
+    answers.replay = reply(200);
+    await service.client().request('GET', '/me');
+  }
 });
 
 test('a run that expired in mid-prompt does not write over the one that takes its place', async () => {

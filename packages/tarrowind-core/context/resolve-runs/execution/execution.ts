@@ -1,5 +1,6 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
-import { offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
+import { isFinalRefusal, offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
+import { beginWait, isKnownOutage } from '../../../engine/api/outage.ts';
 import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
 import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';
@@ -15,6 +16,8 @@ import { addFailure, addPhase, checkBoundary } from './phases.ts';
 
 const MAX_TOKENS = 2200;
 const MAX_SERVICE_TIMEOUT_MS = 8000;
+/** A network may also swallow requests. A stream that this cuts short has been answered, and is replayed. */
+const TRY_IN_OUTAGE_MS = 2000;
 
 /** Fetches one run's phases: from the service's stream, or from its one-shot resolve where it offers no stream. */
 export class Execution {
@@ -46,6 +49,7 @@ export class Execution {
     // A run that came back from the disk for reuse has not seen its hook's request yet.
     run.request = this.#request;
     this.#workFor(run.context);
+    const endWait = beginWait();
     try {
       await this.#followStream().catch((failure) => {
         if (!offersNoStream(failure) || run.hot || run.full) throw failure;
@@ -53,6 +57,7 @@ export class Execution {
       });
     } catch (failure) {
       if (signal.aborted && this.#runs.stopped) return;
+      if (!signal.aborted && !isFinalRefusal(failure)) endWait();
       const error = workspaceError(failure) ?? toResolveError(signal.aborted ? signal.reason : failure);
       if (addFailure(run, error)) this.#announce();
     }
@@ -151,7 +156,7 @@ export class Execution {
     return {
       ...callerOf(this.#run),
       signal: this.#run.cancellation.signal,
-      requestTimeoutMs: Math.min(Math.max(1, timeLeft), MAX_SERVICE_TIMEOUT_MS),
+      requestTimeoutMs: Math.min(Math.max(1, timeLeft), isKnownOutage() ? TRY_IN_OUTAGE_MS : MAX_SERVICE_TIMEOUT_MS),
     };
   }
 }

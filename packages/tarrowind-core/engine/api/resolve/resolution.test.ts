@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../client.ts';
-import { type Answer, hangUp, recordingService, reply, staySilent } from '../testing/recording-service.ts';
+import { beginWait } from '../outage.ts';
+import { type Answer, hangUp, recordingService, reply } from '../testing/recording-service.ts';
 import { resolveEvent } from '../testing/resolve-events.ts';
 import type { ResolveStreamOptions } from './stream.ts';
 
@@ -111,29 +112,14 @@ test('replays slow down to two a second and end with the deadline', async () => 
   expect([tries.at(-1), Date.now()]).toEqual([59_700, 60_000]);
 });
 
-test('only the first prompt of an outage is replayed, until something has reached the service', async () => {
-  const { client } = await recordingService(reply(200), staySilent, reply(200), hangUp, stream('full'));
-  await client().request('GET', '/me');
-  vi.useFakeTimers({ now: 0 });
-  let tries = 0;
-  const offline = client({ getAccessToken: () => Promise.reject(new Error(`try ${++tries}`)) });
-  const triesOf = async (options?: ResolveStreamOptions) => {
-    tries = 0;
-    const outcome = outcomeOf(resolve(offline, options));
-    await vi.runAllTimersAsync();
-    await outcome;
-    return tries;
-  };
+test('in a known outage only those for whom nobody waits are replayed, until something has reached the service', async () => {
+  const { client } = await recordingService(hangUp, hangUp, stream('full'), reply(200), hangUp, stream('full'));
   const prompt = { onceInOutage: true };
-  expect(await triesOf(prompt)).toBeGreaterThan(100);
-  expect(await triesOf(prompt)).toBe(1);
-  expect(await triesOf(), 'for what nobody waits').toBeGreaterThan(100);
+  beginWait()();
+  expect(await outcomeOf(resolve(client(), prompt))).toEqual([expect.stringContaining("Couldn't reach Vextal")]);
+  expect(await outcomeOf(resolve(client()))).toEqual(['full']);
 
-  const swallowed = outcomeOf(resolve(client(), prompt));
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(await swallowed).toEqual([expect.stringContaining('took longer than 2 seconds')]);
-
-  vi.useRealTimers();
+  beginWait()();
   await client().request('GET', '/me');
   expect(await outcomeOf(resolve(client(), prompt))).toEqual(['full']);
 });

@@ -2,7 +2,7 @@
 import { pause } from '../attempt.ts';
 import { isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
 import { route } from '../operations/route.ts';
-import { beginWait, isKnownOutage } from '../outage.ts';
+import { isKnownOutage } from '../outage.ts';
 import type { ApiRequests } from '../requests.ts';
 import type { ResolveV2Event } from './events.ts';
 import { openResolveV2Stream, type ResolveStreamOptions } from './stream.ts';
@@ -38,8 +38,6 @@ export type ResolveTurn = Pick<ResolveV2Request, 'turn_id' | 'session_id'>;
 
 const REPLAY_DELAYS_MS = [50, 100, 200, 350];
 const LATER_REPLAY_DELAY_MS = 500;
-/** A network may also swallow requests. A stream that this cuts short has been answered, and is replayed. */
-const TRY_IN_OUTAGE_MS = 2000;
 
 /**
  * At most one hot event, then the full or the failed one. A `VextalApiError` with status 404, 405 or 501 means that
@@ -51,14 +49,9 @@ export async function* resolveV2(
   options: ResolveStreamOptions = {},
 ): AsyncGenerator<ResolveV2Event> {
   const phases = new Phases();
-  const endWait = beginWait();
-  const requestTimeoutMs = goesWithout(options)
-    ? Math.min(api.timeoutMs(options), TRY_IN_OUTAGE_MS)
-    : options.requestTimeoutMs;
   let firstFailure: unknown;
   try {
-    const stream = openResolveV2Stream(api, 'POST', '/resolve/v2', request, { ...options, requestTimeoutMs });
-    for await (const event of stream) {
+    for await (const event of openResolveV2Stream(api, 'POST', '/resolve/v2', request, options)) {
       if (!belongsTo(event, request.resolve_id, request)) {
         throw new Error('Vextal progressive resolver returned an event for another turn');
       }
@@ -71,33 +64,22 @@ export async function* resolveV2(
   if (phases.terminal) return;
   if (options.signal?.aborted) throw firstFailure ?? options.signal.reason;
   if (offersNoStream(firstFailure)) throw firstFailure;
-  const lastFailure = yield* replayUntilDeadline(api, request, options, phases);
-  if (phases.terminal) return;
-  if (!isFinalRefusal(lastFailure)) endWait();
-  throw (
-    firstFailure ??
-    lastFailure ??
-    new Error('Vextal progressive resolver did not reach a terminal phase before its deadline')
-  );
+  yield* replayUntilDeadline(api, request, options, phases, firstFailure);
 }
 
-/** Another prompt has just waited for nothing. */
-function goesWithout({ onceInOutage }: ResolveStreamOptions): boolean {
-  return onceInOutage === true && isKnownOutage();
-}
-
-/** Ends with the terminal event, or gives the last failure, if any. */
 async function* replayUntilDeadline(
   api: ApiRequests,
   request: ResolveV2Request,
   options: ResolveStreamOptions,
   phases: Phases,
-): AsyncGenerator<ResolveV2Event, unknown> {
+  firstFailure: unknown,
+): AsyncGenerator<ResolveV2Event> {
   const asked = Date.parse(request.deadline_at);
   const deadline = Number.isNaN(asked) ? Date.now() + api.timeoutMs(options) : asked;
   const timeLeft = () => deadline - Date.now();
   let lastFailure: unknown;
-  for (let replay = 0; timeLeft() > 0 && !goesWithout(options); replay++) {
+  const goesWithout = () => options.onceInOutage === true && isKnownOutage();
+  for (let replay = 0; timeLeft() > 0 && !goesWithout(); replay++) {
     try {
       const events = replayResolveV2(api, request.resolve_id, request, { ...options, requestTimeoutMs: timeLeft() });
       for await (const event of events) {
@@ -107,7 +89,7 @@ async function* replayUntilDeadline(
     } catch (failure) {
       lastFailure = failure;
     }
-    if (phases.terminal) return undefined;
+    if (phases.terminal) return;
     if (isFinalRefusal(lastFailure)) {
       if (phases.started) throw new Error('Vextal progressive resolver replay was rejected after resolution started');
       break;
@@ -116,7 +98,11 @@ async function* replayUntilDeadline(
     await pause(Math.min(REPLAY_DELAYS_MS[replay] ?? LATER_REPLAY_DELAY_MS, timeLeft()), options.signal);
     if (options.signal?.aborted) throw options.signal.reason ?? new Error('request aborted');
   }
-  return lastFailure;
+  throw (
+    firstFailure ??
+    lastFailure ??
+    new Error('Vextal progressive resolver did not reach a terminal phase before its deadline')
+  );
 }
 
 /** Everything that the service has of a resolution so far, repeats and placeholders included. */

@@ -9,7 +9,7 @@ import { type ResolveV2Event, readResolveV2Response } from './events.ts';
 
 export interface ResolveStreamOptions extends Omit<ApiRequestOptions, 'includeAccount' | 'maxRetries'> {
   traceId?: string | undefined;
-  /** For whom somebody waits: in a known outage it is tried once, and not for long. */
+  /** For whom somebody waits: in a known outage it is tried only once. */
   onceInOutage?: boolean;
 }
 

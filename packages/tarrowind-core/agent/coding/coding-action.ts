@@ -5,7 +5,7 @@
 import { realpath } from 'node:fs/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isVisibleProjectFile } from '../project-files/visible-names.ts';
-import { type ModelTool, type ToolContext, ToolRefusal } from '../run-loop/tool.ts';
+import { type ModelTool, type ToolContext, ToolDeclined, ToolRefusal } from '../run-loop/tool.ts';
 import {
   CODING_ACTION_DESCRIPTION,
   type CodingAction,
@@ -130,8 +130,13 @@ export class CodingActionTool {
     const tool = tools.find(({ name }) => name === INNER_TOOLS[action]);
     if (!tool) throw new ToolRefusal('The included command runtime is unavailable. Check Tarrowind’s runtime setup.');
     changes.inputFiles = 'files' in fields ? fields.files : [];
-    const result = await tool.execute('args' in fields ? { executable: runtime, args: fields.args } : fields, call);
-    if (isChange) changes.settle();
-    return result;
+    try {
+      const result = await tool.execute('args' in fields ? { executable: runtime, args: fields.args } : fields, call);
+      if (isChange) changes.settle();
+      return result;
+    } catch (failure) {
+      if (failure instanceof ToolDeclined) changes.settle();
+      throw failure;
+    }
   }
 }

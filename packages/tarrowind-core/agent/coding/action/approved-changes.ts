@@ -3,7 +3,6 @@
  * An approval belongs to one operation and is used once.
  */
 import { checkVisibleProjectFile } from '../../project-files/visible-names.ts';
-import { ToolRefusal } from '../../run-loop/tool.ts';
 import { type CodingWorkspaceRecord, revalidateWorktree } from '../isolated-worktree.ts';
 import { type CodingClaim, EVERY_PATH } from '../ownership/coding-claim.ts';
 import { acquireCommandOwnership } from '../ownership/command-lease.ts';
@@ -76,11 +75,7 @@ export class ApprovedChanges {
       await this.#checkClaims(EVERY_PATH);
       return this.#host.current();
     };
-    const order = { host: this.#host, command, operationId, signal, branch, base, current };
-    return acquireCommandOwnership(order).catch((failure) => {
-      if (failure instanceof ToolRefusal) this.settle();
-      throw failure;
-    });
+    return acquireCommandOwnership({ host: this.#host, command, operationId, signal, branch, base, current });
   }
 
   async #claimForEdit({ root, paths, operationId, signal }: ClaimRequest): Promise<CodingClaim> {

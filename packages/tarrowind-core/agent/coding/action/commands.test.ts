@@ -71,13 +71,16 @@ test.each([-100, 15])('on a clock %i s off a command is declined, which holds up
   const run = await codingRun();
   const { editBroker } = run.identity.api;
   const inOurTime = (text: string) => new Date(Date.parse(text) + offS * 1000).toISOString();
+  let repliesInTime = 0;
   const offClock = async (...request: Parameters<typeof editBroker>) =>
     JSON.parse(JSON.stringify(await editBroker(...request)), (key, value) =>
-      key === 'expires_at' ? inOurTime(value) : value,
+      key === 'expires_at' && repliesInTime-- <= 0 ? inOurTime(value) : value,
     );
   const { outcomeOf } = await run.toolWith().prepare();
   run.identity.api = { editBroker: offClock };
   expect(await outcomeOf(evaluate(''))).toContain(`refused: Project-wide command`);
+  // The clock is changed between the first lease and its renewal.
+  repliesInTime = 1;
   expect(await outcomeOf(evaluate(''))).toContain(appFailures.wrongClock);
   expect(await run.standIn.read('editLeases')).toMatchObject([{ released: true }, { released: true }]);
   expect(await outcomeOf(edit('src/a.js', 'old', 'new'))).toBe('done');

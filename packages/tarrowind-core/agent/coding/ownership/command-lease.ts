@@ -71,11 +71,7 @@ class CommandLease implements CodingClaim {
 
   async acquire(): Promise<void> {
     await this.#writeReceipt('preparing');
-    await this.#confirm().catch(async (failure) => {
-      // The broker has granted it, and would keep everybody else from the project.
-      if (failure instanceof ToolDeclined) await this.release().catch(() => {});
-      throw failure;
-    });
+    await this.#confirmUnused();
     await this.#writeReceipt('acquired');
   }
 
@@ -87,7 +83,7 @@ class CommandLease implements CodingClaim {
   async beforeWrite(): Promise<void> {
     if (this.#wasAttempted) throw new Error('Command execution was already attempted.');
     this.#wasAttempted = true;
-    await this.#confirm();
+    await this.#confirmUnused();
     await this.#bounded(() => verifyReviewedCommand(this.#order.command));
     await this.#writeReceipt('executing');
     this.assertCurrent();
@@ -126,6 +122,14 @@ class CommandLease implements CodingClaim {
   dispose(): void {
     this.#isOpen = false;
     clearTimeout(this.#timer);
+  }
+
+  /** For before the command has begun. A lease that is declined here was granted, and would keep everybody else out. */
+  async #confirmUnused(): Promise<void> {
+    await this.#confirm().catch(async (failure) => {
+      if (failure instanceof ToolDeclined) await this.release().catch(() => {});
+      throw failure;
+    });
   }
 
   /** Takes the lease or renews it. */

@@ -1,4 +1,4 @@
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { recordingModules } from '../testing/recording-modules.ts';
@@ -63,6 +63,7 @@ test('a mode that is over by the service’s clock was not turned on', async () 
   const over = { active: false, until: null, level: null, allowed: true };
   await standIn.fault({ method: 'PUT', path: '/account/private-mode', status: 200, body: over });
   await expect(privateMode.setPrivateMode('1h')).rejects.toMatchObject({ sentence: appFailures.wrongClock });
+  await expect(privateMode.setPrivateMode('forever')).rejects.toMatchObject({ sentence: UNEXPLAINED });
   expect((await privateMode.getPrivateMode()).level).toBeNull();
 });
 

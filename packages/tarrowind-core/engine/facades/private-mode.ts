@@ -6,7 +6,7 @@ import type {
   PrivateModeSetting,
   PrivateModeState,
 } from '@tarrowind/shared/app-records/private-mode.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
@@ -69,8 +69,10 @@ export class PrivateModeFacade {
     const setting = settingOf(reply, level);
     this.#changes += 1;
     this.#adopt(accountId, setting, reply.allowed ?? this.#cacheOf(accountId)?.state.allowed ?? true);
-    // By the service's clock, the end that was asked for had already passed.
-    if (duration !== 'off' && !setting.until) throw new Failure(appFailures.wrongClock, 'the mode asked for is not on');
+    if (duration !== 'off' && !setting.until) {
+      // An end that was asked for had already passed by the service's clock.
+      throw new Failure(duration === 'forever' ? UNEXPLAINED : appFailures.wrongClock, 'the mode asked for is not on');
+    }
     return setting;
   }
 

@@ -41,13 +41,13 @@ export class KeyringKey implements StorageKey {
   }
 
   async #fetchKey(): Promise<Buffer | undefined> {
-    if (Date.now() < this.#pausedUntil) return undefined;
+    if (performance.now() < this.#pausedUntil) return undefined;
     try {
       // The keyring library connects synchronously: let the service start, or be found missing, without blocking.
       if (process.platform === 'linux') await this.#bus.call(secretService, 'Ping');
       return await readOrCreateKey().catch((error) => {
         // Each try at a locked keyring asks for the user's password; whoever declines is asked ever more rarely.
-        this.#pausedUntil = Date.now() + FIRST_PAUSE_MS * 2 ** this.#refusals++;
+        this.#pausedUntil = performance.now() + FIRST_PAUSE_MS * 2 ** this.#refusals++;
         throw error;
       });
     } catch (error) {

@@ -32,7 +32,8 @@ test('updates side by side lose neither each other nor what other programs wrote
 
 test.each([
   ['a dead lock is broken', 3000, false],
-  ["a live holder's lock is left, and the update goes ahead in the end", -60_000, true],
+  ['a dead lock from when the clock was ahead is broken', -60_000, false],
+  ["a live holder's lock is left, and the update goes ahead in the end", -1500, true],
 ])('%s', async (_, ageMs, stays) => {
   const lock = lockAged(ageMs);
   await add('a');

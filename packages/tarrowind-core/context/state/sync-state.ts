@@ -34,6 +34,7 @@ export interface SyncState {
 
 export const PLAN_KEY_PREFIX = 'plans/';
 
+/** Also ahead of the clock, which was wrong when the lock was taken or is now. */
 const LOCK_STALE_MS = 2000;
 const LOCK_WAIT_MS = 2000;
 const LOCK_RETRY_MS = 50;
@@ -82,7 +83,7 @@ async function acquireSyncStateLock(): Promise<boolean> {
     } catch {
       const holder = await stat(lockPath()).catch(() => undefined);
       if (!holder) continue;
-      if (Date.now() - holder.mtimeMs > LOCK_STALE_MS) await releaseSyncStateLock();
+      if (Math.abs(Date.now() - holder.mtimeMs) > LOCK_STALE_MS) await releaseSyncStateLock();
       else await sleep(LOCK_RETRY_MS);
     }
   } while (Date.now() < deadline);

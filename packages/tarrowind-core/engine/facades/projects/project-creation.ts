@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { CatalogAccount, CatalogProject, CreatedProject } from '@tarrowind/shared/app-records/projects.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { createAccountApiClient } from '../../account/account-clients.ts';
@@ -55,8 +56,7 @@ export class ProjectCreation {
 
   #knownBefore(key: string): ReadonlySet<string> | undefined {
     const attempt = this.#unanswered.get(key);
-    const age = Date.now() - (attempt?.at ?? 0);
-    return age >= 0 && age < RETRY_MS ? attempt?.known : undefined;
+    return attempt && ageOf(attempt.at) < RETRY_MS ? attempt.known : undefined;
   }
 }
 

@@ -117,6 +117,9 @@ test('in a known outage only those for whom nobody waits are replayed, until som
   const prompt = { onceInOutage: true };
   beginWait()();
   expect(await outcomeOf(resolve(client(), prompt))).toEqual([expect.stringContaining("Couldn't reach Vextal")]);
+  const renewing = client({ getAccessToken: () => new Promise(() => {}) });
+  const late = outcomeOf(resolve(renewing, { ...prompt, requestTimeoutMs: 10 }));
+  expect(await late).toEqual([expect.stringContaining('renewed in time')]);
   expect(await outcomeOf(resolve(client()))).toEqual(['full']);
 
   beginWait()();

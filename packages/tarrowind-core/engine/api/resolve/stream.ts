@@ -1,5 +1,6 @@
 /** One stream of the progressive resolver, from the request to its last event. */
 import { randomBytes } from 'node:crypto';
+import { within } from '@tarrowind/shared/async/within.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { Attempt } from '../attempt.ts';
@@ -15,7 +16,10 @@ export interface ResolveStreamOptions extends Omit<ApiRequestOptions, 'includeAc
 
 const NDJSON = 'application/x-ndjson';
 
-/** Asks once and yields the events as they come. The time-out covers the whole stream. */
+/**
+ * Asks once and yields the events as they come. The time-out covers the whole stream, and before it the renewal of an
+ * expired token, which in an outage may hang as well.
+ */
 export async function* openResolveV2Stream(
   api: ApiRequests,
   method: 'GET' | 'POST',
@@ -23,7 +27,11 @@ export async function* openResolveV2Stream(
   body: unknown,
   options: ResolveStreamOptions,
 ): AsyncGenerator<ResolveV2Event> {
-  const prepared = await api.prepare(method, path, body, NDJSON, options);
+  const prepared = await within(
+    api.timeoutMs(options),
+    api.prepare(method, path, body, NDJSON, options),
+    'Your sign-in could not be renewed in time. Check your internet connection and try again.',
+  );
   const { url, init, accountId } = prepared;
   if (options.traceId) init.headers.traceparent = traceparent(options.traceId);
   const attempt = new Attempt(url, api.timeoutMs(options), options.signal);

@@ -10,24 +10,27 @@ import { claudeSessionCommands, codexSessionCommands, cursorSessionCommands } fr
 
 export const AGENT_VERSIONS = { claude: '2.1.358', codex: '0.177.3', cursor: '2.4.21', agy: '1.2.0' };
 
+const claudeHome = () => AgentHome.at('.claude', 'CLAUDE_CONFIG_DIR');
+const codexHome = () => AgentHome.at('.codex', 'CODEX_HOME');
+
 function runClaude(args: string[]): Promise<void> {
-  const home = AgentHome.at('.claude', 'CLAUDE_CONFIG_DIR');
+  return runCommand(claudeHome(), claudeCommands(), args);
+}
+
+export function claudeCommands(): Commands {
+  const home = claudeHome();
   const version = () => `${AGENT_VERSIONS.claude} (Claude Code)`;
-  return runCommand(
-    home,
-    { '--version': version, ...pluginCommands(new ClaudePlugins(home)), ...claudeSessionCommands(home) },
-    args,
-  );
+  return { '--version': version, ...pluginCommands(new ClaudePlugins(home)), ...claudeSessionCommands(home) };
 }
 
 function runCodex(args: string[]): Promise<void> {
-  const home = AgentHome.at('.codex', 'CODEX_HOME');
+  return runCommand(codexHome(), codexCommands(), args);
+}
+
+export function codexCommands(): Commands {
+  const home = codexHome();
   const version = () => `codex-cli ${AGENT_VERSIONS.codex}`;
-  return runCommand(
-    home,
-    { '--version': version, ...pluginCommands(new CodexPlugins(home)), ...codexSessionCommands(home) },
-    args,
-  );
+  return { '--version': version, ...pluginCommands(new CodexPlugins(home)), ...codexSessionCommands(home) };
 }
 
 function runCursor(args: string[]): Promise<void> {

@@ -2,7 +2,7 @@
 import { appFailures } from './app.ts';
 import { desktopFailures } from './desktop.ts';
 import { hostCodeMessages as codes } from './host-code-messages.ts';
-import { failuresOfAgent, pluginFailures } from './plugins.ts';
+import { failuresOfAgent, pluginFailures, settingsInTheWay } from './plugins.ts';
 import { projectFailures } from './projects.ts';
 import { type Sentence, sentences } from './sentence.ts';
 import { signInFailures } from './sign-in.ts';
@@ -32,6 +32,11 @@ const families: Family[] = [
   {
     signs: ['install zenity'],
     advice: desktopFailures.noPicker,
+  },
+  {
+    // Claude Code, of a file with comments in it.
+    signs: ['invalid json syntax in settings file'],
+    advice: settingsInTheWay.of({ agent: 'Claude Code', file: 'settings.json' }),
   },
   {
     signs: ['privacy settings could not be verified'],

@@ -82,8 +82,8 @@ export class ClaudePlugins implements PluginManager {
   #addMarketplace(path: string): string {
     const { name, owner } = marketplaceIn(path);
     if (!name || !owner?.name) throw new Error(`Failed to add marketplace: ${path} has no valid manifest`);
-    this.#home.change<Registry>({ marketplaces: { ...this.#registry().marketplaces, [name]: path } });
     const declared = { ...this.#settings().extraKnownMarketplaces, [name]: { source: { source: 'directory', path } } };
+    this.#home.change<Registry>({ marketplaces: { ...this.#registry().marketplaces, [name]: path } });
     this.#changeSettings({ extraKnownMarketplaces: declared });
     return `✔ Successfully added marketplace: ${name} (declared in user settings)`;
   }
@@ -180,10 +180,17 @@ export class ClaudePlugins implements PluginManager {
   }
 
   #settings(): Partial<UserSettings> {
-    return readJson(this.#home.path('settings.json'));
+    const path = this.#home.path('settings.json');
+    try {
+      return readJson(path);
+    } catch {
+      throw new Error(`Invalid JSON syntax in settings file at ${path}`);
+    }
   }
 
+  /** Where the file is a link, what it leads to is written. */
   #changeSettings(change: Partial<UserSettings>): void {
-    writeJson(this.#home.path('settings.json'), { ...this.#settings(), ...change });
+    const path = this.#home.path('settings.json');
+    writeJson(existsSync(path) ? realpathSync(path) : path, { ...this.#settings(), ...change });
   }
 }

@@ -4,7 +4,12 @@ import { dirname, join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { agyCommands, cursorCommands } from '@tarrowind/stand-ins/agents/command-lines.ts';
+import {
+  agyCommands,
+  claudeCommands,
+  codexCommands,
+  cursorCommands,
+} from '@tarrowind/stand-ins/agents/command-lines.ts';
 import { ANTIGRAVITY_PATHS } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
 import { type Commands, findCommand } from '@tarrowind/stand-ins/agents/run-command.ts';
 import { manifestEntries, snapshotTree } from '../files/file-trees.ts';
@@ -14,7 +19,12 @@ import type { PreparedArtifact } from '../releases/prepare-artifact.ts';
 import { type CommandRunner, failureResult, successResult } from '../runtime/command-runner.ts';
 import { inspect, preview, testManager } from './test-manager.ts';
 
-const PROGRAMS: Record<string, () => Commands> = { cursor: cursorCommands, agy: agyCommands };
+const PROGRAMS: Record<string, () => Commands> = {
+  claude: claudeCommands,
+  codex: codexCommands,
+  cursor: cursorCommands,
+  agy: agyCommands,
+};
 
 /** Plain data, so that a process of its own can be given it. */
 export interface QuickScene {
@@ -52,9 +62,10 @@ export async function settleQuickly(scene: QuickScene): Promise<void> {
   if (inspectionError) throw new Error(inspectionError);
 }
 
-export function runnerOf(program: string | undefined): CommandRunner {
+/** Only these programs are there. */
+export function runnerOf(...programs: (string | undefined)[]): CommandRunner {
   return async (executable, args, { home }) => {
-    const found = executable === program && findCommand(PROGRAMS[program]!(), args);
+    const found = programs.includes(executable) && findCommand(PROGRAMS[executable]!(), args);
     if (!found) return failureResult('', 'ENOENT');
     // An effect that changes nothing: here a death falls just before the command, and the dead start none.
     if (found.name.includes('install')) await removeFile(join(home, 'nothing'));

@@ -1,0 +1,141 @@
+/** The plugin comes, is updated and goes again in homes as people have them, and all that is theirs outlasts it. */
+import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
+import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { claudeCommands } from '@tarrowind/stand-ins/agents/command-lines.ts';
+import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { runnerOf } from './testing/quick-manager.ts';
+import { inspect, preview, testManager } from './testing/test-manager.ts';
+
+interface Home {
+  /** What the person has in it. */
+  files?: FolderContents;
+  /** Those of its files and folders that lie in `dotfiles`, with links in their places. */
+  linked?: string[];
+  /** Once installed, the plugin is turned off. */
+  disabled?: true;
+  /** The agents that it concerns, each with what is refused there, and the sentence or path that names the cause. */
+  agents: Partial<Record<IntegrationHostId, Partial<Record<IntegrationAction, Refusal>>>>;
+}
+
+interface Refusal {
+  sentence: Sentence;
+  /** Below the home. */
+  attentionPath?: string;
+}
+
+const OWN: FolderContents = {
+  '.claude/CLAUDE.md': 'Write short sentences.\n',
+  '.claude/settings.json': '{"env":{"MINE":"1"},"hooks":{"Stop":[{"hooks":[{"type":"command","command":"mine"}]}]}}',
+  '.claude/skills/mine/SKILL.md': '---\nname: mine\n---\n',
+  '.claude.json': '{"mcpServers":{"vextal":{"command":"mine"}}}',
+  '.codex/config.toml': "# Mine\nmodel = 'large' # kept\n\n[mcp_servers.vextal]\ncommand = 'mine'\n",
+  '.codex/hooks.json': '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"mine"}]}]}}',
+  '.codex/skills/mine/SKILL.md': '---\nname: mine\n---\n',
+};
+
+const HOMES: Record<string, Home> = {
+  'that is tidy': { agents: { 'claude-code': {}, codex: {} } },
+  'with servers, hooks and skills of its own': { files: OWN, agents: { 'claude-code': {}, codex: {} } },
+  'with folders from its dotfiles': {
+    files: OWN,
+    linked: ['.claude', '.codex'],
+    agents: { 'claude-code': {}, codex: {} },
+  },
+  'with settings from its dotfiles': {
+    files: OWN,
+    linked: ['.claude/settings.json', '.claude/skills', '.codex/config.toml', '.codex/hooks.json'],
+    agents: { 'claude-code': {}, codex: {} },
+  },
+  'with comments and commas too many': {
+    files: {
+      '.claude/settings.json': '{\n  // mine\n  "env": { "MINE": "1", },\n}\n',
+      '.codex/hooks.json': '{\n  // mine\n  "hooks": {},\n}\n',
+    },
+    agents: {
+      // Claude Code itself cannot read them.
+      'claude-code': { install: { sentence: settingsInTheWay.of({ agent: 'Claude Code', file: 'settings.json' }) } },
+      codex: {},
+    },
+  },
+  'where the plugin is disabled': { files: OWN, disabled: true, agents: { 'claude-code': {}, codex: {} } },
+};
+
+function layOut({ files = {}, linked = [] }: Home): void {
+  const home = homedir();
+  writeFiles(home, files);
+  for (const path of linked) {
+    const kept = join(home, 'dotfiles', path);
+    mkdirSync(dirname(kept), { recursive: true });
+    renameSync(join(home, path), kept);
+    symlinkSync(kept, join(home, path));
+  }
+}
+
+/** The stand-ins run within this process, and the service that publishes the plugin is shared by all agents. */
+async function sceneIn(home: Home) {
+  const standIn = await startStandIn();
+  const { codex } = standInAgents();
+  layOut(home);
+  const own = ownFiles();
+  layOutRuntime();
+  const folder = process.cwd();
+  onTestFinished(() => process.chdir(folder));
+  // An agent's program is started in the home.
+  process.chdir(homedir());
+  const runner = runnerOf('claude', 'codex', 'cursor', 'agy');
+  const turnOff: Partial<Record<IntegrationHostId, () => unknown>> = {
+    'claude-code': () => claudeCommands()['plugin disable']?.(['vextal@vextal-ai']),
+    codex: () => codex.home.change({ plugins: { 'vextal@vextal': false } }),
+  };
+  return { standIn, own, turnOff, manager: testManager({ runner }) };
+}
+
+/** Claude Code and Codex keep their lists of plugins among a person's settings, and leave a part when one goes. */
+function withoutLists(path: string, text: string): string {
+  if (path.endsWith('config.toml')) return text.replace(/\n\[(marketplaces|plugins)\..*\n(\w+ = .*\n)*/g, '');
+  const settings = path.endsWith('settings.json') ? parseJson(text) : undefined;
+  if (!isRecord(settings)) return text;
+  const { enabledPlugins, extraKnownMarketplaces, ...own } = settings;
+  return JSON.stringify(own);
+}
+
+const ownFiles = () => Object.entries(readFiles(homedir())).map(([path, text]) => [path, withoutLists(path, text)]);
+
+test.each(Object.entries(HOMES))('a home %s', async (_, home) => {
+  const { standIn, own, turnOff, manager } = await sceneIn(home);
+  const agents = codingAgentIds.filter((hostId) => home.agents[hostId]);
+
+  async function end(action: IntegrationAction, hostId: IntegrationHostId) {
+    const plan = await preview(manager, action, hostId);
+    const { status, error, sentence } = await manager.applyPlan(plan);
+    const refusal = home.agents[hostId]?.[action];
+    if (!refusal) return expect({ hostId, action, status, error }).toEqual({ hostId, action, status: 'succeeded' });
+    const path = refusal.attentionPath && join(homedir(), refusal.attentionPath);
+    return expect({ hostId, action, sentence, path: plan.attentionPath }).toEqual({ hostId, action, path, ...refusal });
+  }
+  for (const hostId of agents) await end('install', hostId);
+  const installed = agents.filter((hostId) => !home.agents[hostId]?.install);
+  await standIn.publishPlugin({ version: '1.1.0' });
+  for (const hostId of installed) {
+    if (home.disabled) {
+      await turnOff[hostId]?.();
+      expect((await manager.prepareMaintenanceUpdatePlan(hostId)).status).toBe('blocked');
+      expect((await inspect(manager, hostId)).vextalEnabled).toBe(false);
+    }
+    await end('update', hostId);
+    await end('uninstall', hostId);
+  }
+  const left = ownFiles();
+  const isKept = ([path, text]: string[]) =>
+    left.some(([place, kept]) => kept === text && (place === path || place?.includes('vextal-tarrowind-backups')));
+  expect(own.filter((file) => !isKept(file))).toEqual([]);
+});

@@ -55,6 +55,11 @@ const HOMES: Record<string, Home> = {
     linked: ['.claude/settings.json', '.claude/skills', '.codex/config.toml', '.codex/hooks.json'],
     agents: { 'claude-code': {}, codex: {} },
   },
+  'with plugins from its dotfiles': {
+    files: { '.claude/plugins/config.json': '{}', '.codex/plugins/notes': 'mine' },
+    linked: ['.claude/plugins', '.codex/plugins'],
+    agents: { 'claude-code': {}, codex: {} },
+  },
   'with comments and commas too many': {
     files: {
       '.claude/settings.json': '{\n  // mine\n  "env": { "MINE": "1", },\n}\n',

@@ -4,7 +4,7 @@
  */
 import type { BigIntStats } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, join, posix, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, posix, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -49,6 +49,12 @@ export async function followInHome(realHome: string, path: string, label: string
   const real = await realpath(path).catch(nullIfMissing);
   if (real && !isSameOrInside(real, realHome)) throw new Error(`${label} leads out of the user home: ${path}`);
   return real;
+}
+
+/** `followInHome` for a folder that is yet to be made, or a part of the way to it. */
+export async function followAsFarAsMade(realHome: string, path: string, label: string): Promise<string> {
+  const real = await followInHome(realHome, path, label);
+  return real ?? join(await followAsFarAsMade(realHome, dirname(path), label), basename(path));
 }
 
 /** The status of what a stored path names, of whatever kind but a link; null when it or a folder above is missing. */

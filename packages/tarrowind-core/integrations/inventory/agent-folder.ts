@@ -5,7 +5,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { followInHome, isSafeRelativePath, realHomeOrNull } from '../files/home-paths.ts';
+import { followAsFarAsMade, followInHome, isSafeRelativePath, realHomeOrNull } from '../files/home-paths.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
 
 const PLACES = {
@@ -21,6 +21,8 @@ export interface AgentFolder {
   folder: string;
   /** The way to `folder` from the real home, joined by "/" and free of links. */
   relative: string;
+  /** The way to its cache of plugins, likewise: people link `plugins` too. */
+  cache: string;
 }
 
 /** Null when the agent has no folder yet. Fails when its folder is a place that we may not change. */
@@ -32,23 +34,31 @@ export async function resolveAgentFolder(
   const { variable, usual } = PLACES[hostId];
   const configured = environment[variable]?.trim();
   const place = configured ? variable : usual;
-  const sentence = agentFolderOutside.of({ agent: codingAgentNames[hostId], place });
-  const refusal = (reason: string, cause?: unknown) => new Failure(sentence, `${place} ${reason}`, { cause });
+  const refusal = (what: string, reason: string, cause?: unknown) =>
+    new Failure(agentFolderOutside.of({ agent: codingAgentNames[hostId], place: what }), `${what} ${reason}`, {
+      cause,
+    });
+  const outside = (what: string) => (cause: unknown) => {
+    throw refusal(what, 'must stay inside the user home', cause);
+  };
 
   const realHome = await realHomeOrNull(home);
   if (!realHome) return null;
-  if (configured && !isAbsolute(configured)) throw refusal('must be an absolute directory inside the user home');
+  if (configured && !isAbsolute(configured)) throw refusal(place, 'must be an absolute directory inside the user home');
   const way = wayFromHome(home, realHome, configured ? resolve(configured) : join(home, usual));
-  if (way === undefined) throw refusal('must stay inside the user home');
+  if (way === undefined) throw refusal(place, 'must stay inside the user home');
   const named = join(realHome, way);
-  const folder = await followInHome(realHome, named, place).catch((cause) => {
-    throw refusal('must stay inside the user home', cause);
-  });
+  const folder = await followInHome(realHome, named, place).catch(outside(place));
   const relative = posixRelative(realHome, folder ?? named);
-  if (!isSafeRelativePath(relative)) throw refusal('must be a dedicated directory inside the user home');
+  // Claude Code's folder may be the home itself: there we only read its plugin.
+  if (hostId === 'codex' && !isSafeRelativePath(relative)) {
+    throw refusal(place, 'must be a dedicated directory inside the user home');
+  }
   if (!folder) return null;
-  if (!(await linkStatus(folder))?.isDirectory()) throw refusal('is not a safe regular directory');
-  return { realHome, named, folder, relative };
+  if (!(await linkStatus(folder))?.isDirectory()) throw refusal(place, 'is not a safe regular directory');
+  const plugins = `${place}/plugins`;
+  const cache = await followAsFarAsMade(realHome, join(folder, 'plugins', 'cache'), plugins).catch(outside(plugins));
+  return { realHome, named, folder, relative, cache: posixRelative(realHome, cache) };
 }
 
 /** The way to a path that may be spelled with the home's name or with its real one; undefined if it lies outside. */

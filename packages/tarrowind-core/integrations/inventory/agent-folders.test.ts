@@ -23,7 +23,13 @@ test("Codex's home is a folder of its own inside the home, whatever names and li
   const at = (CODEX_HOME: string) => resolveCodexHome(home, { CODEX_HOME });
 
   const codexHome = join(realHome, 'work/codex');
-  const paths = { realHome, codexHome, codexHomeRelative: 'work/codex', codexHomeNamed: codexHome };
+  const paths = {
+    realHome,
+    codexHome,
+    codexHomeRelative: 'work/codex',
+    codexHomeNamed: codexHome,
+    codexCacheRelative: 'work/codex/plugins/cache',
+  };
   expect([await at(` ${home}/work/codex/`), await at(codexHome), await at('')]).toEqual([paths, paths, null]);
   expect(await at(`${home}/link/codex`)).toEqual({ ...paths, codexHomeNamed: join(realHome, 'link/codex') });
   expect(await at(`${home}/nowhere`)).toBeNull();
@@ -32,6 +38,8 @@ test("Codex's home is a folder of its own inside the home, whatever names and li
   await expect(at(`${home}/away`)).rejects.toThrow('must stay inside the user home');
   await expect(at(home)).rejects.toThrow('must be a dedicated directory');
   await expect(at(`${home}/work/codex/config.toml`)).rejects.toThrow('not a safe regular directory');
+  symlinkSync(temporaryFolder(), join(codexHome, 'plugins'));
+  await expect(at(codexHome)).rejects.toThrow('CODEX_HOME/plugins must stay inside the user home');
 });
 
 describe("the plugin's folder", () => {
@@ -67,8 +75,10 @@ describe("the plugin's folder", () => {
   );
 
   test('may lie in a configuration folder that the user moved, but nowhere else that the agent names', async () => {
-    const moved = installedAt(`work/${cached}`, (home) => ({ CLAUDE_CONFIG_DIR: join(home, 'work') }));
-    expect((await moved.capture()).pluginPath).toBe(moved.installPath);
+    for (const folder of ['work', '.']) {
+      const moved = installedAt(`${folder}/${cached}`, (home) => ({ CLAUDE_CONFIG_DIR: join(home, folder) }));
+      expect((await moved.capture()).pluginPath).toBe(moved.installPath);
+    }
     for (const folder of [`work/${cached}`, '.claude/plugins/cache']) {
       await expect(installedAt(folder).capture()).rejects.toThrow('escaped its exact host cache root');
     }

@@ -62,8 +62,7 @@ export async function findNativePlugin(
   }
   const agentFolder = await resolveAgentFolder('claude-code', home, environment);
   if (!agentFolder) throw new Error(`${label} is missing`);
-  const root = [...agentFolder.relative.split('/'), 'plugins', 'cache'];
-  return resolveHostCachePath(realHome, root, installPath, label);
+  return resolveHostCachePath(realHome, agentFolder.cache.split('/'), installPath, label);
 }
 
 export async function assertNativePluginUnchanged(

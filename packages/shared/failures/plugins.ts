@@ -67,10 +67,10 @@ export const releaseChanged = template(
   { agent: Object.values(codingAgentNames).join('|'), folder: Object.keys(codingAgentNames).join('|') },
 );
 
-/** `place` is a setting such as `CODEX_HOME`, the folder that stands for it, or `plugins` in there. */
+/** `place` is a setting such as `CODEX_HOME`, or a folder, be it the agent's or the one where we keep its plugin. */
 export const agentFolderOutside = template(
   'Tarrowind can manage Vextal in {agent} only while {place} is a folder of its own inside your home folder. Change {place}, restart Tarrowind, then try again.',
-  { agent: Object.values(codingAgentNames).join('|'), place: '(?:[A-Z_]+|\\.[a-z]+)(?:/plugins)?' },
+  { agent: Object.values(codingAgentNames).join('|'), place: '(?:[A-Z_]+|\\.[a-z]+)(?:/[a-z-]+)*' },
 );
 
 const fileOfAgent = { agent: Object.values(codingAgentNames).join('|'), file: '[a-z0-9_-]+\\.[a-z]+' };

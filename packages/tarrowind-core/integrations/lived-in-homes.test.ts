@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
-import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFolderOutside, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -59,6 +59,14 @@ const HOMES: Record<string, Home> = {
     files: { '.claude/plugins/config.json': '{}', '.codex/plugins/notes': 'mine' },
     linked: ['.claude/plugins', '.codex/plugins'],
     agents: { 'claude-code': {}, codex: {} },
+  },
+  'with a linked .config, where Tarrowind itself keeps the plugin': {
+    files: { '.config/mine/settings.json': '{}' },
+    linked: ['.config'],
+    agents: {
+      'claude-code': { install: { sentence: agentFolderOutside.of({ agent: 'Claude Code', place: '.config' }) } },
+      codex: { install: { sentence: agentFolderOutside.of({ agent: 'Codex', place: '.config' }) } },
+    },
   },
   'with comments and commas too many': {
     files: {

@@ -1,11 +1,11 @@
 /** Lays a verified release out as a marketplace folder, which is never changed again, and names the active one. */
 import { randomUUID } from 'node:crypto';
-import { lstat, readdir, realpath } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFolderOutside, releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
@@ -21,7 +21,9 @@ import { type MarketplaceHostId, marketplaceSegments, nativeReleaseDirectory } f
 /** Gives the release's folder, verified. One that is there already is not written again, right or wrong. */
 export async function stageNativeMarketplace(home: string, artifact: PreparedNativeArtifact): Promise<string> {
   const release = await nativeReleaseDirectory(home, artifact);
-  const root = await ensureRoot(home, artifact.host);
+  const root = dirname(release);
+  await assertNoLinkToReleases(home, artifact.host);
+  await ensureFolder(root);
   if (await linkStatus(release)) {
     await verifyNativeMarketplace(release, artifact);
     return release;
@@ -45,18 +47,18 @@ export async function stageNativeMarketplace(home: string, artifact: PreparedNat
   }
 }
 
-async function ensureRoot(home: string, host: MarketplaceHostId): Promise<string> {
-  let folder = await realpath(home);
-  for (const name of marketplaceSegments(host)) {
-    folder = join(folder, name);
-    await ensureFolder(folder);
-    await assertRealFolder(folder);
+/** Fails where a link leads to our own folder: agents know the releases by their paths, and more than one may lead there. */
+export async function assertNoLinkToReleases(home: string, host: MarketplaceHostId): Promise<void> {
+  const realHome = await realpath(home);
+  const names = marketplaceSegments(host);
+  for (let depth = 1; depth <= names.length; depth++) {
+    const place = names.slice(0, depth).join('/');
+    const status = await linkStatus(join(realHome, place));
+    if (!status) return;
+    if (status.isDirectory()) continue;
+    const sentence = agentFolderOutside.of({ agent: codingAgentNames[host], place });
+    throw new Failure(sentence, 'Unsafe native marketplace directory.');
   }
-  return folder;
-}
-
-async function assertRealFolder(path: string): Promise<void> {
-  if (!(await lstat(path)).isDirectory()) throw new Failure(UNEXPLAINED, 'Unsafe native marketplace directory.');
 }
 
 /** Passes only if the folder holds the artifact's files, byte for byte, and nothing else. */
@@ -64,7 +66,8 @@ export async function verifyNativeMarketplace(folder: string, { host, files }: P
   const filesChanged = releaseChanged.of({ agent: codingAgentNames[host], folder: host });
   const awaited = new Map(files.map(({ relativePath, sha256 }) => [relativePath, sha256]));
   async function enter(path: string, prefix: string): Promise<void> {
-    await assertRealFolder(path);
+    if (!(await linkStatus(path))?.isDirectory())
+      throw new Failure(filesChanged, 'Unsafe native marketplace directory.');
     for (const entry of await readdir(path, { withFileTypes: true })) {
       const [entryPath, relativePath] = [join(path, entry.name), prefix + entry.name];
       if (entry.isSymbolicLink()) throw new Failure(filesChanged, 'Native marketplace contains a symbolic link.');

@@ -60,8 +60,10 @@ export function codexFields({ capture, failure }: LegacyWiring): Partial<Integra
 
 /** For a plan, which must not go by a guess: whatever cannot be looked into is a failure. */
 export async function captureSettledWiring(session: IntegrationSession): Promise<CodexLegacyCapture | undefined> {
-  const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
   const { captureCodexLegacyMigration } = await import('../../codex/legacy/approved-migration.ts');
-  await recoverCodexLegacyMigration(session.home).catch(tellingWhatHoldsUp('codex', session.home));
+  if (await mayHaveUnfinishedWork(session.home)) {
+    const { recoverCodexLegacyMigration } = await import('../../codex/legacy/recovery.ts');
+    await recoverCodexLegacyMigration(session.home).catch(tellingWhatHoldsUp('codex', session.home));
+  }
   return captureCodexLegacyMigration(session, true);
 }

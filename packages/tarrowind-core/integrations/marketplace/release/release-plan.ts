@@ -11,6 +11,7 @@ import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../plans/prepared-plan.ts';
 import { refuseWithoutPrerequisite } from '../../plans/prerequisites.ts';
+import { assertNoLinkToReleases } from '../../releases/native-marketplace.ts';
 import { type PreparedNativeArtifact, requireManagedMarketplace } from '../../releases/prepare-artifact.ts';
 import { type MarketplaceHostId, nativeReleaseDirectory } from '../../releases/release-folders.ts';
 import type { ReleaseSource } from '../../releases/release-source.ts';
@@ -75,6 +76,7 @@ export async function prepareNativeMarketplacePlan(
       return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');
     }
 
+    await assertNoLinkToReleases(home, hostId);
     artifact = await releases.marketplaceArtifact(hostId);
     if (session.includedRuntime) requireManagedMarketplace(artifact, session.platform);
     if (compareVersions(artifact.version, previewed.version) < 0) {

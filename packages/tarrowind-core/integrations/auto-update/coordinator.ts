@@ -85,8 +85,9 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
     });
   }
 
+  /** Also while stopping: a removal that the app's end cut short comes to nothing too. */
   async undoHostRemoval(hostId: IntegrationHostId, before: AutoUpdateHostState): Promise<void> {
-    await this.#enqueue(() => {
+    await this.#queue.run(() => {
       // The user may have switched it on again meanwhile.
       const enabled = before.enabled || this.#settings.of(hostId).enabled;
       return this.#settings.replace(hostId, { ...before, enabled });

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { inspectionOf, NOT_INSTALLED, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { PluginAutoUpdateCoordinator } from '../../../integrations/auto-update/coordinator.ts';
@@ -89,7 +91,7 @@ describe('plans', () => {
   });
 
   test('a removal that comes to nothing leaves the switch for automatic updates and its history', async () => {
-    const { plans, agents, manager, world } = await engineWithAgents();
+    const { engine, plans, agents, manager, world } = await engineWithAgents();
     const remove = async () =>
       plans.applyIntegrationPlan((await plans.createIntegrationPlan('codex', 'uninstall')).planId);
     const entry = async () => (await agents.getPluginAutoUpdateState()).hosts.codex;
@@ -104,6 +106,22 @@ describe('plans', () => {
     manager.applyPlan.mockRejectedValueOnce(new Error('changed after the preview'));
     await expect(remove()).rejects.toThrow('changed after the preview');
     expect(await entry()).toEqual(before);
+
+    // The app is quit meanwhile.
+    const { promise: managerStops, resolve } = Promise.withResolvers<void>();
+    manager.stop = async () => resolve();
+    let stopped: Promise<void> | undefined;
+    manager.applyPlan.mockImplementationOnce(async () => {
+      stopped = engine.stop();
+      await managerStops;
+      throw new Error('stopped before it began');
+    });
+    const last = remove().catch(() => {});
+    await managerStops;
+    await stopped;
+    const settings = JSON.parse(readFileSync(userConfigPath('plugin-auto-updates.json'), 'utf8'));
+    expect(settings.hosts.codex).toEqual(before);
+    await last;
   });
 });
 

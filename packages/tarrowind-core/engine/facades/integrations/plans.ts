@@ -6,6 +6,7 @@ import type {
   IntegrationPlanPreview,
 } from '@tarrowind/shared/app-records/integrations.ts';
 import type { AutoUpdateHostState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
@@ -37,6 +38,7 @@ export class IntegrationPlansFacade {
   readonly #services: IntegrationServices;
   readonly #isStopping: () => boolean;
   readonly #pendingIntegrationPlans = new Map<string, HeldPlan>();
+  readonly #removals = new SerialQueue();
 
   constructor(log: Logger, services: IntegrationServices, isStopping: () => boolean) {
     this.#log = log;
@@ -66,7 +68,7 @@ export class IntegrationPlansFacade {
     if (!plan)
       throw new Failure(appFailures.previewExpired, 'Integration plan is missing or expired; preview it again.');
     const { hostId, action } = plan;
-    if (action === 'uninstall') return this.#remove(plan);
+    if (action === 'uninstall') return this.#removals.run(() => this.#remove(plan));
     const { manager, autoUpdates } = this.#services;
     const result = this.#logged(await manager.applyPlan(plan));
     if (result.ok && action === 'update') {
@@ -117,8 +119,11 @@ export class IntegrationPlansFacade {
     await Promise.all(expired.map(([planId]) => this.discardIntegrationPlan(planId)));
   }
 
+  /** For the engine's stop, once the manager applies no more. */
   async discardAll(): Promise<void> {
     await Promise.all([...this.#pendingIntegrationPlans.keys()].map((planId) => this.discardIntegrationPlan(planId)));
+    // One that came to nothing may still have to give the automatic updates back.
+    await this.#removals.settled();
   }
 
   #hold(plan: IntegrationPlan): void {

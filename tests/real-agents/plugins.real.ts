@@ -12,6 +12,7 @@ import { defaultCommandRunner } from '@tarrowind/core/integrations/runtime/comma
 import { carryOut, inspect, testManager } from '@tarrowind/core/integrations/testing/test-manager.ts';
 import { modules } from '@tarrowind/core/modules.ts';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
+import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/command-lines.ts';
@@ -57,6 +58,10 @@ async function expectCached(host: Host, version: string): Promise<void> {
 }
 
 test("Claude Code: install, update, repeat and remove, beside the user's own settings", async () => {
+  writeFiles(homedir(), { '.claude/settings.json': '{ /* mine */ "env": {} }' });
+  expect(await carryOut(manager(), 'install', 'claude-code')).toMatchObject({
+    sentence: settingsInTheWay.of({ agent: 'Claude Code', file: 'settings.json' }),
+  });
   writeFiles(homedir(), { '.claude/settings.json': '{"env":{"MINE":"1"}}' });
   expect(await inspect(manager(), 'claude-code')).toMatchObject({
     hostVersion: AGENT_VERSIONS.claude,
@@ -106,13 +111,15 @@ test.each(['.claude', 'work/claude'])("Claude Code: the plugin's data in %s outl
 
 test.each<[Host, string, string[]]>([
   ['claude-code', '.claude', []],
+  ['claude-code', '.claude', ['settings.json', 'plugins']],
   ['codex', '.codex', []],
-  ['codex', '.codex', ['config.toml', 'hooks.json']],
+  ['codex', '.codex', ['config.toml', 'hooks.json', 'plugins']],
 ])('%s: a %s from a folder of dotfiles, or its %j, stays linked through it all', async (host, folder, files) => {
   const own = {
     'settings.json': '{"env":{"MINE":"1"}}',
     'config.toml': 'model = "mine"\n',
     'hooks.json': '{"hooks":{}}',
+    'plugins/notes': 'mine',
   };
   writeFiles(inHome('dotfiles'), own);
   if (files.length === 0) symlinkSync('dotfiles', inHome(folder));
@@ -124,6 +131,7 @@ test.each<[Host, string, string[]]>([
   expect(await succeed('update', host)).toMatchObject({ vextalVersion: '1.1.0', vextalEnabled: true });
   expect(await succeed('uninstall', host)).toMatchObject({ vextalInstalled: false });
   if (files.length === 0) expect(readlinkSync(inHome(folder))).toBe('dotfiles');
+  for (const file of files) expect(readlinkSync(inHome(folder, file))).toBe(`../dotfiles/${file}`);
   expect(readFileSync(inHome('dotfiles/config.toml'), 'utf8')).toContain('model = "mine"\n');
   expect(JSON.parse(readFileSync(inHome('dotfiles/settings.json'), 'utf8')).env).toEqual({ MINE: '1' });
 });

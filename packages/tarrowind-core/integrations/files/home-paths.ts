@@ -30,23 +30,22 @@ export function homeRelativePath(realHome: string, path: string, owner: string):
   return way;
 }
 
-/** The real path of the home, or null when there is none. */
-export function realHomeOrNull(home: string): Promise<string | null> {
-  return realpath(home).catch(nullIfMissing);
-}
-
-function nullIfMissing(error: unknown): null {
-  if (errorCode(error) === 'ENOENT') return null;
-  throw error;
+/** Null when the path leads to nothing. */
+export async function realPathOrNull(path: string): Promise<string | null> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
 }
 
 /**
- * What a path of the user's own leads to: people keep an agent's folder or its settings elsewhere in their home, with a
- * link in its place. That is asked once, and only to read, or to confine all that follows to what it led to. Null when
- * it leads to nothing.
+ * What a folder of the user's own leads to: people keep an agent's folder elsewhere in their home, with a link in its
+ * place. That is asked once, and all that follows is confined to what it led to. Null when it leads to nothing.
  */
 export async function followInHome(realHome: string, path: string, label: string): Promise<string | null> {
-  const real = await realpath(path).catch(nullIfMissing);
+  const real = await realPathOrNull(path);
   if (real && !isSameOrInside(real, realHome)) throw new Error(`${label} leads out of the user home: ${path}`);
   return real;
 }

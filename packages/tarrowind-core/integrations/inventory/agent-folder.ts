@@ -5,7 +5,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { followAsFarAsMade, followInHome, isSafeRelativePath, realHomeOrNull } from '../files/home-paths.ts';
+import { followAsFarAsMade, followInHome, isSafeRelativePath, realPathOrNull } from '../files/home-paths.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
 
 const PLACES = {
@@ -42,7 +42,7 @@ export async function resolveAgentFolder(
     throw refusal(what, 'must stay inside the user home', cause);
   };
 
-  const realHome = await realHomeOrNull(home);
+  const realHome = await realPathOrNull(home);
   if (!realHome) return null;
   if (configured && !isAbsolute(configured)) throw refusal(place, 'must be an absolute directory inside the user home');
   const way = wayFromHome(home, realHome, configured ? resolve(configured) : join(home, usual));

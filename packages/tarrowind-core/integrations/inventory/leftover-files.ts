@@ -1,6 +1,6 @@
 /**
  * What remains of our plugin in an agent's folders, for when its program is gone and cannot be asked. All is only read, so
- * links to other places in the home are followed.
+ * links are followed.
  */
 import { opendir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts';
-import { followInHome } from '../files/home-paths.ts';
+import { followInHome, realPathOrNull } from '../files/home-paths.ts';
 import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
 import { PLUGIN_IDS } from './plugin-records.ts';
 
@@ -17,7 +17,7 @@ const MAX_ENTRIES = 512;
 /** An entry that disables the plugin counts too. */
 export async function claudeSettingsListProductPlugin(home: string): Promise<boolean> {
   const label = 'Claude Code settings';
-  const path = await followInHome(await realpath(home), join(home, '.claude', 'settings.json'), label);
+  const path = await realPathOrNull(join(home, '.claude', 'settings.json'));
   if (!path) return false;
   if (!(await linkStatus(path))?.isFile()) throw new Error('Claude Code settings are not a safe regular file');
   const settings: unknown = await readSafeTextFile(path, MAX_METADATA_BYTES, label)
@@ -61,7 +61,7 @@ async function listFolder(home: string, segments: readonly string[], label: stri
 export async function codexConfigMentionsLegacyCache(realHome: string, segments: readonly string[]): Promise<boolean> {
   const codexHome = join(realHome, ...segments);
   for (const name of ['config.toml', 'hooks.json']) {
-    const path = await followInHome(realHome, join(codexHome, name), `Codex ${name}`);
+    const path = await realPathOrNull(join(codexHome, name));
     const status = path && (await linkStatus(path));
     if (!status || (status.isFile() && status.size === 0n)) continue;
     const text = await readSafeTextFile(path, MAX_METADATA_BYTES, `Codex ${name}`);

@@ -7,7 +7,7 @@ import { z } from 'zod';
 import { readSafeTextFile } from '../../files/bounded-reads.ts';
 import { assertDirectoryIdentity, identityOf, readDirectoryIdentity } from '../../files/entry-identity.ts';
 import { snapshotTree } from '../../files/file-trees.ts';
-import { realHomeOrNull, resolveHomeDirectory } from '../../files/home-paths.ts';
+import { realPathOrNull, resolveHomeDirectory } from '../../files/home-paths.ts';
 import {
   onDeviceOfToday,
   StoredDigest,
@@ -58,7 +58,7 @@ const FileDescriptor = z.object({ relativePath: StoredPath, size: z.int(), sha25
 
 /** Runs before every inspection of Codex. A record or a backup that fails any check is never acted on. */
 export async function recoverCodexPluginCache(home: string, environment: NodeJS.ProcessEnv): Promise<void> {
-  const realHome = await realHomeOrNull(home);
+  const realHome = await realPathOrNull(home);
   if (!realHome) return;
   const journalPath = join(await resolveHomeDirectory(realHome, BACKUPS_SEGMENTS, false, RECORD_LABEL), RECORD_NAME);
   const seen = await linkStatus(journalPath);

@@ -21,7 +21,7 @@ import {
   permissionsOf,
   readDirectoryIdentity,
 } from '../../files/entry-identity.ts';
-import { followInHome, resolveStoredPath } from '../../files/home-paths.ts';
+import { realPathOrNull, resolveStoredPath } from '../../files/home-paths.ts';
 import { type CodexHomePaths, resolveCodexHome } from '../../inventory/codex-home.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import { ascendingVersions } from '../../versions.ts';
@@ -123,13 +123,13 @@ export async function inspectCodexLegacyWiring(
   return captureOf(paths, files, [...config.versions, ...hooks.versions]);
 }
 
-/** Null when the file is missing. A link is followed, but only to read. */
+/** Null when the file is missing. A link is followed wherever it leads, since the file is only read there. */
 async function readSettings(
-  { realHome, codexHome }: CodexHomePaths,
+  { codexHome }: CodexHomePaths,
   name: SettingsFile,
 ): Promise<FileSnapshot | null | 'unsafe'> {
   try {
-    const path = await followInHome(realHome, join(codexHome, name), `Codex ${name}`);
+    const path = await realPathOrNull(join(codexHome, name));
     return path === null ? null : await snapshotCodexLegacyFile(path, `Codex ${name}`);
   } catch {
     return 'unsafe';

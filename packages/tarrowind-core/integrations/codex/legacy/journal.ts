@@ -3,7 +3,7 @@ import { join, posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { assertSameIdentity, readDirectoryIdentity } from '../../files/entry-identity.ts';
-import { realHomeOrNull, resolveHomeDirectory } from '../../files/home-paths.ts';
+import { realPathOrNull, resolveHomeDirectory } from '../../files/home-paths.ts';
 import { OpenJournal } from '../../files/journal/open-journal.ts';
 import {
   StoredDescriptor,
@@ -109,7 +109,7 @@ function faultyPart({ issues }: z.ZodError): string {
 }
 
 export async function readCodexLegacyJournal(home: string): Promise<CodexLegacyTransaction | null> {
-  const realHome = await realHomeOrNull(home);
+  const realHome = await realPathOrNull(home);
   if (!realHome) return null;
   const journal = await OpenJournal.read(
     realHome,

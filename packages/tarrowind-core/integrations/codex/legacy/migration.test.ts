@@ -271,14 +271,14 @@ describe('the journal', () => {
 });
 
 describe('looking for wiring', () => {
-  const moveAway = (home: string, path: string) => {
-    renameSync(join(home, path), join(home, 'dotfiles'));
-    symlinkSync(join(home, 'dotfiles'), join(home, path));
+  const moveAway = (path: string, target: string) => {
+    renameSync(path, target);
+    symlinkSync(target, path);
   };
 
   test('a link that stands for the folder is followed, and all goes on behind it', async () => {
     const home = legacyHome();
-    moveAway(home, '.codex');
+    moveAway(join(home, '.codex'), join(home, 'dotfiles'));
     expect((await migrate(home)).exitCode).toBe(0);
     rmSync(join(home, '.codex'));
     renameSync(join(home, 'dotfiles'), join(home, '.codex'));
@@ -287,7 +287,7 @@ describe('looking for wiring', () => {
 
   test.each(['config.toml', 'hooks.json'])('a linked %s is read, and never written', async (name) => {
     const home = legacyHome();
-    moveAway(home, `.codex/${name}`);
+    moveAway(join(home, '.codex', name), join(temporaryFolder(), name));
     const before = readFiles(home);
     await expect(captureIn(home)).rejects.toMatchObject({
       sentence: settingsInTheWay.of({ agent: 'Codex', file: name }),

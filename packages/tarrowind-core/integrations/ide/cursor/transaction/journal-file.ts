@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { MAX_JOURNAL_BYTES } from '../../../files/bounded-reads.ts';
 import type { FileIdentity } from '../../../files/entry-identity.ts';
-import { realHomeOrNull } from '../../../files/home-paths.ts';
+import { realPathOrNull } from '../../../files/home-paths.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { jsonLine } from '../../../files/journal/stored-records.ts';
 import { CURSOR_BACKUPS } from '../legacy/snapshot.ts';
@@ -16,7 +16,7 @@ export interface CursorTransactionHandle {
 }
 
 export async function readCursorOuterJournal(home: string): Promise<CursorTransactionHandle | null> {
-  const realHome = await realHomeOrNull(home);
+  const realHome = await realPathOrNull(home);
   if (!realHome) return null;
   const journal = await OpenJournal.read(realHome, OUTER_JOURNAL, parseCursorTransactionJournal, JOURNAL_LABEL);
   return journal && { realHome, journal };

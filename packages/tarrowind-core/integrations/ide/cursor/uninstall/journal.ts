@@ -5,7 +5,7 @@ import { z } from 'zod';
 import type { FileIdentity } from '../../../files/entry-identity.ts';
 import { type ContentDescriptor, describeBytes } from '../../../files/file-contents.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
-import { realHomeOrNull } from '../../../files/home-paths.ts';
+import { realPathOrNull } from '../../../files/home-paths.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
 import { StoredDescriptor, StoredIdentity, TransactionId } from '../../../files/journal/stored-records.ts';
 import { nativeCliLauncherScript, runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
@@ -88,7 +88,7 @@ export function parseCursorUninstallJournal(value: unknown): CursorUninstallJour
 }
 
 export async function readCursorUninstallJournal(home: string): Promise<CursorUninstallHandle | null> {
-  const realHome = await realHomeOrNull(home);
+  const realHome = await realPathOrNull(home);
   if (!realHome) return null;
   const journal = await OpenJournal.read(realHome, JOURNAL_PATH, parseCursorUninstallJournal, JOURNAL_LABEL);
   return journal && { realHome, journal };

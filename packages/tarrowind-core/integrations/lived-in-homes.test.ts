@@ -9,6 +9,8 @@ import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { claudeCommands } from '@tarrowind/stand-ins/agents/command-lines.ts';
+import { writeCleanAntigravity } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
+import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { layOutRuntime, standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
@@ -43,7 +45,7 @@ const OWN: FolderContents = {
 };
 
 const HOMES: Record<string, Home> = {
-  'that is tidy': { agents: { 'claude-code': {}, codex: {} } },
+  'that is tidy': { agents: { 'claude-code': {}, codex: {}, cursor: {}, antigravity: {} } },
   'with servers, hooks and skills of its own': { files: OWN, agents: { 'claude-code': {}, codex: {} } },
   'with folders from its dotfiles': {
     files: OWN,
@@ -97,6 +99,8 @@ function layOut({ files = {}, linked = [] }: Home): void {
 async function sceneIn(home: Home) {
   const standIn = await startStandIn();
   const { codex } = standInAgents();
+  if (home.agents.cursor) writeCleanCursor(homedir());
+  if (home.agents.antigravity) writeCleanAntigravity(homedir());
   layOut(home);
   const own = ownFiles();
   layOutRuntime();
@@ -104,12 +108,13 @@ async function sceneIn(home: Home) {
   onTestFinished(() => process.chdir(folder));
   // An agent's program is started in the home.
   process.chdir(homedir());
-  const runner = runnerOf('claude', 'codex', 'cursor', 'agy');
+  const manager = testManager({ runner: runnerOf('claude', 'codex', 'cursor', 'agy') });
+  await manager.inspectAll();
   const turnOff: Partial<Record<IntegrationHostId, () => unknown>> = {
     'claude-code': () => claudeCommands()['plugin disable']?.(['vextal@vextal-ai']),
     codex: () => codex.home.change({ plugins: { 'vextal@vextal': false } }),
   };
-  return { standIn, own, turnOff, manager: testManager({ runner }) };
+  return { standIn, own, turnOff, manager };
 }
 
 /** Claude Code and Codex keep their lists of plugins among a person's settings, and leave a part when one goes. */

@@ -1,13 +1,14 @@
-import { join, sep } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import type {
   IntegrationHostId,
   IntegrationInspection,
   IntegrationPlan,
 } from '@tarrowind/shared/app-records/integrations.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { agentFailures, agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { telling, toldOf } from '../failures.ts';
 
@@ -15,7 +16,7 @@ import { telling, toldOf } from '../failures.ts';
 const REST_OF_PATH = /^.*?(?=[;:] |[)']|$)/m;
 const AGENT_FOLDERS = { 'claude-code': '.claude', codex: '.codex', cursor: '.cursor', antigravity: '.gemini' };
 /** What is wrong in it is not the user's to mend. */
-const OWN_FOLDER = '.config/vextal';
+const OWN_FOLDER = join(sep, '.config', 'vextal');
 const FROM_HOME = /(?<=[ (])\.(?:cursor|gemini|local)\/[^\s;:)]*/;
 
 /** The path that is in an inspection's way, unless a command of the agent's only has to end. */
@@ -40,16 +41,23 @@ export async function attentionPathOf(refusal: string, home: string, folder: str
 /** For `catch` around the end of an earlier change: what was edited meanwhile has to go, if it can be named. */
 export function tellingWhatHoldsUp(hostId: IntegrationHostId, home: string): (cause: unknown) => Promise<never> {
   const { heldUp, blocked } = agentFailures[hostId];
-  return async (cause) => telling((await findPath(errorMessage(cause), home)) ? heldUp : blocked)(cause);
+  return async (cause) => {
+    const path = await findPath(errorMessage(cause), home);
+    return telling(path && !isWholeFolder(hostId, path) ? heldUp : blocked)(cause);
+  };
 }
+
+/** It is only ever to be checked, never to be moved out of the way. */
+const isWholeFolder = (hostId: IntegrationHostId, path: string) => basename(path) === AGENT_FOLDERS[hostId];
 
 /** Most plans are refused for other reasons than a file. */
 export async function withPlanAttention(plan: IntegrationPlan, home: string): Promise<IntegrationPlan> {
   const { hostId, sentence = UNEXPLAINED, blockedReason } = plan;
   if (!blockedReason || plan.attentionPath || sentence === agentFailures[hostId].busy) return plan;
   const attentionPath = await whatToLookAt({ hostId, sentence }, blockedReason, home);
-  if (!attentionPath || isSameOrInside(attentionPath, join(home, OWN_FOLDER))) return plan;
-  return { ...plan, attentionPath, sentence: sentence === UNEXPLAINED ? agentFailures[hostId].blocked : sentence };
+  if (!attentionPath || attentionPath.includes(OWN_FOLDER)) return plan;
+  const told = sentence === UNEXPLAINED ? agentFailures[hostId].blocked : sentence;
+  return tellingOfLink({ ...plan, attentionPath, sentence: told });
 }
 
 /** For the agents whose inspections do not know it: where the sentence speaks of the path, there has to be one. */
@@ -59,12 +67,20 @@ export async function withInspectionAttention(
 ): Promise<IntegrationInspection> {
   const { hostId, sentence, inspectionError = '' } = inspection;
   const { blocked, heldUp } = agentFailures[hostId];
-  if (inspection.attentionPath || (sentence !== blocked && sentence !== heldUp)) return inspection;
+  if (inspection.attentionPath || (sentence !== blocked && sentence !== heldUp)) return tellingOfLink(inspection);
   const attentionPath = await whatToLookAt(inspection, inspectionError, home);
   return { ...inspection, ...(attentionPath && { attentionPath }) };
 }
 
-/** The whole folder of an agent is only ever to be checked, never to be moved out of the way. */
+/** Cursor and Antigravity are refused while a link stands for their folder, whose path alone tells nobody why. */
+async function tellingOfLink<T extends IntegrationPlan | IntegrationInspection>(record: T): Promise<T> {
+  const { hostId, attentionPath: path } = record;
+  if ((hostId !== 'cursor' && hostId !== 'antigravity') || !path || !isWholeFolder(hostId, path)) return record;
+  if (!(await linkStatus(path))?.isSymbolicLink()) return record;
+  const place = AGENT_FOLDERS[hostId];
+  return { ...record, sentence: agentFolderOutside.of({ agent: codingAgentNames[hostId], place }) };
+}
+
 async function whatToLookAt(
   { hostId, sentence }: Pick<IntegrationInspection, 'hostId' | 'sentence'>,
   refusal: string,

@@ -46,8 +46,14 @@ test.each([
   expect(mine()).toEqual(before);
 });
 
-test('a link to a file that would have to be rewritten is refused, and named', async () => {
-  linkTo('{ "mcpServers": { "vextal": {} } }')('.cursor/mcp.json');
-  const attentionPath = join(homedir(), '.cursor/mcp.json');
-  expect(await quickCursor().plan('install')).toMatchObject({ status: 'blocked', attentionPath });
+test.each([
+  ['a file that would have to be rewritten', '.cursor/mcp.json', ''],
+  ['a folder with a command under our name', '.cursor/commands', 'vextal-mine.md'],
+])('a link to %s is refused, and named', async (_, path, below) => {
+  const text = '{ "mcpServers": { "vextal": {} } }';
+  const kept = join(homedir(), 'dotfiles', path);
+  const cursor = quickCursor();
+  writeFiles(homedir(), { [join('dotfiles', path, below)]: text });
+  symlinkSync(kept, join(homedir(), path));
+  expect(await cursor.plan('install')).toMatchObject({ status: 'blocked', attentionPath: join(homedir(), path) });
 });

@@ -1,15 +1,14 @@
-import { realpath } from 'node:fs/promises';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
-
 /**
- * Whether a file of settings is a link, as dotfile managers make them, to one that never mentions us. We read through a
- * link but never write through one, so any other is refused.
+ * People keep settings and folders of theirs elsewhere, with a link in their place. We read through such a link but never
+ * write through one: what it leads to is passed over while nothing there is ours, and else refused.
  */
-export async function isLinkToForeignSettings(path: string, mentionsUs: (text: string) => boolean): Promise<boolean> {
-  if (!(await linkStatus(path))?.isSymbolicLink()) return false;
-  const target = await realpath(path).catch(() => undefined);
-  if (!target) return true;
+import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
+import { realPathOrNull } from '../files/home-paths.ts';
+
+/** Whether a path leads to nothing, or by a link to settings that never mention us. */
+export async function leadsToForeignSettings(path: string, mentionsUs: (text: string) => boolean): Promise<boolean> {
+  const target = await realPathOrNull(path);
+  if (!target || target === path) return !target;
   const file = await readTextWithIdentity(target, MAX_METADATA_BYTES);
   return file !== null && !mentionsUs(file.text);
 }

@@ -6,7 +6,7 @@ import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
-import { isLinkToForeignSettings } from '../../linked-settings.ts';
+import { leadsToForeignSettings } from '../../linked-settings.ts';
 import { isOwnedLegacyHookGroup, isOwnedLegacyMcpEntry, mentionsOwnedWiring } from './owned-entries.ts';
 
 const HOOKS_FILE = '.gemini/antigravity/hooks.json';
@@ -30,7 +30,7 @@ export async function readLegacyAntigravityConfig(
 ): Promise<LegacyConfigFile | undefined> {
   const absolutePath = join(realHome, relativeHomePath);
   const refusal = (what: string) => new Error(`Legacy Antigravity configuration ${what}: ${absolutePath}`);
-  if (await isLinkToForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
+  if (await leadsToForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
   const seen = await resolveAntigravityLegacyPath(realHome, relativeHomePath);
   if (seen && (!seen.isFile() || seen.size > MAX_METADATA_BYTES)) throw refusal('is unsafe');
   if (!seen?.size) return undefined;

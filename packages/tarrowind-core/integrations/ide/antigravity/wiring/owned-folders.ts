@@ -4,7 +4,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { hasExactKeys, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FileIdentity, identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree, type TreeSnapshotEntry } from '../../../files/file-trees.ts';
-import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
+import { realPathOrNull, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 
 const SKILL = '.gemini/antigravity/skills/vextal';
 export const LEGACY_DIRECTORIES = ['.gemini/antigravity/mcp/vextal', '.gemini/antigravity/mcp/vextal_local', SKILL];
@@ -22,7 +22,7 @@ export async function readLegacyAntigravityDirectory(
   relativeHomePath: string,
 ): Promise<LegacyDirectory | undefined> {
   const absolutePath = join(realHome, relativeHomePath);
-  const seen = await resolveAntigravityLegacyPath(realHome, relativeHomePath);
+  const seen = (await realPathOrNull(absolutePath)) && (await resolveAntigravityLegacyPath(realHome, relativeHomePath));
   if (!seen) return undefined;
   if (!seen.isDirectory()) throw new Error(`Legacy Antigravity path is not a regular directory: ${absolutePath}`);
   const identity = identityOf(seen);

@@ -13,7 +13,7 @@ import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-p
 import { namePath } from '../../../files/name-path.ts';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import type { LauncherMigration } from '../../../launcher/legacy-launchers.ts';
-import { isLinkToForeignSettings } from '../../linked-settings.ts';
+import { leadsToForeignSettings } from '../../linked-settings.ts';
 import {
   type LegacyDirectoryEntry,
   type LegacyFileEntry,
@@ -74,7 +74,7 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const entries: LegacyFileEntry[] = [];
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
-    if (await isLinkToForeignSettings(join(realHome, path), mentionsUs)) continue;
+    if (await leadsToForeignSettings(join(realHome, path), mentionsUs)) continue;
     const file = await readCursorLegacyFile(realHome, path);
     const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
     const migrated =

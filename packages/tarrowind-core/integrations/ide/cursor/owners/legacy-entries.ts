@@ -1,13 +1,13 @@
 /** Files and folders that earlier releases left in Cursor's home, pinned and read whole. */
 import type { Dirent } from 'node:fs';
-import { opendir } from 'node:fs/promises';
+import { opendir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { compareCodeUnits } from '@tarrowind/shared/text/compare-texts.ts';
 import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import type { TreeSnapshotEntry } from '../../../files/file-trees.ts';
-import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { realPathOrNull, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
 
 const MAX_FOLDER_ENTRIES = 2048;
 
@@ -38,9 +38,9 @@ export async function readCursorLegacyFile(
   realHome: string,
   relativeHomePath: string,
 ): Promise<LegacyFile | undefined> {
-  const seen = await resolveCursorLegacyPath(realHome, relativeHomePath);
-  if (!seen) return undefined;
   const absolutePath = join(realHome, relativeHomePath);
+  const seen = (await realPathOrNull(absolutePath)) && (await resolveCursorLegacyPath(realHome, relativeHomePath));
+  if (!seen) return undefined;
   if (!seen.isFile() || seen.size > MAX_METADATA_BYTES)
     throw new Error(`Cursor legacy file is unsafe: ${absolutePath}`);
   const original = await readSeenFile(absolutePath, seen);
@@ -48,13 +48,13 @@ export async function readCursorLegacyFile(
   return { absolutePath, relativeHomePath, identity: identityOf(seen), mode: permissionsOf(seen), original };
 }
 
-/** The entries of a folder in `.cursor`, by name; none when it is missing. */
+/** The entries of a folder in `.cursor`, by name; none when it is missing. It may be a link: only names are read here. */
 export async function listCursorFolder(realHome: string, name: 'extensions' | 'commands'): Promise<Dirent[]> {
-  const status = await resolveCursorLegacyPath(realHome, `.cursor/${name}`);
-  if (!status) return [];
-  if (!status.isDirectory()) throw new Error(`Cursor ${name} directory is unsafe: ${join(realHome, '.cursor', name)}`);
+  const folder = join(realHome, '.cursor', name);
+  if (!(await realPathOrNull(folder))) return [];
+  if (!(await stat(folder)).isDirectory()) throw new Error(`Cursor ${name} directory is unsafe: ${folder}`);
   const entries: Dirent[] = [];
-  for await (const entry of await opendir(join(realHome, '.cursor', name))) {
+  for await (const entry of await opendir(folder)) {
     if (entries.push(entry) > MAX_FOLDER_ENTRIES) throw new Error(`Cursor ${name} directory is unexpectedly large`);
   }
   return entries.sort((a, b) => compareCodeUnits(a.name, b.name));

@@ -6,6 +6,7 @@ import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { commandFailureText, failureOf } from '../../../failures.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
+import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
 import { namePath } from '../../../files/name-path.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
@@ -137,6 +138,8 @@ async function snapshotExtension(realHome: string, name: string): Promise<Legacy
   const relativeHomePath = `${CURSOR_EXTENSIONS}/${name}`;
   const absolutePath = join(realHome, relativeHomePath);
   const version = name.slice(FOLDER_PREFIX.length);
+  // It has to move one day, which it never does through a link.
+  await resolveCursorLegacyPath(realHome, relativeHomePath);
   const identity = await readDirectoryIdentity(absolutePath, 'legacy Cursor extension');
   const files = await snapshotTree(absolutePath, 'legacy Cursor extension', installedTreeLimits.cursor);
   const packageFile = files.find(({ relativePath }) => relativePath === 'package.json');

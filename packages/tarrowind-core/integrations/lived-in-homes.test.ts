@@ -1,13 +1,14 @@
 /** The plugin comes, is updated and goes again in homes as people have them, and all that is theirs outlasts it. */
 import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
 import { agentFolderOutside, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { instantFiles } from '@tarrowind/shared/testing/instant-files.ts';
 import { claudeCommands } from '@tarrowind/stand-ins/agents/command-lines.ts';
 import { writeCleanAntigravity } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
@@ -22,6 +23,8 @@ interface Home {
   files?: FolderContents;
   /** Those of its files and folders that lie in `dotfiles`, with links in their places. */
   linked?: string[];
+  /** What the person puts into the plugin's own folder. */
+  addedLater?: FolderContents;
   /** Once installed, the plugin is turned off. */
   disabled?: true;
   /** The agents that it concerns, each with what is refused there, and the sentence or path that names the cause. */
@@ -42,20 +45,61 @@ const OWN: FolderContents = {
   '.codex/config.toml': "# Mine\nmodel = 'large' # kept\n\n[mcp_servers.vextal]\ncommand = 'mine'\n",
   '.codex/hooks.json': '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"mine"}]}]}}',
   '.codex/skills/mine/SKILL.md': '---\nname: mine\n---\n',
+  '.cursor/commands/mine.md': 'Say whether all is well.\n',
+  '.cursor/hooks.json': '{"version":1,"hooks":{"stop":[{"command":"mine"}]}}',
+  '.cursor/mcp.json': '{"mcpServers":{"mine":{"command":"mine"}}}',
+  '.cursor/rules/mine.mdc': 'Write short sentences.\n',
+  '.gemini/GEMINI.md': 'Write short sentences.\n',
+  '.gemini/antigravity/hooks.json': '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"mine"}]}]}}',
+  '.gemini/antigravity/skills/mine/SKILL.md': '---\nname: mine\n---\n',
+  '.gemini/config/mcp_config.json': '{"mcpServers":{"mine":{"command":"mine"}}}',
 };
 
+const ALL = { 'claude-code': {}, codex: {}, cursor: {}, antigravity: {} };
+const notAFolder = (agent: string, place: string): Refusal => ({
+  sentence: agentFolderOutside.of({ agent, place }),
+  attentionPath: place,
+});
+const unsafeSettings = (agent: string, path: string): Refusal => ({
+  sentence: settingsInTheWay.of({ agent, file: basename(path) }),
+  attentionPath: path,
+});
+
 const HOMES: Record<string, Home> = {
-  'that is tidy': { agents: { 'claude-code': {}, codex: {}, cursor: {}, antigravity: {} } },
-  'with servers, hooks and skills of its own': { files: OWN, agents: { 'claude-code': {}, codex: {} } },
+  'that is tidy': { agents: ALL },
+  'with servers, hooks and skills of its own': {
+    files: OWN,
+    addedLater: {
+      '.cursor/plugins/local/vextal/skills/mine/SKILL.md': 'Mine, in Cursor.',
+      '.gemini/antigravity-cli/plugins/vextal/skills/mine/SKILL.md': 'Mine, in Antigravity.',
+    },
+    agents: ALL,
+  },
   'with folders from its dotfiles': {
     files: OWN,
-    linked: ['.claude', '.codex'],
-    agents: { 'claude-code': {}, codex: {} },
+    linked: ['.claude', '.codex', '.cursor', '.gemini'],
+    agents: {
+      'claude-code': {},
+      codex: {},
+      cursor: { install: notAFolder('Cursor', '.cursor') },
+      antigravity: { install: notAFolder('Antigravity', '.gemini') },
+    },
   },
   'with settings from its dotfiles': {
     files: OWN,
-    linked: ['.claude/settings.json', '.claude/skills', '.codex/config.toml', '.codex/hooks.json'],
-    agents: { 'claude-code': {}, codex: {} },
+    linked: [
+      '.claude/settings.json',
+      '.claude/skills',
+      '.codex/config.toml',
+      '.codex/hooks.json',
+      '.cursor/commands',
+      '.cursor/hooks.json',
+      '.cursor/mcp.json',
+      '.cursor/rules',
+      '.gemini/antigravity',
+      '.gemini/config/mcp_config.json',
+    ],
+    agents: ALL,
   },
   'with plugins from its dotfiles': {
     files: { '.claude/plugins/config.json': '{}', '.codex/plugins/notes': 'mine' },
@@ -68,17 +112,35 @@ const HOMES: Record<string, Home> = {
     agents: {
       'claude-code': { install: { sentence: agentFolderOutside.of({ agent: 'Claude Code', place: '.config' }) } },
       codex: { install: { sentence: agentFolderOutside.of({ agent: 'Codex', place: '.config' }) } },
+      cursor: {},
+      antigravity: {},
     },
   },
   'with comments and commas too many': {
     files: {
       '.claude/settings.json': '{\n  // mine\n  "env": { "MINE": "1", },\n}\n',
       '.codex/hooks.json': '{\n  // mine\n  "hooks": {},\n}\n',
+      '.cursor/hooks.json': '{\n  // mine\n  "hooks": {},\n}\n',
+      '.cursor/mcp.json': '',
+      '.gemini/antigravity/hooks.json': '{\n  // mine\n  "hooks": {},\n}\n',
+      '.gemini/config/mcp_config.json': '{ "mcpServers": { "mine": { "command": "mine" }, } }\n',
     },
     agents: {
       // Claude Code itself cannot read them.
       'claude-code': { install: { sentence: settingsInTheWay.of({ agent: 'Claude Code', file: 'settings.json' }) } },
       codex: {},
+      cursor: {},
+      antigravity: {},
+    },
+  },
+  'with a server that somebody added under our name': {
+    files: {
+      '.cursor/mcp.json': '{\n  // mine\n  "mcpServers": { "vextal": { "command": "mine" } },\n}\n',
+      '.gemini/config/mcp_config.json': '{ "mcpServers": { "vextal": { "command": "mine" } } }',
+    },
+    agents: {
+      cursor: { install: unsafeSettings('Cursor', '.cursor/mcp.json') },
+      antigravity: { install: unsafeSettings('Antigravity', '.gemini/config/mcp_config.json') },
     },
   },
   'where the plugin is disabled': { files: OWN, disabled: true, agents: { 'claude-code': {}, codex: {} } },
@@ -129,6 +191,7 @@ function withoutLists(path: string, text: string): string {
 const ownFiles = () => Object.entries(readFiles(homedir())).map(([path, text]) => [path, withoutLists(path, text)]);
 
 test.each(Object.entries(HOMES))('a home %s', async (_, home) => {
+  using _files = instantFiles();
   const { standIn, own, turnOff, manager } = await sceneIn(home);
   const agents = codingAgentIds.filter((hostId) => home.agents[hostId]);
 
@@ -138,10 +201,12 @@ test.each(Object.entries(HOMES))('a home %s', async (_, home) => {
     const refusal = home.agents[hostId]?.[action];
     if (!refusal) return expect({ hostId, action, status, error }).toEqual({ hostId, action, status: 'succeeded' });
     const path = refusal.attentionPath && join(homedir(), refusal.attentionPath);
-    return expect({ hostId, action, sentence, path: plan.attentionPath }).toEqual({ hostId, action, path, ...refusal });
+    return expect({ sentence, path: plan.attentionPath }).toEqual({ sentence: refusal.sentence, path });
   }
   for (const hostId of agents) await end('install', hostId);
   const installed = agents.filter((hostId) => !home.agents[hostId]?.install);
+  writeFiles(homedir(), home.addedLater ?? {});
+  own.push(...Object.entries(home.addedLater ?? {}));
   await standIn.publishPlugin({ version: '1.1.0' });
   for (const hostId of installed) {
     if (home.disabled) {

@@ -125,7 +125,7 @@ export async function readOptionalHomeDirectoryIdentity(
   label: string,
 ): Promise<FileIdentity | null> {
   const status = await resolveCursorLegacyPath(home, path);
-  if (status && !status.isDirectory()) throw new Error(`${label} is unsafe`);
+  if (status && !status.isDirectory()) throw new Error(`${label} is unsafe: ${join(home, path)}`);
   return status && identityOf(status);
 }
 

@@ -116,10 +116,11 @@ describe('an inspection', () => {
   });
 
   test('of two copies says so, and names the one that only its owner can remove', async () => {
-    const { at, home, inspect } = antigravityScene({ installed: 'managed-ide' });
+    const { at, home, inspect, plan } = antigravityScene({ installed: 'managed-ide' });
     writeInstalledAntigravityPlugin(home, 'agy');
-    const sentence = agentFailures.antigravity.installedTwice;
-    expect(await inspect()).toMatchObject({ sentence, attentionPath: at(MANAGED) });
+    const told = { sentence: agentFailures.antigravity.installedTwice, attentionPath: at(MANAGED) };
+    expect(await inspect()).toMatchObject(told);
+    for (const action of ['update', 'uninstall'] as const) expect(await plan(action)).toMatchObject(told);
   });
 
   test.each([
@@ -226,11 +227,11 @@ test.each<Recipe>([
   expect(readFiles(archive!)).toEqual({ ...OLD, ...added });
 });
 
-test('an update that could keep nothing is not offered', async () => {
+test.each(['update', 'uninstall'] as const)('an %s that could keep nothing is not offered', async (action) => {
   const { at, plan } = antigravityScene({ installed: 'managed-ide' });
   const attentionPath = at('.gemini/vextal-tarrowind-backups');
   writeFiles(at('.gemini'), { 'vextal-tarrowind-backups': 'in the way' });
-  expect(await plan('update')).toMatchObject({ status: 'blocked', attentionPath });
+  expect(await plan(action)).toMatchObject({ status: 'blocked', attentionPath });
 });
 
 describe("in the app's own root", () => {

@@ -54,7 +54,7 @@ export async function prepareAntigravityInstallPlan(
     if (managed.plugin && ofAgy.plugin) {
       return blocked(
         told.installedTwice,
-        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy.',
+        `Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy (${managed.destination}).`,
       );
     }
     const throughAgy = ofAgy.plugin !== undefined || (!managed.plugin && installMode === 'agy');

@@ -12,6 +12,7 @@ import { hasExactSteps, managedStep } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
 import { type CommandResult, succeeded } from '../../../runtime/command-runner.ts';
+import { archivesFolder } from '../archives.ts';
 import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
 import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import {
@@ -40,7 +41,7 @@ export async function prepareAntigravityUninstallPlan(
     if (managed.plugin && ofAgy.plugin) {
       return blocked(
         told.installedTwice,
-        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy.',
+        `Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy (${managed.destination}).`,
       );
     }
     const [guard, alternate] = ofAgy.plugin ? [ofAgy, managed] : [managed, ofAgy];
@@ -54,6 +55,8 @@ export async function prepareAntigravityUninstallPlan(
         'The installed Vextal plugin belongs to the Antigravity CLI manager, but agy is unavailable. Restore agy and refresh before removal so its registry is cleaned safely.',
       );
     }
+    // What cannot be kept is better known before anything moves.
+    await archivesFolder(session.home, false);
     const plugin = await snapshotAntigravityPlugin(guard.destination, SELECTED);
     if (plugin.version !== guard.plugin.version || !isSameIdentity(plugin.identity, guard.plugin.identity)) {
       throw new Failure(told.changed, 'Antigravity plugin identity changed while preparing the removal');

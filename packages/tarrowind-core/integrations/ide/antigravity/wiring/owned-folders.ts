@@ -5,6 +5,7 @@ import { hasExactKeys, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FileIdentity, identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree, type TreeSnapshotEntry } from '../../../files/file-trees.ts';
 import { realPathOrNull, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
+import { namePath } from '../../../files/name-path.ts';
 
 const SKILL = '.gemini/antigravity/skills/vextal';
 export const LEGACY_DIRECTORIES = ['.gemini/antigravity/mcp/vextal', '.gemini/antigravity/mcp/vextal_local', SKILL];
@@ -26,7 +27,7 @@ export async function readLegacyAntigravityDirectory(
   if (!seen) return undefined;
   if (!seen.isDirectory()) throw new Error(`Legacy Antigravity path is not a regular directory: ${absolutePath}`);
   const identity = identityOf(seen);
-  const files = await snapshotTree(absolutePath, 'legacy Antigravity path');
+  const files = await snapshotTree(absolutePath, 'legacy Antigravity path').catch(namePath(absolutePath));
   (relativeHomePath === SKILL ? assertOwnedLegacySkill : assertOwnedMcpDescriptors)(files, absolutePath);
   const now = await linkStatus(absolutePath);
   if (!now?.isDirectory() || !isSameIdentity(identityOf(now), identity)) {

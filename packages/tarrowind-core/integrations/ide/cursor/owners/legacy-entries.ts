@@ -55,7 +55,8 @@ export async function listCursorFolder(realHome: string, name: 'extensions' | 'c
   if (!(await stat(folder)).isDirectory()) throw new Error(`Cursor ${name} directory is unsafe: ${folder}`);
   const entries: Dirent[] = [];
   for await (const entry of await opendir(folder)) {
-    if (entries.push(entry) > MAX_FOLDER_ENTRIES) throw new Error(`Cursor ${name} directory is unexpectedly large`);
+    if (entries.push(entry) > MAX_FOLDER_ENTRIES)
+      throw new Error(`Cursor ${name} directory is unexpectedly large: ${folder}`);
   }
   return entries.sort((a, b) => compareCodeUnits(a.name, b.name));
 }

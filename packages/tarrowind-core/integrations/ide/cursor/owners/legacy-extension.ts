@@ -141,7 +141,9 @@ async function snapshotExtension(realHome: string, name: string): Promise<Legacy
   // It has to move one day, which it never does through a link.
   await resolveCursorLegacyPath(realHome, relativeHomePath);
   const identity = await readDirectoryIdentity(absolutePath, 'legacy Cursor extension');
-  const files = await snapshotTree(absolutePath, 'legacy Cursor extension', installedTreeLimits.cursor);
+  const files = await snapshotTree(absolutePath, 'legacy Cursor extension', installedTreeLimits.cursor).catch(
+    namePath(absolutePath),
+  );
   const packageFile = files.find(({ relativePath }) => relativePath === 'package.json');
   const about = packageFile && parseJson(packageFile.original.toString('utf8'));
   if (!isRecord(about) || about.name !== 'vextal-cursor' || about.publisher !== 'vextal' || about.version !== version) {

@@ -7,7 +7,7 @@ import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
 import { listCacheFolder } from './cache-listing.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';
 import type { LegacyDirectoryEntry } from './legacy-entries.ts';
-import { assertHoldingAllowList, retiredImportPaths } from './retired-import-paths.ts';
+import { assertHoldingAllowList, RETIRED_REGISTRATION_ROOT, retiredImportPaths } from './retired-import-paths.ts';
 import { assertCursorCompatibilityCacheSet, readCursorLegacyCompatibilityRegistration } from './retired-imports.ts';
 
 export interface PluginPresence {
@@ -44,6 +44,13 @@ export async function readCursorMarketplaceInventory(
   }
   const isRegistered = await readCursorLegacyCompatibilityRegistration(home);
   return { native, legacyCompatibilityState: isRegistered ? 'registered' : cached };
+}
+
+/** Where a copy of Cursor's own lies. */
+export async function findOtherCopy(home: string): Promise<string | undefined> {
+  const [cached] = await cachedRevisions(home);
+  if (cached) return cached;
+  return (await readCursorLegacyCompatibilityRegistration(home)) ? join(home, RETIRED_REGISTRATION_ROOT) : undefined;
 }
 
 /** Passes only while Cursor's marketplace has no copy of its own, which would run beside ours. */

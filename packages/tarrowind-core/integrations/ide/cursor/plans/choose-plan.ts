@@ -8,6 +8,7 @@ import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import type { IssuedPlan } from '../../../plans/prepared-plan.ts';
 import { refuseWithoutPrerequisite } from '../../../plans/prerequisites.ts';
 import type { ReleaseSource } from '../../../releases/release-source.ts';
+import { findOtherCopy } from '../owners/marketplace-cache.ts';
 import type { CursorOwnership } from '../ownership-fields.ts';
 import { settleCursor } from '../settle-all.ts';
 import { recoverCursorUninstallTransaction } from '../uninstall/recover.ts';
@@ -21,7 +22,15 @@ const NOT_DETECTED = new Failure(
 );
 
 /** `seen` is what the last inspection found. Each kind of plan looks again before it relies on any of it. */
-export async function prepareCursorPlan(
+export async function prepareCursorPlan(...request: Parameters<typeof choosePlan>): Promise<IssuedPlan> {
+  const issued = await choosePlan(...request);
+  if (issued.plan.sentence !== agentFailures.cursor.otherCopy) return issued;
+  // Cursor itself may not show what is left in its folders of a copy.
+  const attentionPath = await findOtherCopy(request[0].home);
+  return { plan: { ...issued.plan, ...(attentionPath && { attentionPath }) } };
+}
+
+async function choosePlan(
   session: IntegrationSession,
   releases: ReleaseSource,
   { action, maintenance }: { action: IntegrationAction; maintenance: boolean },

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, renameSync } from 'node:fs';
+import { cpSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -21,6 +21,7 @@ const ours = (version: string) => (home: string) =>
 const theirs: Recipe = (home) => writeFiles(`${home}/.cursor/plugins/cache/shop/vextal/1`, smallCursorPlugin('0.5.0'));
 const olderPackage: Recipe = (home) =>
   writeFiles(join(home, CURSOR_PATHS.plugin), { 'package.json': smallCursorPlugin('0.9.0')['package.json']! });
+const damaged: Recipe = (home) => rmSync(join(home, CURSOR_PATHS.plugin, 'package.json'));
 const inactive: Recipe = (home) => writeRetiredImport(home);
 const active: Recipe = (home) => writeRetiredImport(home, { active: true });
 
@@ -60,6 +61,17 @@ test.each<[IntegrationAction, Recipe[], string]>([
   const blockedReason = expect.stringContaining(reason);
   expect(await cursor.plan(action)).toMatchObject({ status: 'blocked', steps: [], blockedReason });
   expect(cursor.picture()).toEqual(before);
+});
+
+test.each<[string, IntegrationAction, Recipe[], string]>([
+  ["a copy of Cursor's own", 'install', [theirs], '.cursor/plugins/cache/shop/vextal/1'],
+  ['what is left of an import', 'install', [inactive], CURSOR_PATHS.cachedImport],
+  ['a damaged plugin', 'uninstall', [ours('1.0.0'), damaged], CURSOR_PATHS.plugin],
+  ['a plugin of no version', 'update', [ours('latest')], CURSOR_PATHS.plugin],
+])('names %s that is in the way of an %s', async (_, action, recipes, path) => {
+  const cursor = quickCursor();
+  for (const write of recipes) write(cursor.home);
+  expect((await cursor.plan(action)).attentionPath).toBe(join(cursor.home, path));
 });
 
 test("an outdated plugin beside Cursor's own import has to be updated before it can go", async () => {

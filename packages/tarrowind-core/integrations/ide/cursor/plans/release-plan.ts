@@ -9,7 +9,7 @@ import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
 import type { ReleaseSource } from '../../../releases/release-source.ts';
 import { compareVersions, isStrictVersion } from '../../../versions.ts';
-import { managedCursorPluginPath } from '../../managed-roots.ts';
+import { CURSOR_PLUGIN_RELATIVE_HOME, managedCursorPluginPath } from '../../managed-roots.ts';
 import { cursorTreeMatches } from '../../prepared-tree.ts';
 import { applyCursorRelease } from '../apply/release.ts';
 import { copyStep, legacySteps } from '../apply/steps.ts';
@@ -57,8 +57,8 @@ const REFUSALS = {
   ),
   unapproved: new Failure(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.'),
   unversioned: new Failure(
-    told.otherCopy,
-    'The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically.',
+    told.blocked,
+    `The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically (${CURSOR_PLUGIN_RELATIVE_HOME}).`,
   ),
   install: new Failure(
     told.alreadyInstalled,

@@ -4,6 +4,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { because } from '../../../failures.ts';
+import { namePath } from '../../../files/name-path.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
@@ -58,15 +59,15 @@ async function prepare(session: IntegrationSession, releases: ReleaseSource): Pr
       'Cursor ownership is unresolved. Tarrowind will not remove its verified native plugin while filesystem residue could represent another owner that it cannot disable or verify.',
     );
   }
-  const version = (await readCursorPluginMetadata(folder, true))?.version;
+  const version = (await readCursorPluginMetadata(folder, true).catch(namePath(folder)))?.version;
   // The removal also needs the package to agree with the manifest.
   if (
     !isStrictVersion(version) ||
     version !== (await readCursorNativeVersion(folder, SELECTED_PLUGIN).catch(() => null))
   ) {
     return blocked(
-      told.otherCopy,
-      'The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched.',
+      told.blocked,
+      `The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched (${folder}).`,
     );
   }
   const preview = await captureCursorUninstallPreview(session.home, folder, version);

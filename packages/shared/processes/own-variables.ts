@@ -1,4 +1,4 @@
-/** The variables by which this process knows itself for the app. What a person works in must start without them. */
+/** The variables that are for this process alone. What a person works in must start without them. */
 import { IS_TARROWIND_ENV } from '../control-socket/protocol.ts';
 
 const ownVariables = (version: string) => ({
@@ -6,6 +6,9 @@ const ownVariables = (version: string) => ({
   [IS_TARROWIND_ENV]: '1',
   VEXTAL_AGENT_VERSION: version,
 });
+
+/** The launcher sets it to save memory. It would slow down each editor, and each build in a terminal, that has threads. */
+const OF_LAUNCHER = 'MALLOC_ARENA_MAX';
 
 export function setOwnVariables(version: string): void {
   Object.assign(process.env, ownVariables(version));
@@ -17,6 +20,6 @@ export function setOwnVariables(version: string): void {
  */
 export function environmentForOthers(): NodeJS.ProcessEnv {
   const env = { ...process.env };
-  for (const name of Object.keys(ownVariables(''))) delete env[name];
+  for (const name of [...Object.keys(ownVariables('')), OF_LAUNCHER]) delete env[name];
   return env;
 }

@@ -117,11 +117,12 @@ describe('the opener', () => {
   test('starts programs that do not take themselves for the app', async () => {
     standInProgram('xdg-open', 'env > "$HOME/env.part" && mv "$HOME/env.part" "$HOME/env"');
     setOwnVariables('1.0.0');
+    vi.stubEnv('MALLOC_ARENA_MAX', '1');
     await startSystem().system.opener.openAddress(buildSettings.siteUrl);
     await expect.poll(() => existsSync(join(homedir(), 'env'))).toBe(true);
     const env = readFileSync(join(homedir(), 'env'), 'utf8');
     expect(env).toContain('\nHOME=');
-    expect(env).not.toMatch(/^VEXTAL_/m);
+    expect(env).not.toMatch(/^(VEXTAL|MALLOC)_/m);
   });
 
   test('names the program that is missing for an address', async () => {

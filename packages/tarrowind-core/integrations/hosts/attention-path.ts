@@ -6,7 +6,7 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { agentFailures, agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
@@ -53,7 +53,8 @@ const isWholeFolder = (hostId: IntegrationHostId, path: string) => basename(path
 /** Most plans are refused for other reasons than a file. */
 export async function withPlanAttention(plan: IntegrationPlan, home: string): Promise<IntegrationPlan> {
   const { hostId, sentence = UNEXPLAINED, blockedReason } = plan;
-  if (!blockedReason || plan.attentionPath || sentence === agentFailures[hostId].busy) return plan;
+  const isAboutNoFile = sentence === agentFailures[hostId].busy || sentence === appFailures.diskFull;
+  if (!blockedReason || plan.attentionPath || isAboutNoFile) return plan;
   const attentionPath = await whatToLookAt({ hostId, sentence }, blockedReason, home);
   if (!attentionPath || attentionPath.includes(OWN_FOLDER)) return plan;
   const told = sentence === UNEXPLAINED ? agentFailures[hostId].blocked : sentence;

@@ -1,7 +1,8 @@
 /** Files of settings that never mention us are their owner's alone, in whatever form Cursor and Antigravity read them. */
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { antigravityScene } from './antigravity/testing/antigravity-scene.ts';
@@ -47,13 +48,14 @@ test.each([
 });
 
 test.each([
-  ['a file that would have to be rewritten', '.cursor/mcp.json', ''],
-  ['a folder with a command under our name', '.cursor/commands', 'vextal-mine.md'],
-])('a link to %s is refused, and named', async (_, path, below) => {
+  ['a file that would have to be rewritten', '.cursor/mcp.json', '', settingsInTheWay],
+  ['a folder with a command under our name', '.cursor/commands', 'vextal-mine.md', fileInTheWay],
+])('a link to %s is refused, and named', async (_, path, below, told) => {
   const text = '{ "mcpServers": { "vextal": {} } }';
   const kept = join(homedir(), 'dotfiles', path);
   const cursor = quickCursor();
   writeFiles(homedir(), { [join('dotfiles', path, below)]: text });
   symlinkSync(kept, join(homedir(), path));
-  expect(await cursor.plan('install')).toMatchObject({ status: 'blocked', attentionPath: join(homedir(), path) });
+  const sentence = told.of({ agent: 'Cursor', file: basename(join(path, below)) });
+  expect(await cursor.plan('install')).toMatchObject({ sentence, attentionPath: join(homedir(), path) });
 });

@@ -75,8 +75,8 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
     if (await leadsToForeignSettings(join(realHome, path), mentionsUs)) continue;
-    const file = await readCursorLegacyFile(realHome, path);
     const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
+    const file = await readCursorLegacyFile(realHome, path).catch(telling(sentence));
     const migrated =
       file && (await Promise.try(strip, file, home).catch(namePath(file.absolutePath)).catch(telling(sentence)));
     if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
@@ -95,11 +95,11 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
   const brought = directories.flatMap(({ files }) => files);
   const entries: LegacyFileEntry[] = [];
   for (const path of paths) {
-    const file = await readCursorLegacyFile(realHome, `.cursor/${path}`);
+    const sentence = fileInTheWay.of({ agent: 'Cursor', file: basename(path) });
+    const file = await readCursorLegacyFile(realHome, `.cursor/${path}`).catch(telling(sentence));
     if (!file) continue;
     const sources = brought.filter(({ relativePath }) => relativePath === `cursor-plugin/${path}`);
     if (!sources.some(({ original }) => original.equals(file.original))) {
-      const sentence = fileInTheWay.of({ agent: 'Cursor', file: basename(path) });
       throw new Failure(sentence, `Cursor ${path} is not an exact legacy Vextal-owned file: ${file.absolutePath}`);
     }
     entries.push({ ...file, role: 'global', migrated: null });

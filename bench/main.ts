@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { NODE_FLAGS } from '../app/node-flags.ts';
 import type { Figure } from './figure.ts';
 import { tableOf } from './report.ts';
 
@@ -17,13 +18,14 @@ if (unknown) {
   process.exit(1);
 }
 
-if (asked.length === 1) {
+if (asked.length === 1 && NODE_FLAGS.every((flag) => process.execArgv.includes(flag))) {
   await runSuite(asked[0]!);
 } else {
-  // A process for each suite, so that none inherits another's heap, environment or warm code.
+  // A process for each suite, so that none inherits another's heap, environment or warm code. It runs as the app does:
+  // in a larger nursery, collecting garbage takes longer at a time.
   for (const name of asked) {
-    if (spawnSync(process.execPath, [import.meta.filename, name], { stdio: 'inherit' }).status !== 0)
-      process.exitCode = 1;
+    const args = [...NODE_FLAGS, import.meta.filename, name];
+    if (spawnSync(process.execPath, args, { stdio: 'inherit' }).status !== 0) process.exitCode = 1;
   }
 }
 

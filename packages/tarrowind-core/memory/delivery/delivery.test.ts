@@ -6,7 +6,7 @@ import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { OWNED_MARKER } from '../shared-index/targets.ts';
 import { applyIndexDelivery, removeIndexDelivery } from './apply-delivery.ts';
 import { checkDeliveryInvariants, type DeliveryPlan } from './delivery-plan.ts';
@@ -201,6 +201,20 @@ test('an AGENTS.md that Git tracks, or may track, needs the consent of the user'
   mkdirSync(join(root, 'plain'));
   writeFiles(root, { 'plain/AGENTS.md': '' });
   expect(await reason(join(root, 'plain'))).toBe('agents_md_untracked');
+});
+
+test('Git is asked again only once something has changed in the repository', async () => {
+  const root = repository({ 'AGENTS.md': '' });
+  const reason = async () => (await checkAgentsMdTracking(root)).reason;
+  // A repository that changed a moment ago may do so again within one tick of a coarse clock.
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 5000);
+  expect(await reason()).toBe('agents_md_untracked');
+  vi.stubEnv('PATH', '');
+  expect(await reason()).toBe('agents_md_untracked');
+  vi.unstubAllEnvs();
+  git(root, 'add', '.');
+  expect(await reason()).toBe('agents_md_tracked');
 });
 
 test('no question to Git runs a program that a repository names', async () => {

@@ -5,11 +5,22 @@ import { dirname, join, resolve } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
+import { KeptValues } from '../host-files/kept-values.ts';
 import { statusOf } from './file-text.ts';
 
 const TIMEOUT_MS = 5000;
 /** Git's own code for it. */
 const NO_REPOSITORY = 128;
+/** The coarsest clock of a file system: what is younger can change again and keep its times. */
+const SETTLED_MS = 2000;
+
+interface GitAnswer {
+  /** -1 when Git did not start or did not finish. */
+  code: number;
+  stdout: string;
+}
+
+const answers = new KeptValues<GitAnswer>();
 
 export interface AgentsMdTracking {
   enabled: boolean;
@@ -59,9 +70,27 @@ export async function locateGitExclude(ferylRoot: string): Promise<ExcludeLocati
   return { file, prefix, shared: linked.length > 0 };
 }
 
-/** The code is -1 when Git did not start or did not finish. */
-async function runGitQuery(folder: string, args: string[]): Promise<{ code: number; stdout: string }> {
-  if (!(await findCheckout(await realpathOrResolved(folder)))) return { code: NO_REPOSITORY, stdout: '' };
+/** Asks only once about a repository that stays as it is, so that a pass without news starts no process. */
+async function runGitQuery(folder: string, args: string[]): Promise<GitAnswer> {
+  const checkout = await findCheckout(await realpathOrResolved(folder));
+  if (!checkout) return { code: NO_REPOSITORY, stdout: '' };
+  const stamp = await stampOfRepository(checkout);
+  const question = JSON.stringify([stamp, folder, args]);
+  const known = stamp && answers.get(question);
+  if (known) return known;
+  const answer = await askGit(folder, args);
+  if (stamp && (answer.code === 0 || answer.code === 1)) answers.set(question, answer);
+  return answer;
+}
+
+/** Git replaces its index and settings whole, which shows in their folder. A linked worktree has them elsewhere. */
+async function stampOfRepository(checkout: string): Promise<string | undefined> {
+  const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
+  const hasSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
+  return hasSettled && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
+}
+
+function askGit(folder: string, args: string[]): Promise<GitAnswer> {
   // A repository that was unpacked rather than cloned may name programs in its settings. For our questions Git would run
   // its file system monitor, and whatever fetches an object that is missing.
   const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };

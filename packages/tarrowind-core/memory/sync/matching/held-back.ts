@@ -163,8 +163,11 @@ function lostTexts({ documents, state }: Run, standing: Standing): Promise<Reado
 
 /** Another checkout has folders of its own, and says nothing about what stands in this one's. */
 function readFolders(items: readonly HostItem[]): (itemKey: string) => boolean {
-  const folders = new Set(items.map(({ item_key }) => folderOf(item_key)));
-  return (itemKey) => folders.has(folderOf(itemKey));
+  let folders: Set<string> | undefined;
+  return (itemKey) => {
+    folders ??= new Set(items.map(({ item_key }) => folderOf(item_key)));
+    return folders.has(folderOf(itemKey));
+  };
 }
 
 /** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { StringDecoder } from 'node:string_decoder';
+import { restWhenDue } from '../async/rest.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 
@@ -24,6 +24,8 @@ export interface ServiceResponse {
   url: string;
   headers: { get(name: string): string | null };
   body: (AsyncIterable<Uint8Array> & { cancel(): Promise<void> }) | null;
+  /** The body without a byte order mark, of which JSON knows nothing. */
+  bytes(): Promise<Buffer>;
   text(): Promise<string>;
   json(): Promise<unknown>;
 }
@@ -38,6 +40,9 @@ interface Outgoing {
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const WITHOUT_BODY = new Set([204, 205, 304]);
 const MAX_REDIRECTS = 20;
+/** What a prompt waits for is no longer, and so never stands back for that very prompt. */
+const TAKEN_AT_ONCE = 256 * 1024;
+const BYTE_ORDER_MARK = Buffer.from('\uFEFF');
 
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
@@ -107,25 +112,37 @@ function responseOf(reply: IncomingMessage, { url, method }: Outgoing, signal?: 
   }
   const body = method === 'HEAD' || WITHOUT_BODY.has(status) ? null : new ReplyBody(reply, signal);
   if (!body) reply.resume();
-  const text = () => textOf(body ?? []);
+  const bytes = () => bytesOf(body ?? []);
+  const text = async () => (await bytes()).toString();
   return {
     status,
     ok: status < 300,
     url: url.href,
     headers: { get: (name) => reply.headersDistinct[name.toLowerCase()]?.join(', ') ?? null },
     body,
+    bytes,
     text,
     json: async () => JSON.parse(await text()),
   };
 }
 
-/** Piece by piece as it comes: a listing of some megabytes, decoded in one go, would hold the event loop. */
-async function textOf(body: AsyncIterable<Uint8Array> | never[]): Promise<string> {
-  const decoder = new StringDecoder();
-  let text = '';
-  for await (const chunk of body) text += decoder.write(chunk);
-  text += decoder.end();
-  return text.startsWith('\uFEFF') ? text.slice(1) : text;
+/** Lets others run meanwhile: a listing of some megabytes, received or copied in one go, would hold the event loop. */
+async function bytesOf(body: AsyncIterable<Uint8Array> | never[]): Promise<Buffer> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of body) {
+    pieces.push(piece);
+    length += piece.length;
+    if (length > TAKEN_AT_ONCE) await restWhenDue();
+  }
+  const whole = Buffer.allocUnsafe(length);
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.length;
+    if (length > TAKEN_AT_ONCE) await restWhenDue();
+  }
+  return BYTE_ORDER_MARK.equals(whole.subarray(0, 3)) ? whole.subarray(3) : whole;
 }
 
 function fetchFailed(cause: unknown): TypeError {

@@ -1,4 +1,5 @@
-import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
+import { parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { ServiceResponse } from '@tarrowind/shared/network/service-fetch.ts';
 import {
   AUTH_REFUSAL_TEXTS,
@@ -48,7 +49,7 @@ export interface PreparedRequest {
   accountId: string | undefined;
 }
 
-type WholeReply = Omit<ServiceResponse, 'text'> & { text: string };
+type WholeReply = Omit<ServiceResponse, 'bytes'> & { bytes: Buffer };
 
 const DEFAULT_RETRIES = 2;
 const DEFAULT_TIMEOUT_MS = 15_000;
@@ -84,8 +85,8 @@ export class ApiRequests {
   ): Promise<Reply> {
     const prepared = await this.prepare(method, path, body, 'application/json', options);
     const response = await this.sendWithToken(prepared, () => this.#exchange(prepared, options));
-    const { text } = response;
-    const reply = parseJson(text) ?? null;
+    // A listing of documents holds all their texts.
+    const reply = (await parseJsonWithRests(response.bytes)) ?? null;
     const fields = fieldsOf(reply);
     const refusal = await this.noteAuthOutcome(response.status, reply, prepared.accountId);
     await notePrivateMode(response, fields, prepared.accountId);
@@ -93,7 +94,7 @@ export class ApiRequests {
     const explanation =
       typeof fields.error === 'string' && fields.error
         ? clipText(fields.error, MAX_ERROR_TEXT)
-        : summarizeHttpError(response.status, text);
+        : summarizeHttpError(response.status, response.bytes.toString());
     throw refusedRequest(method, path, response.status, explanation, refusal ?? modeRefusalOf(fields));
   }
 
@@ -185,8 +186,8 @@ export class ApiRequests {
       const attempt = new Attempt(url, this.timeoutMs(options), options.signal);
       try {
         const response = await attempt.send(init);
-        const text = await response.text();
-        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, text };
+        const bytes = await response.bytes();
+        if (!mayRetry || !RETRIED_STATUSES.has(response.status)) return { ...response, bytes };
       } catch (failure) {
         if (!mayRetry || options.signal?.aborted || !isTransientFetchError(failure)) throw attempt.noReply(failure);
       } finally {

@@ -1,4 +1,4 @@
-import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
+import { type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
 import { fetchUpdateManifest, updateManifestUrl } from './fetch-manifest.ts';
@@ -35,6 +35,6 @@ test.each([
   ['a web page', new Response('<html>'), 'INVALID_MANIFEST'],
   ['a forgery', Response.json({ ...release, publishedAt: new Date().toISOString() }), 'INVALID_SIGNATURE'],
 ])('refuses a reply with %s', async (_, response, code) => {
-  vi.mocked(serviceFetch).mockResolvedValueOnce(response);
+  vi.mocked(serviceFetch).mockResolvedValueOnce(response as unknown as ServiceResponse);
   await expect(fetchUpdateManifest(testReleaseKeys)).rejects.toMatchObject({ code });
 });

@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseJsonWithRests } from '@tarrowind/shared/async/json-with-rests.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 import { writeOwnFile, writeOwnJson } from './own-files.ts';
 import { readProjectChoices, withLaterChoices, writeProjectChoices } from './project-choices.ts';
 import { emptyState, type MemorySyncState, stateFrom } from './state.ts';
@@ -27,7 +28,7 @@ const IGNORED = '/feryl-agents.*';
 /** Takes no lock. A file that cannot be read fails: taken for empty, it would undo all that the user left out. */
 export async function readMemorySyncState({ ferylRoot, home, projectId }: SyncWorkspace): Promise<MemorySyncState> {
   const bytes = await readIfPresent(join(ferylRoot, '.vextal', STATE_FILE));
-  const state = bytes ? (parseState(bytes) ?? stateFrom({ damaged: true })) : emptyState();
+  const state = bytes ? ((await parseState(bytes)) ?? stateFrom({ damaged: true })) : emptyState();
   const latest = projectId && (await readProjectChoices(home, projectId));
   // The count of another project's choices says nothing about this one's.
   const known = (state.project_id ?? projectId) === projectId ? state.choicesRevision : 0;
@@ -42,7 +43,7 @@ export async function writeMemorySyncState(ferylRoot: string, state: MemorySyncS
   await keepOutOfGit(folder);
   await removeLeftovers(folder, (name) => name.startsWith(STATE_FILE) && name.endsWith('.tmp'));
   const old = state.damaged && (await readIfPresent(path));
-  if (old && !parseState(old)) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
+  if (old && !(await parseState(old))) await writeOwnFile(`${path}.${randomUUID().slice(0, 8)}.damaged`, old);
   await writeOwnJson(path, state);
 }
 
@@ -68,8 +69,8 @@ export async function updateMemorySyncState<Result>(
   }
 }
 
-function parseState(bytes: Buffer): MemorySyncState | undefined {
-  const stored = parseJson(bytes.toString());
+async function parseState(bytes: Buffer): Promise<MemorySyncState | undefined> {
+  const stored = await parseJsonWithRests(bytes);
   return isRecord(stored) && stored.schemaVersion === 1 ? stateFrom(stored) : undefined;
 }
 

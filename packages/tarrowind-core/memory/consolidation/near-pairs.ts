@@ -25,7 +25,11 @@ const signatures = new KeptValues<string>();
 export async function groupAlikeNotes<Item extends Note>(items: readonly Item[]): Promise<Item[][]> {
   const groups = new UnionFind(items.length);
   await joinEqual(items, groups);
-  const folds = new Folds(items, groups);
+  const folds = new Folds(groups);
+  for (const [index, item] of items.entries()) {
+    await restWhenDue();
+    folds.note(index, item);
+  }
   await joinSameWords(items, folds);
   await joinNear(items, folds);
   await restWhenDue();
@@ -38,14 +42,16 @@ class Folds {
   /** For each group with parts of files, the hash of its text in each. */
   readonly #texts = new Map<number, Map<string, string>>();
 
-  constructor(items: readonly Note[], groups: UnionFind) {
+  constructor(groups: UnionFind) {
     this.#groups = groups;
-    for (const [index, { item_key, content_hash }] of items.entries()) {
-      if (!sharesItsFile(item_key)) continue;
-      const root = groups.find(index);
-      const texts = this.#texts.get(root) ?? new Map<string, string>();
-      this.#texts.set(root, texts.set(fileOf(item_key), content_hash));
-    }
+  }
+
+  /** Each item has to be noted before any two are joined here. */
+  note(index: number, { item_key, content_hash }: Note): void {
+    if (!sharesItsFile(item_key)) return;
+    const root = this.#groups.find(index);
+    const texts = this.#texts.get(root) ?? new Map<string, string>();
+    this.#texts.set(root, texts.set(fileOf(item_key), content_hash));
   }
 
   areJoined(a: number, b: number): boolean {

@@ -177,6 +177,7 @@ function followPlaces(
   standing: Standing,
   rewordings: readonly Rewording[],
 ): void {
+  if (Object.keys(heldTexts).length === 0) return;
   const present = new Set(items.map(({ item_key }) => item_key));
   const isRead = readFolders(items);
   const moves: { table: Record<string, string>; from: string; to: string | undefined; noteKey: string | undefined }[] =

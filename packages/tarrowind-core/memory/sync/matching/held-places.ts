@@ -1,0 +1,80 @@
+/** Where the held-back texts stand, and what becomes of the places that they leave. */
+import type { HostItem } from '../../host-files/host-items.ts';
+import { fileOf, folderOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import type { HeldText, MemorySyncState } from '../../store/state.ts';
+import type { Run } from '../run-record.ts';
+
+export interface LaterWording {
+  item: HostItem;
+  /** The content hash of the held text. */
+  earlier: string;
+}
+
+/** All that was read in this pass, beside the places where the held-back texts stood before it. */
+export class Here {
+  readonly items: HostItem[];
+  /** By item key, the content hash of the held text that stood there. */
+  readonly stoodAt: ReadonlyMap<string, string>;
+  readonly #byHash: Map<string, HostItem[]>;
+  readonly #folders: Set<string>;
+
+  constructor({ memories, planReads, skills, options, state }: Run) {
+    const reads = [...memories.values(), ...planReads, ...(skills ? [skills] : [])];
+    this.items = [...reads.flatMap(({ items }) => items), ...(options.extraItems ?? [])];
+    const texts = Object.entries(state.heldTexts);
+    this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
+    this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
+    this.#folders = new Set(this.items.map(({ item_key }) => folderOf(item_key)));
+  }
+
+  copiesOf(hash: string): string[] {
+    return (this.#byHash.get(hash) ?? []).map(({ item_key }) => item_key);
+  }
+
+  /** Another checkout has folders of its own, and says nothing about what stands in this one's. */
+  covers(itemKey: string): boolean {
+    return this.#folders.has(folderOf(itemKey));
+  }
+
+  /** Whether a text stands in fewer places than it did. */
+  misses(hash: string, { item_keys }: HeldText): boolean {
+    return item_keys.filter((key) => this.covers(key)).length > this.copiesOf(hash).length;
+  }
+}
+
+/** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */
+export function followPlaces(state: MemorySyncState, here: Here, rewordings: readonly LaterWording[]): void {
+  const left: { from: string; to: string | undefined }[] = [];
+  for (const [hash, text] of Object.entries(state.heldTexts)) {
+    const copies = here.copiesOf(hash);
+    const known = text.item_keys.filter((key) => here.covers(key));
+    const lost = known.filter((key) => !copies.includes(key));
+    const successor = rewordings.find(({ earlier }) => earlier === hash)?.item.item_key;
+    const to = successor ?? copies.find((key) => !text.item_keys.includes(key));
+    // Where no copy of it has gone elsewhere, it may come back.
+    const empty = successor ? [] : lost.slice(0, Math.max(0, known.length - copies.length));
+    // A file that is gone may only be on its way to being rewritten.
+    const keepsPlace = (key: string) => key === to || (empty.includes(key) && !sharesItsFile(key));
+    left.push(...lost.filter((key) => !keepsPlace(key)).map((from) => ({ from, to })));
+
+    const remembered = empty.map((key) => (sharesItsFile(key) ? `${fileOf(key)}#` : key));
+    text.item_keys = [...copies, ...remembered, ...text.item_keys.filter((key) => !here.covers(key))];
+  }
+  leavePlaces(state, here, left);
+}
+
+function leavePlaces(
+  { items: picks, keys }: MemorySyncState,
+  { items }: Here,
+  left: readonly { from: string; to: string | undefined }[],
+): void {
+  const present = new Set(items.map(({ item_key }) => item_key));
+  const noteKeysFor = (itemKey: string) => keys[itemKey.includes(':plan:') ? 'plan' : 'memory'];
+  const moves = left.map(({ from, to }) => ({ from, to, noteKey: noteKeysFor(from)[from] }));
+  for (const { from, to } of moves) {
+    if (picks[from] === 'exclude') delete picks[from];
+    if (to || present.has(from)) delete noteKeysFor(from)[from];
+  }
+  // Only now, for two texts may have changed places.
+  for (const { from, to, noteKey } of moves) if (to && noteKey) noteKeysFor(from)[to] = noteKey;
+}

@@ -1,0 +1,93 @@
+/** Where a held-back text is gone, a new one that shares its words is the same one, reworded. */
+import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { marksIn, marksOf, REWORDED, shareKept, shareTaken } from '../../consolidation/rewording.ts';
+import type { HostItem } from '../../host-files/host-items.ts';
+import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import { KeptValues } from '../../host-files/kept-values.ts';
+import { documentSources } from '../document-metadata.ts';
+import { textsSharedAgain } from '../questions.ts';
+import type { Run } from '../run-record.ts';
+import type { Here, LaterWording } from './held-places.ts';
+import { lastSourceHash } from './standing.ts';
+
+type Marks = ReadonlySet<string>;
+
+interface HeldMarks {
+  hash: string;
+  files: ReadonlySet<string>;
+  words: Marks;
+}
+
+const marks = new KeptValues<Marks>();
+
+/** @param gone the hashes of the held texts that left a place */
+export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
+  const others = here.items.filter(({ content_hash }) => !run.state.heldTexts[content_hash]);
+  const alike = await findAlike(run, here, others, gone);
+  // A file is the same memory whatever it says now, unless that memory has gone to another.
+  const found = new Set(alike.flatMap(({ item, earlier }) => [item, earlier]));
+  const rewritten = others.flatMap((item): LaterWording[] => {
+    const earlier = here.stoodAt.get(item.item_key);
+    const isSame = earlier && gone.has(earlier) && !sharesItsFile(item.item_key);
+    return isSame && !found.has(item) && !found.has(earlier) ? [{ item, earlier }] : [];
+  });
+  return [...alike, ...rewritten];
+}
+
+async function findAlike(
+  run: Run,
+  here: Here,
+  items: readonly HostItem[],
+  gone: ReadonlySet<string>,
+): Promise<LaterWording[]> {
+  const held = Object.entries(run.state.heldTexts).map(([hash, { item_keys, trace }]): HeldMarks => {
+    return { hash, files: new Set(item_keys.map(fileOf)), words: marksIn(trace) };
+  });
+  // Without the documents nothing tells which texts are new, and nothing is sent.
+  if (held.length === 0 || !run.pulled) return [];
+  const shared = sharedTexts(run).union(textsSharedAgain(run));
+  let lost: Marks[] | undefined;
+  const found: LaterWording[] = [];
+  for (const item of items) {
+    await restWhenDue();
+    if (shared.has(item.content_hash)) continue;
+    const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
+    const [best] = held
+      .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
+      // A text that still stands has a copy only in what says the very same, such as under another heading.
+      .filter(({ earlier, share }) => share >= (gone.has(earlier) ? REWORDED : 1))
+      .sort((a, b) => b.share - a.share);
+    if (!best) continue;
+    // It may rather be a shared text that was reworded.
+    lost ??= await lostTexts(run, here);
+    if (!lost.some((earlier) => shareKept(earlier, words) > best.share)) found.push({ item, earlier: best.earlier });
+  }
+  return found;
+}
+
+/** In another file a few common words prove nothing: there both texts must consist of the same words. */
+function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number {
+  const kept = shareKept(held.words, words);
+  const stoodHere = sharesItsFile(item_key) && held.files.has(fileOf(item_key));
+  return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
+}
+
+/** The hashes of all that the service has already. */
+function sharedTexts({ documents, state }: Run): Set<string> {
+  const live = (['memory', 'plan', 'skill'] as const).flatMap((kind) => documents.all(kind));
+  const ofSources = live.flatMap(documentSources).flatMap(({ c }) => c ?? []);
+  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
+  const ofDocuments = live.flatMap(({ textHash, recordedHash }) => [textHash, recordedHash]);
+  return new Set([...ofDocuments, ...ofSources, ...records.map(lastSourceHash)]);
+}
+
+/** The words of the texts that were shared from here and are gone. */
+function lostTexts({ documents, state }: Run, here: Here): Promise<Marks[]> {
+  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
+  const lost = records.flatMap((record) => {
+    const document = documents.get(record.document_id);
+    const stands = here.copiesOf(lastSourceHash(record)).length > 0;
+    return document && !stands && !state.heldTexts[document.textHash] ? document : [];
+  });
+  return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
+}

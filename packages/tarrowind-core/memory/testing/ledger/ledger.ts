@@ -100,7 +100,7 @@ export class Ledger {
     if (this.unsure.has(old)) this.unsure.add(word);
   }
 
-  /** A file that was deleted and is written anew may be the same memory or another. */
+  /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */
   takesFile(machine: Machine, file: string, word: string, isNew: boolean): void {
     const place = `${machine.name} ${file}`;
     const last = this.#lastInFile.get(place) ?? '';
@@ -198,15 +198,18 @@ export class Ledger {
     ).toEqual([]);
 
     const live = await this.#scene.documents({ status: 'active' });
-    const { items: picks, keys, docs } = await machine.computer.state();
+    const { items: picks, keys, docs, dismissed } = await machine.computer.state();
     // Its document got the text of the other machine, where that was forgotten.
     const hasYielded = ({ kind, item_key }: HostItem) =>
       kind !== 'skill' && docs[kind][keys[kind][item_key] ?? '']?.source_hash !== undefined;
     const suppressed = await standIn.read('suppressions');
-    const questions = [...report.suggestions, ...(await standIn.read('suggestions', { status: 'open' }))];
+    const served = (await standIn.read('suggestions')).filter(({ status }) => status !== 'accepted');
+    const questions = [...report.suggestions, ...served].filter(({ reason }) => reason === 'suppressed_changed');
     const isForgotten = ({ content_hash }: HostItem) =>
       suppressed.some((suppression) => suppression.content_hash === content_hash) ||
-      questions.some((asked) => asked.reason === 'suppressed_changed' && asked.content_hash === content_hash);
+      // Dismissing the question leaves it forgotten.
+      dismissed.some((question) => question.endsWith(content_hash)) ||
+      questions.some((asked) => asked.content_hash === content_hash);
     const documents = await this.#scene.documents();
     // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');

@@ -22,13 +22,14 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   for (const [hash] of replaced.slice(0, -MOST_EARLIER_WORDINGS)) delete heldTexts[hash];
 }
 
-/** Takes back that texts were left out: in every wording, and wherever they stand. */
+/** Takes back that texts were left out, wherever they stand. Another wording that stands beside them was not meant. */
 export function shareAgain(choices: Choices, hashes: readonly string[]): void {
   const { heldTexts, items } = choices;
   const known = hashes.filter((hash) => heldTexts[hash]);
   const decisions = new Set(known.map((hash) => heldTexts[hash]?.of));
   for (const [hash, { of, left_out, item_keys }] of Object.entries(heldTexts)) {
-    if (!left_out || !decisions.has(of)) continue;
+    const isMeant = hashes.includes(hash) || item_keys.length === 0;
+    if (!left_out || !decisions.has(of) || !isMeant) continue;
     delete heldTexts[hash];
     for (const itemKey of item_keys) if (items[itemKey] === 'exclude') delete items[itemKey];
   }

@@ -129,6 +129,12 @@ export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' 
   };
 }
 
+/** All that was read of the agents' files, whether it takes part or not. */
+export function itemsRead({ memories, planReads, skills, options }: Run): HostItem[] {
+  const reads = [...memories.values(), ...planReads, ...(skills ? [skills] : [])];
+  return [...reads.flatMap(({ items }) => items), ...(options.extraItems ?? [])];
+}
+
 const PAID_LIMITS = { ...memorySyncQuotas, files: 1000, fileBytes: 131_072, plans: 200 };
 
 export function limitsOf({ report }: Run): Record<keyof typeof memorySyncQuotas, number> {

@@ -9,7 +9,7 @@ import { isEndpointUnsupported } from '../../store/service-refusals.ts';
 import { isKnownHost, normalizeDocumentTitle } from '../document-metadata.ts';
 import { isAnswered, sameSuggestion, suggestionKey } from '../questions.ts';
 import { excerptOf } from '../report.ts';
-import type { Run } from '../run-record.ts';
+import { itemsRead, type Run } from '../run-record.ts';
 
 const MOST_SENT = 100;
 
@@ -33,14 +33,18 @@ export async function exchangeSuggestions(run: Run): Promise<void> {
   }
 }
 
-function takeOver({ report, state }: Run, open: ServiceSuggestion[]): void {
+function takeOver(run: Run, open: ServiceSuggestion[]): void {
+  const { report, state } = run;
   // About its own items this computer knows best whether there is still a question.
   const ownKeys = new Set<unknown>([...Object.entries(state.keys.memory), ...Object.entries(state.keys.plan)].flat());
+  const ownTexts = new Set(itemsRead(run).map(({ content_hash }) => content_hash));
+  const isOwn = ({ item_key, note_key, content_hash }: ServiceSuggestion) =>
+    ownKeys.has(item_key) || ownKeys.has(note_key) || ownTexts.has(content_hash);
   for (const served of open) {
     const same = report.suggestions.find((local) => sameSuggestion(local, served));
     if (same) {
       same.id = served.id;
-    } else if (!ownKeys.has(served.item_key) && !ownKeys.has(served.note_key)) {
+    } else if (!isOwn(served)) {
       const local = fromServiceSuggestion(served);
       if (!state.dismissed.includes(suggestionKey(local))) report.suggestions.push(local);
     }

@@ -110,20 +110,56 @@ test('a shared line that is reworded stays shared, though a like one was left ou
   expect(await scene.liveTexts()).toContain(shared.replace('Monday', 'Tuesday'));
 });
 
+const leaving = (month: string) => `Maria told us in confidence that she leaves in ${month}`;
+
+test.each(['left out', 'forgotten'])(
+  'of two later wordings of what was %s, only the one is shared again that was meant',
+  async (how) => {
+    const { scene, computer, coordinator, noteOf } = await setUp();
+    lines(computer, leaving('March'));
+    const { key, item_keys } = await noteOf(leaving('March'));
+    await (how === 'forgotten' ? coordinator.forget({ key }) : coordinator.setItemPick(item_keys, 'exclude'));
+    lines(computer, leaving('April'), leaving('May'));
+    const { suggestions } = (await coordinator.syncNow())!;
+    const april = (await coordinator.previewHost('claude')).items.find(({ title }) => title === leaving('April'))!;
+    const question = suggestions.find(({ title }) => title === leaving('April'));
+    await (question
+      ? coordinator.resolveSuggestion({ action: 'include_again', suggestion: question })
+      : coordinator.setItemPick(april.item_key, null));
+    expect((await coordinator.syncNow())?.suggestions).toEqual([]);
+    expect(await scene.liveTexts()).toEqual([leaving('April')]);
+    expect((await coordinator.previewHost('claude')).items).toMatchObject([{ pick: null }, { pick: 'exclude' }]);
+  },
+);
+
+test('what was shared again once stays here when a later wording is left out and put back', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  lines(computer, leaving('March'));
+  const { item_keys } = await noteOf(leaving('March'));
+  await coordinator.setItemPick(item_keys, 'exclude');
+  await coordinator.setItemPick(item_keys, null);
+  lines(computer, leaving('April'));
+  await coordinator.setItemPick((await noteOf(leaving('April'))).item_keys, 'exclude');
+  lines(computer, leaving('March'));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {
   const { scene, standIn, computer, coordinator, noteOf } = await setUp();
-  const text = (month: string) => `Maria told us in confidence that she leaves in ${month}`;
-  lines(computer, text('March'));
-  await coordinator.forget({ key: (await noteOf(text('March'))).key });
+  lines(computer, leaving('March'));
+  await coordinator.forget({ key: (await noteOf(leaving('March'))).key });
   await standIn.clearRequests();
-  lines(computer, text('April'));
+  lines(computer, leaving('April'));
   const { suggestions } = (await coordinator.syncNow())!;
-  expect(suggestions).toMatchObject([{ reason: 'suppressed_changed', title: text('April'), id: expect.any(String) }]);
+  expect(suggestions).toMatchObject([
+    { reason: 'suppressed_changed', title: leaving('April'), id: expect.any(String) },
+  ]);
   expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
 
   await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestions[0]! });
-  expect([await scene.liveTexts(), await standIn.read('suppressions')]).toEqual([[text('April')], []]);
-  lines(computer, text('May'));
+  expect([await scene.liveTexts(), await standIn.read('suppressions')]).toEqual([[leaving('April')], []]);
+  lines(computer, leaving('May'));
   expect((await coordinator.syncNow())?.suggestions).toEqual([]);
 });
 

@@ -25,9 +25,11 @@ export async function holdBack(run: Run): Promise<void> {
   const { heldTexts } = state;
   const before = choicesOf(state);
   const forgotten = Map.groupBy(suppressions ?? [], ({ content_hash }) => content_hash);
-  if (suppressions) dropLifted(heldTexts, forgotten);
+  if (suppressions) dropLifted(run, forgotten);
 
   const here = new Here(run);
+  // Once it is gone, it may be held back with what has taken its place.
+  state.sharedAgain = state.sharedAgain.filter((hash) => here.copiesOf(hash).length > 0);
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
@@ -58,10 +60,17 @@ async function storeChoices({ state, options, report, lock }: Run): Promise<void
   await writeProjectChoices(options.home, report.project_id, state, false);
 }
 
-/** What was forgotten is held back only while the service lists it. */
-function dropLifted(heldTexts: MemorySyncState['heldTexts'], forgotten: Forgotten): void {
-  for (const [hash, { of, left_out }] of Object.entries(heldTexts)) {
-    if (!left_out && !forgotten.has(of)) delete heldTexts[hash];
+/**
+ * What was forgotten is held back only while the service lists it. If that ended with a "yes" to one wording, any other
+ * that stands is left out: the user was not asked about it, and would not be any more.
+ */
+function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten): void {
+  const accepted = new Set(answers.accepted.map(({ content_hash }) => content_hash));
+  const answered = new Set([...accepted].map((hash) => heldTexts[hash]?.of));
+  for (const [hash, held] of Object.entries(heldTexts)) {
+    if (held.left_out || forgotten.has(held.of)) continue;
+    if (answered.has(held.of) && !accepted.has(hash) && held.item_keys.length > 0) held.left_out = true;
+    else delete heldTexts[hash];
   }
 }
 

@@ -2,7 +2,7 @@
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, folderOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import type { HeldText, MemorySyncState } from '../../store/state.ts';
-import type { Run } from '../run-record.ts';
+import { itemsRead, type Run } from '../run-record.ts';
 
 export interface LaterWording {
   item: HostItem;
@@ -18,10 +18,9 @@ export class Here {
   readonly #byHash: Map<string, HostItem[]>;
   readonly #folders: Set<string>;
 
-  constructor({ memories, planReads, skills, options, state }: Run) {
-    const reads = [...memories.values(), ...planReads, ...(skills ? [skills] : [])];
-    this.items = [...reads.flatMap(({ items }) => items), ...(options.extraItems ?? [])];
-    const texts = Object.entries(state.heldTexts);
+  constructor(run: Run) {
+    this.items = itemsRead(run);
+    const texts = Object.entries(run.state.heldTexts);
     this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
     this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
     this.#folders = new Set(this.items.map(({ item_key }) => folderOf(item_key)));

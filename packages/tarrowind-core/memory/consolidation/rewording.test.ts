@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { marksIn, marksOf, REWORDED, shareKept, shareTaken, traceOf } from './rewording.ts';
+import { isQuotedIn, marksIn, marksOf, REWORDED, shareKept, shareTaken, traceOf } from './rewording.ts';
 
 const numbers = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, at) => `word${from + at}`).join(' ');
@@ -32,4 +32,24 @@ test.each([
 test('a trace holds no word of its text, and stays short', () => {
   expect(traceOf('Maria leaves')).toMatch(/^[0-9a-f]{8}$/);
   expect(traceOf(numbers(0, 3000))).toHaveLength(800);
+});
+
+test.each([
+  [
+    'its words side by side',
+    true,
+    'Maria leaves the company in March',
+    'By the way: Maria leaves the company in March. Bob stays.',
+  ],
+  [
+    'its words here and there',
+    false,
+    'Maria leaves the company in March',
+    'In March Bob leaves. Maria stays in the company.',
+  ],
+  ['too few words', false, 'Use npm', 'Use npm for the tests.'],
+  ['a long text', true, numbers(0, 3000), `Before. ${numbers(0, 3000)} After.`],
+  ['Japanese', true, 'マリアは三月から産休に入ります', 'ところで、マリアは三月から産休に入ります。以上。'],
+])('a longer text that has %s quotes an earlier one: %s', (_, isQuoted, earlier, later) => {
+  expect(isQuotedIn(later, marksIn(traceOf(earlier)))).toBe(isQuoted);
 });

@@ -11,6 +11,8 @@ const MARK_DIGITS = 4;
 const IN_MARKS = new RegExp(`.{${MARK_DIGITS}}`, 'g');
 /** Of a longer text the lowest marks stand for all. */
 const MOST_MARKS = 200;
+/** A long text may well have fewer words than these side by side by chance. */
+const FEWEST_QUOTED = 5;
 const HEADINGS = /^[^\S\r\n]*#{1,6}[^\S\r\n].*/gm;
 /** These put no space between their words, so each pair of neighbouring letters counts as one. */
 const UNSPACED = '\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}ー\\p{sc=Thai}\\p{sc=Lao}\\p{sc=Khmer}\\p{sc=Myanmar}';
@@ -19,8 +21,7 @@ const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'u');
 
 /** One for each distinct word outside the headings, which many texts of one file have in common. */
 export function marksOf(text: string): Set<string> {
-  const prose = wordsOf(text.replace(HEADINGS, ''));
-  return new Set((prose.length > 0 ? prose : wordsOf(text)).map((word) => sha256Hex(word).slice(0, MARK_DIGITS)));
+  return new Set(marksInOrder(text));
 }
 
 export function traceOf(text: string): string {
@@ -39,9 +40,30 @@ export function shareKept(earlier: ReadonlySet<string>, later: ReadonlySet<strin
 
 /** The share of a later text's words that were in the earlier one. */
 export function shareTaken(earlier: ReadonlySet<string>, later: ReadonlySet<string>): number {
-  if (earlier.size < MOST_MARKS) return shareKept(later, earlier);
-  const highest = [...earlier].at(-1) ?? '';
-  return shareKept(new Set([...later].filter((mark) => mark <= highest)), earlier);
+  return shareKept(new Set([...later].filter(marksThatCount(earlier))), earlier);
+}
+
+/** Whether a later text has all of an earlier one's words in one passage, with no other between them. */
+export function isQuotedIn(text: string, earlier: ReadonlySet<string>): boolean {
+  if (earlier.size < FEWEST_QUOTED) return false;
+  const isKnown = marksThatCount(earlier);
+  const passage = new Set<string>();
+  return marksInOrder(text).some((mark) => {
+    if (earlier.has(mark)) passage.add(mark);
+    else if (isKnown(mark)) passage.clear();
+    return passage.size === earlier.size;
+  });
+}
+
+/** Nothing is known of the higher marks of a longer text. */
+function marksThatCount(earlier: ReadonlySet<string>): (mark: string) => boolean {
+  const highest = earlier.size < MOST_MARKS ? undefined : [...earlier].at(-1);
+  return (mark) => highest === undefined || mark <= highest;
+}
+
+function marksInOrder(text: string): string[] {
+  const prose = wordsOf(text.replace(HEADINGS, ''));
+  return (prose.length > 0 ? prose : wordsOf(text)).map((word) => sha256Hex(word).slice(0, MARK_DIGITS));
 }
 
 function wordsOf(text: string): string[] {

@@ -87,6 +87,8 @@ export interface Run {
   suppressions: Suppression[] | undefined;
   /** By content hash: what was forgotten and was shared from elsewhere, so that it may never have stood here. */
   forgottenElsewhere: Map<string, string>;
+  /** The content hashes of longer texts that have a held-back one in them. They wait until the user has seen to that. */
+  readonly quoting: Set<string>;
   /** Whether every listing of documents came in. */
   pulled: boolean;
   documents: LiveDocuments;
@@ -114,6 +116,7 @@ export function newRun(start: Pick<Run, 'options' | 'now' | 'status' | 'report' 
     skills: undefined,
     suppressions: undefined,
     forgottenElsewhere: new Map(),
+    quoting: new Set(),
     pulled: false,
     documents: new LiveDocuments([]),
     answers: { accepted: [], dismissed: [] },

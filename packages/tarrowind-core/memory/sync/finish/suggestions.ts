@@ -19,7 +19,9 @@ export async function exchangeSuggestions(run: Run): Promise<void> {
   report.suggestions = distinct.flat().filter((suggestion) => !isAnswered(run, suggestion));
   if (report.suggestionSync !== 'ok') return;
   try {
-    const sendable = report.suggestions.filter(({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash));
+    const sendable = report.suggestions.filter(
+      ({ content_hash }) => /^[0-9a-f]{64}$/.test(content_hash) && !run.quoting.has(content_hash),
+    );
     // A question quotes its source, which may be one that the user forgot or left out.
     const knowsWhatIsUnwanted = run.suppressions && !run.state.damaged;
     if (sendable.length > 0 && !report.dryRun && report.blocked !== 'private_mode' && knowsWhatIsUnwanted) {

@@ -145,6 +145,28 @@ test('what was shared again once stays here when a later wording is left out and
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test('a longer text waits while it has a left-out one in it, and its document stays as it was', async () => {
+  const { scene, standIn, computer, coordinator } = await setUp();
+  const team = (more: string) => computer.remember('team', `The team has five people. ${more} They have tea at four.`);
+  computer.remember('maria', leaving('March'));
+  team('All are kind.');
+  await coordinator.syncNow();
+  const before = await scene.liveTexts();
+  await coordinator.setItemPick('claude:memory:custom/maria.md', 'exclude');
+  await standIn.clearRequests();
+  const itemKey = team(`${leaving('March')}.`);
+  expect((await coordinator.syncNow())?.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+  expect(await scene.liveTexts()).toEqual(before.filter((text) => text.includes('kind')));
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
+
+  team('Most are kind.');
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining('Most')]);
+  team(`${leaving('March')}.`);
+  await coordinator.setItemPick(itemKey, 'include');
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining('Maria')]);
+});
+
 test('the question about a reworded line tells nothing new, and a yes brings it back for good', async () => {
   const { scene, standIn, computer, coordinator, noteOf } = await setUp();
   lines(computer, leaving('March'));

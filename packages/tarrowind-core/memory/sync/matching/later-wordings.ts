@@ -1,6 +1,6 @@
 /** Where a held-back text is gone, a new one that shares its words is the same one, reworded. */
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { marksIn, marksOf, REWORDED, shareKept, shareTaken } from '../../consolidation/rewording.ts';
+import { isQuotedIn, marksIn, marksOf, REWORDED, shareKept, shareTaken } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
@@ -57,7 +57,10 @@ async function findAlike(
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ earlier, share }) => share >= (gone.has(earlier) ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
-    if (!best) continue;
+    if (!best) {
+      if (quotes(run, held, item, words)) run.quoting.add(item.content_hash);
+      continue;
+    }
     // It may rather be a shared text that was reworded.
     lost ??= await lostTexts(run, here);
     if (!lost.some((earlier) => shareKept(earlier, words) > best.share)) found.push({ item, earlier: best.earlier });
@@ -70,6 +73,16 @@ function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number
   const kept = shareKept(held.words, words);
   const stoodHere = sharesItsFile(item_key) && held.files.has(fileOf(item_key));
   return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
+}
+
+/** Unless the user wants the item, quote and all, or its document said so before. */
+function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: HostItem, words: Marks): boolean {
+  const { kind, item_key, body } = item;
+  const quoted = held.filter((one) => shareKept(one.words, words) === 1 && isQuotedIn(body, one.words));
+  if (quoted.length === 0 || state.items[item_key] === 'include') return false;
+  const key = kind === 'skill' ? undefined : state.keys[kind][item_key];
+  const told = documents.get(state.docs[kind][key ?? '']?.document_id)?.content ?? '';
+  return !quoted.every((one) => isQuotedIn(told, one.words));
 }
 
 /** The hashes of all that the service has already. */

@@ -27,13 +27,15 @@ export function pendingKey({ kind, key }: MemorySyncRow): string {
   return `${kind}:${key}`;
 }
 
-/** Plans to send the source's text, unless it is too large or still being worked on. */
+/** Plans to send the source's text, unless it is too large, quotes a held-back one or is still being worked on. */
 export function planText(run: Run, source: Source, type: 'create' | 'update', document?: LiveDocument): void {
   const { row, body, provenance } = source;
   const { kind, path } = row;
   const { fileBytes, planBytes, skillBytes } = limitsOf(run);
   if (Buffer.byteLength(body) > { memory: fileBytes, plan: planBytes, skill: skillBytes }[kind]) {
     markRow(row, 'too_large');
+  } else if (run.quoting.has(source.content_hash)) {
+    markRow(row, 'waiting', 'quotes_held_back');
   } else if (kind !== 'memory' && !isSettled(run, source)) {
     markRow(row, 'settling');
   } else {

@@ -34,6 +34,8 @@ export interface PreviewItem {
   content_hash: string;
   updated_at: string | null;
   pick: ItemPick;
+  /** It was left out as a later wording of a text that the user left out. */
+  reworded?: true;
   /** It syncs when its agent is included. */
   eligible: boolean;
 }

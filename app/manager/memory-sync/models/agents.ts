@@ -142,7 +142,8 @@ function previewRow(item: PreviewItem, hostIncluded: boolean) {
   };
 }
 
-function stateLine({ pick, scope }: PreviewItem, hostIncluded: boolean): string {
+function stateLine({ pick, scope, reworded }: PreviewItem, hostIncluded: boolean): string {
+  if (reworded) return 'Left out — much like a text you left out';
   if (pick) return pick === 'exclude' ? 'Left out' : 'Included';
   if (scope !== 'in_root') return 'Pick to include — not tied to this project';
   return hostIncluded ? 'Syncs' : 'Syncs once you include this agent';

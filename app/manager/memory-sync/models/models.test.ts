@@ -142,6 +142,7 @@ test.each([
   [{ scope: 'suggested' }, true, 'Pick to include — not tied to this project', ['Include', 'Leave out']],
   [{ scope: 'unscoped', pick: 'include' }, true, 'Included', ['Clear pick', 'Leave out']],
   [{ pick: 'exclude' }, true, 'Left out', ['Include', 'Clear pick']],
+  [{ pick: 'exclude', reworded: true }, true, 'Left out — much like a text you left out', ['Include', 'Clear pick']],
 ] as const)('a previewed item says whether it will sync: %o', (changes, included, state, actions) => {
   const [item] = ferylPreviewModel(previewOf({ included, items: [previewItem('a', changes)] }), null).items;
   expect([item?.badges[1]?.label, labels(item?.actions)]).toEqual([state, actions]);

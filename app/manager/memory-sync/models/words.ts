@@ -42,16 +42,18 @@ export const FERYL_ROW_BADGES: Record<MemorySyncRow['state'] | 'excluded', Badge
 };
 
 export function ferylRowBadges(row: MemorySyncRow): BadgeModel[] {
-  const state =
-    row.reason === 'quotes_held_back'
-      ? ({ label: 'Waiting · has text you left out or forgot', tone: 'warn' } as const)
-      : FERYL_ROW_BADGES[row.state];
   const badges: (BadgeModel | null)[] = [
     row.frozen || row.state === 'frozen' ? { label: 'Frozen · your edit', tone: 'info' } : null,
     row.agents_disagree ? { label: 'Agents disagree', tone: 'warn' } : null,
-    isOverCap(row) ? { label: 'Over the cap', tone: 'warn' } : state,
+    stateBadge(row),
   ];
   return badges.filter((badge) => badge !== null);
+}
+
+function stateBadge(row: MemorySyncRow): BadgeModel | null {
+  if (isOverCap(row)) return { label: 'Over the cap', tone: 'warn' };
+  if (row.reason === 'quotes_held_back') return { label: 'Waiting · has text you left out or forgot', tone: 'warn' };
+  return FERYL_ROW_BADGES[row.state];
 }
 
 export function isOverCap({ state, reason }: MemorySyncRow): boolean {

@@ -18,10 +18,13 @@ export async function previewMemoryHost(workspace: SyncWorkspace, host: PreviewH
   });
 
   const { status, flags, notes, experimental, counts, skipped } = read;
-  // What was left out is so under a new name too, before the next pass has seen that.
-  const pickOf = ({ item_key, content_hash }: HostItem) =>
-    state.heldTexts[content_hash]?.left_out ? 'exclude' : (state.items[item_key] ?? null);
-  const items = read.items.map((item) => previewItem(item, pickOf(item)));
+  const items = read.items.map((item): PreviewItem => {
+    const { item_key, content_hash } = item;
+    const held = state.heldTexts[content_hash];
+    // What was left out is so under a new name too, before the next pass has seen that.
+    if (!held?.left_out) return previewItem(item, state.items[item_key] ?? null);
+    return { ...previewItem(item, 'exclude'), ...(held.of !== content_hash && { reworded: true }) };
+  });
   return { host, status, flags, notes, experimental, counts, skipped, included: isHostIncluded(state, host), items };
 }
 

@@ -128,7 +128,10 @@ test.each(['left out', 'forgotten'])(
       : coordinator.setItemPick(april.item_key, null));
     expect((await coordinator.syncNow())?.suggestions).toEqual([]);
     expect(await scene.liveTexts()).toEqual([leaving('April')]);
-    expect((await coordinator.previewHost('claude')).items).toMatchObject([{ pick: null }, { pick: 'exclude' }]);
+    expect((await coordinator.previewHost('claude')).items).toMatchObject([
+      { pick: null },
+      { pick: 'exclude', reworded: true },
+    ]);
   },
 );
 

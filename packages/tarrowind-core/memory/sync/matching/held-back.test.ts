@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
@@ -148,15 +148,16 @@ test('what was shared again once stays here when a later wording is left out and
   expect(await scene.liveTexts()).toEqual([]);
 });
 
-test('a longer text waits while it has a left-out one in it, and its document stays as it was', async () => {
+test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
-  const team = (more: string) => computer.remember('team', `The team has five people. ${more} They have tea at four.`);
+  const team = (more: string) => computer.remember('team', `The team has five people. ${more} Tea is at four.`);
   computer.remember('maria', leaving('March'));
   team('All are kind.');
   await coordinator.syncNow();
   const before = await scene.liveTexts();
   await coordinator.setItemPick('claude:memory:custom/maria.md', 'exclude');
   await standIn.clearRequests();
+  rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
   const itemKey = team(`${leaving('March')}.`);
   expect((await coordinator.syncNow())?.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
   expect(await scene.liveTexts()).toEqual(before.filter((text) => text.includes('kind')));

@@ -57,13 +57,11 @@ async function findAlike(
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ earlier, share }) => share >= (gone.has(earlier) ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
-    if (!best) {
-      if (quotes(run, held, item, words)) run.quoting.add(item.content_hash);
-      continue;
-    }
     // It may rather be a shared text that was reworded.
-    lost ??= await lostTexts(run, here);
-    if (!lost.some((earlier) => shareKept(earlier, words) > best.share)) found.push({ item, earlier: best.earlier });
+    if (best) lost ??= await lostTexts(run, here);
+    const isHeld = best && !lost?.some((earlier) => shareKept(earlier, words) > best.share);
+    if (isHeld) found.push({ item, earlier: best.earlier });
+    else if (quotes(run, held, item, words)) run.quoting.add(item.content_hash);
   }
   return found;
 }

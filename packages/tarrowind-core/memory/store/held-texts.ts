@@ -16,7 +16,7 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   const { of = known?.of ?? content_hash, left_out = known?.left_out } = decision;
   const item_keys = [...new Set([...(known?.item_keys ?? []), item_key])];
   heldTexts[content_hash] = { of, ...(left_out && { left_out }), item_keys, trace: known?.trace ?? traceOf(body) };
-  choices.sharedAgain = choices.sharedAgain.filter((hash) => hash !== content_hash);
+  delete choices.sharedAgain[content_hash];
 
   const replaced = Object.entries(heldTexts).filter(([, held]) => held.of === of && held.item_keys.length === 0);
   for (const [hash] of replaced.slice(0, -MOST_EARLIER_WORDINGS)) delete heldTexts[hash];
@@ -24,14 +24,19 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
 
 /** Takes back that texts were left out, wherever they stand. Another wording that stands beside them was not meant. */
 export function shareAgain(choices: Choices, hashes: readonly string[]): void {
-  const { heldTexts, items } = choices;
-  const known = hashes.filter((hash) => heldTexts[hash]);
-  const decisions = new Set(known.map((hash) => heldTexts[hash]?.of));
+  const { heldTexts, sharedAgain, items } = choices;
+  const decisions = new Set<string>();
+  for (const hash of hashes) {
+    const held = heldTexts[hash];
+    if (!held) continue;
+    decisions.add(held.of);
+    sharedAgain[hash] = held.item_keys;
+  }
   for (const [hash, { of, left_out, item_keys }] of Object.entries(heldTexts)) {
     const isMeant = hashes.includes(hash) || item_keys.length === 0;
     if (!left_out || !decisions.has(of) || !isMeant) continue;
     delete heldTexts[hash];
     for (const itemKey of item_keys) if (items[itemKey] === 'exclude') delete items[itemKey];
   }
-  choices.sharedAgain = [...new Set([...choices.sharedAgain, ...known])].slice(-MOST_SHARED_AGAIN);
+  for (const hash of Object.keys(sharedAgain).slice(0, -MOST_SHARED_AGAIN)) delete sharedAgain[hash];
 }

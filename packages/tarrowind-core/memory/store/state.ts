@@ -75,8 +75,11 @@ export interface MemorySyncChoices {
   items: Record<string, NonNullable<ItemPick>>;
   /** By content hash. */
   heldTexts: Record<string, HeldText>;
-  /** Content hashes of texts that are shared again, newest last: they are no later wording of what is still held. */
-  sharedAgain: string[];
+  /**
+   * By content hash, where a text stood when the user shared it again, newest last. While it stands, it is no later
+   * wording of what is still held.
+   */
+  sharedAgain: Record<string, string[]>;
   delivery: { agentsMd: boolean | null; prompt: AgentsMdPrompt };
   /** Keys of the suggestions that were dismissed on this computer only, newest last. */
   dismissed: string[];
@@ -151,7 +154,7 @@ export function choicesFrom(value: unknown): MemorySyncChoices {
     skillsEnabled: stored.skillsEnabled !== false,
     items: tableOf(stored.items),
     heldTexts: tableOf(stored.heldTexts),
-    sharedAgain: textsOf(stored.sharedAgain),
+    sharedAgain: tableOf(stored.sharedAgain),
     delivery: {
       agentsMd: typeof agentsMd === 'boolean' ? agentsMd : null,
       prompt: prompt === 'pending' || prompt === 'answered' ? prompt : 'none',

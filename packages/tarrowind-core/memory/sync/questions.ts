@@ -20,7 +20,7 @@ export function sameSuggestion(local: MemorySyncSuggestion, served: ServiceSugge
 /** The texts that the user wants shared, although they once held back another wording or that very one. */
 export function textsSharedAgain({ answers, state }: Run): Set<string> {
   const accepted = answers.accepted.filter(({ reason }) => reason === 'suppressed_changed');
-  return new Set([...state.sharedAgain, ...accepted.map(({ content_hash }) => content_hash)]);
+  return new Set([...Object.keys(state.sharedAgain), ...accepted.map(({ content_hash }) => content_hash)]);
 }
 
 /** On this computer or on the service. */

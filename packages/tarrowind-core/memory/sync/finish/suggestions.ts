@@ -7,7 +7,7 @@ import type { ServiceSuggestion } from '../../../engine/api/operations/feryl.ts'
 import { lastComponent } from '../../host-files/display-paths.ts';
 import { isEndpointUnsupported } from '../../store/service-refusals.ts';
 import { isKnownHost, normalizeDocumentTitle } from '../document-metadata.ts';
-import { isAnswered, sameSuggestion, suggestionKey } from '../questions.ts';
+import { isAnswered, sameSuggestion, suggestionKey, textsSharedAgain } from '../questions.ts';
 import { excerptOf } from '../report.ts';
 import { itemsRead, type Run } from '../run-record.ts';
 
@@ -39,7 +39,7 @@ function takeOver(run: Run, open: ServiceSuggestion[]): void {
   const { report, state } = run;
   // About its own items this computer knows best whether there is still a question.
   const ownKeys = new Set<unknown>([...Object.entries(state.keys.memory), ...Object.entries(state.keys.plan)].flat());
-  const ownTexts = new Set(itemsRead(run).map(({ content_hash }) => content_hash));
+  const ownTexts = textsSharedAgain(run).union(new Set(itemsRead(run).map(({ content_hash }) => content_hash)));
   const isOwn = ({ item_key, note_key, content_hash }: ServiceSuggestion) =>
     ownKeys.has(item_key) || ownKeys.has(note_key) || ownTexts.has(content_hash);
   for (const served of open) {

@@ -24,6 +24,10 @@ const groups = (computer: TestComputer, ...texts: string[]) =>
 const rename = ({ home }: TestComputer, from: string, to: string) =>
   renameSync(join(home, MEMORY_FOLDER, `${from}.md`), join(home, MEMORY_FOLDER, `${to}.md`));
 
+/** Where Claude Code keeps its memories of a checkout by itself. */
+const folderFor = ({ home }: TestComputer, checkout: string) =>
+  `.claude/projects/${join(home, checkout).replace(/[^a-zA-Z0-9]/g, '-')}/memory`;
+
 const SECRET = 'マリアは三月から産休に入ります、まだ誰にも言わないで';
 const REWORDED = SECRET.replace('三月', '四月');
 const OTHER = 'テストはいつもネットワークなしで実行されます';
@@ -81,9 +85,7 @@ test('a choice that an earlier version stored by the key alone holds for the tex
 
 test('a file that was left out stays out when it is rewritten after work in another checkout', async () => {
   const { scene, computer, coordinator } = await setUp();
-  const folder = (checkout: string) =>
-    `.claude/projects/${join(computer.home, checkout).replace(/[^a-zA-Z0-9]/g, '-')}/memory`;
-  const write = (checkout: string, text: string) => computer.write(`${folder(checkout)}/journal.md`, text);
+  const write = (checkout: string, text: string) => computer.write(`${folderFor(computer, checkout)}/journal.md`, text);
   computer.write('.claude/settings.json', '{}');
   mkdirSync(join(computer.home, 'clone'));
   write('shop', fact(1));
@@ -134,6 +136,25 @@ test.each(['left out', 'forgotten'])(
     ]);
   },
 );
+
+test('a later wording that the user includes stays shared, also after work in another checkout', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  const write = (text: string) => computer.write(`${folderFor(computer, 'shop')}/journal.md`, text);
+  computer.write('.claude/settings.json', '{}');
+  write(leaving('March'));
+  await coordinator.forget({ key: (await noteOf('journal')).key });
+  write(leaving('April'));
+  await coordinator.syncNow();
+  const [item] = (await coordinator.previewHost('claude')).items;
+  await coordinator.setItemPick(item!.item_key, 'include');
+  for (const checkout of ['clone', 'shop']) {
+    computer.ferylRoot = join(computer.home, checkout);
+    mkdirSync(computer.ferylRoot, { recursive: true });
+    computer.write(`${folderFor(computer, 'clone')}/other.md`, fact(1));
+    expect((await coordinator.syncNow())?.suggestions).toEqual([]);
+  }
+  expect(await scene.liveTexts()).toEqual([leaving('April'), fact(1)]);
+});
 
 test('what was shared again once stays here when a later wording is left out and put back', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();

@@ -28,8 +28,10 @@ export async function holdBack(run: Run): Promise<void> {
   if (suppressions) dropLifted(run, forgotten);
 
   const here = new Here(run);
-  // Once it is gone, it may be held back with what has taken its place.
-  state.sharedAgain = state.sharedAgain.filter((hash) => here.copiesOf(hash).length > 0);
+  for (const [hash, item_keys] of Object.entries(state.sharedAgain)) {
+    // What has taken its place may be left out in turn, and this one with it.
+    if (here.copiesOf(hash).length === 0 && item_keys.some((key) => here.covers(key))) delete state.sharedAgain[hash];
+  }
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);

@@ -133,7 +133,9 @@ export class Ledger {
   async checkAlways(): Promise<void> {
     const suppressed = await this.#scene.standIn.read('suppressions');
     // In a question the service hears again what it was told when the text was forgotten.
-    const toldBefore = suppressed.flatMap(({ item_key, note_key }) => [item_key, item_key.split('/').at(-1), note_key]);
+    const toldBefore = suppressed
+      .flatMap(({ item_key, note_key }) => [item_key, item_key.split('/').at(-1) ?? '', note_key ?? ''])
+      .sort((a, b) => b.length - a.length);
     for (const [machine, { agentFiles, handLines: lines }] of this.#accounts) {
       expect(machine.agentFiles(), `the agents' files on ${machine.name}`).toEqual(agentFiles);
       expect(handLines(machine), `the hand-written lines on ${machine.name}`).toEqual(lines);

@@ -28,10 +28,7 @@ export async function holdBack(run: Run): Promise<void> {
   if (suppressions) dropLifted(run, forgotten);
 
   const here = new Here(run);
-  for (const [hash, item_keys] of Object.entries(state.sharedAgain)) {
-    // What has taken its place may be left out in turn, and this one with it.
-    if (here.copiesOf(hash).length === 0 && item_keys.some((key) => here.covers(key))) delete state.sharedAgain[hash];
-  }
+  dropReplaced(state.sharedAgain, here);
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
@@ -73,6 +70,13 @@ function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten
     if (held.left_out || forgotten.has(held.of)) continue;
     if (answered.has(held.of) && !accepted.has(hash) && held.item_keys.length > 0) held.left_out = true;
     else delete heldTexts[hash];
+  }
+}
+
+/** What has taken the place of a text that was shared again may be left out in turn, and that text with it. */
+function dropReplaced(sharedAgain: MemorySyncState['sharedAgain'], here: Here): void {
+  for (const [hash, item_keys] of Object.entries(sharedAgain)) {
+    if (here.copiesOf(hash).length === 0 && item_keys.some((key) => here.covers(key))) delete sharedAgain[hash];
   }
 }
 

@@ -24,8 +24,10 @@ const marks = new KeptValues<Marks>();
 export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
   const others = here.items.filter(({ content_hash }) => !run.state.heldTexts[content_hash]);
   const alike = await findAlike(run, here, others, gone);
-  // A file is the same memory whatever it says now, unless that memory has gone to another.
-  const found = new Set(alike.flatMap(({ item, earlier }) => [item, earlier]));
+  // A file is the same memory whatever it says now, unless that memory has gone to another file.
+  const found = new Set(
+    alike.flatMap(({ item, earlier }) => (sharesItsFile(item.item_key) ? [item] : [item, earlier])),
+  );
   const rewritten = others.flatMap((item): LaterWording[] => {
     const earlier = here.stoodAt.get(item.item_key);
     const isSame = earlier && gone.has(earlier) && !sharesItsFile(item.item_key);

@@ -95,8 +95,9 @@ export class Ledger {
     if (isAlike) this.#earlier.set(word, old);
     if (!isAlike && !wholeFile) return;
     const { leftOut, seenHeld } = this.#accountOf(machine);
-    const wasSeen = seenHeld.has(`${file} ${old}`);
-    for (const held of [leftOut, this.forgotten]) if (held.has(old)) (wasSeen ? held : this.unsure).add(word);
+    // A file with other words is another memory where the old one seems to have moved to a new file.
+    const isSure = isAlike && seenHeld.has(`${file} ${old}`);
+    for (const held of [leftOut, this.forgotten]) if (held.has(old)) (isSure ? held : this.unsure).add(word);
     if (this.unsure.has(old)) this.unsure.add(word);
   }
 
@@ -212,7 +213,7 @@ export class Ledger {
       // Dismissing the question leaves it forgotten.
       dismissed.some((question) => question.endsWith(content_hash)) ||
       questions.some((asked) => asked.content_hash === content_hash);
-    const documents = await this.#scene.documents();
+    const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
     // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
     const hasKeyOfDeleted = ({ item_key }: HostItem) =>
@@ -250,7 +251,10 @@ export class Ledger {
       }
       const row = rowOf(report, item);
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.
-      if (item.kind === 'skill' && this.stored.get(row?.document_id ?? '')?.has(word)) continue;
+      const isEarlier = versions.some(
+        ({ document_id, body }) => document_id === row?.document_id && body.includes(word),
+      );
+      if (item.kind === 'skill' && isEarlier) continue;
       const explained =
         row && (!IN_STEP.includes(row.state) || 'reason' in row || ('agents_disagree' in row && row.agents_disagree));
       const lost = `${word} (${item.item_key} on ${machine.name}) is in no document, and its row is ${JSON.stringify(row)}`;

@@ -169,6 +169,16 @@ test('what was shared again once stays here when a later wording is left out and
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test('a left-out file stays out when it is rewritten and its old text becomes a line of the index', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const itemKey = computer.remember('journal', leaving('March'));
+  await coordinator.setItemPick(itemKey, 'exclude');
+  lines(computer, leaving('April'));
+  computer.remember('journal', fact(1));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test('a file waits while a left-out text has moved into it, and its document stays as it was', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const team = (more: string) => computer.remember('team', `The team has five people. ${more} Tea is at four.`);

@@ -123,14 +123,16 @@ async function holdItems(run: Run, { items }: Here, forgotten: Forgotten): Promi
   }
 }
 
-/** Which documents hold a text that is held back here. What the user wrote into the service themselves is none. */
+/**
+ * Which documents hold a text that is held back here, or stand for one: the user may have edited the text on the service,
+ * but the title still tells. What they wrote there themselves is none.
+ */
 export function heldDocuments(run: Run): (document: LiveDocument) => boolean {
   const { heldTexts } = run.state;
   const forgotten = new Set(run.suppressions?.map(({ content_hash }) => content_hash));
   const sharedAgain = textsSharedAgain(run);
-  return ({ textHash, custom }) => {
-    if (customText({ custom }, 'vextal_origin') === 'note') return false;
-    const held = heldTexts[textHash];
-    return forgotten.has(textHash) || held?.left_out === true || (held !== undefined && !sharedAgain.has(textHash));
-  };
+  const isHeld = (hash: string) =>
+    forgotten.has(hash) || heldTexts[hash]?.left_out === true || (hash in heldTexts && !sharedAgain.has(hash));
+  return ({ textHash, recordedHash, custom }) =>
+    customText({ custom }, 'vextal_origin') !== 'note' && (isHeld(textHash) || isHeld(recordedHash));
 }

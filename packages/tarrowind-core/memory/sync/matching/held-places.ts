@@ -16,14 +16,14 @@ export class Here {
   /** By item key, the content hash of the held text that stood there. */
   readonly stoodAt: ReadonlyMap<string, string>;
   readonly #byHash: Map<string, HostItem[]>;
-  readonly #folders: Set<string>;
+  /** Made where a text is held back: of thousands of items it takes its time. */
+  #folders: Set<string> | undefined;
 
   constructor(run: Run) {
     this.items = itemsRead(run);
     const texts = Object.entries(run.state.heldTexts);
     this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
     this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
-    this.#folders = new Set(this.items.map(({ item_key }) => folderOf(item_key)));
   }
 
   copiesOf(hash: string): string[] {
@@ -32,6 +32,7 @@ export class Here {
 
   /** Another checkout has folders of its own, and says nothing about what stands in this one's. */
   covers(itemKey: string): boolean {
+    this.#folders ??= new Set(this.items.map(({ item_key }) => folderOf(item_key)));
     return this.#folders.has(folderOf(itemKey));
   }
 
@@ -67,6 +68,7 @@ function leavePlaces(
   { items }: Here,
   left: readonly { from: string; to: string | undefined }[],
 ): void {
+  if (left.length === 0) return;
   const present = new Set(items.map(({ item_key }) => item_key));
   const noteKeysFor = (itemKey: string) => keys[itemKey.includes(':plan:') ? 'plan' : 'memory'];
   const moves = left.map(({ from, to }) => ({ from, to, noteKey: noteKeysFor(from)[from] }));

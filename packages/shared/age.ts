@@ -5,3 +5,11 @@
 export function ageOf(at: number, now = Date.now()): number {
   return at <= now ? now - at : Number.POSITIVE_INFINITY;
 }
+
+/**
+ * The same for the date of a file. A new one may lie a little ahead, by rounding or by a file server's clock, so only one
+ * that lies far ahead counts as old.
+ */
+export function fileAgeOf(modifiedAt: number | bigint): number {
+  return Math.abs(Date.now() - Number(modifiedAt));
+}

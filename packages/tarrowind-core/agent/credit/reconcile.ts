@@ -1,5 +1,4 @@
 /** Learns from the service what became of a call's charge. Nothing here ever sends a model call. */
-
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { countOrNull, isRecord, parseJson } from '@tarrowind/shared/json.ts';

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isSyncTierAccount } from '../../engine/account/edition.ts';
@@ -70,7 +71,7 @@ export async function pushLocalPlans(accounts: PlanAccount[], options: PushPassO
     const plan = await readEdit(host, name, state);
     if (plan === 'unreadable') continue;
     if (plan === 'none') result.skipped.push(name);
-    else if (sent.has(plan.documentId) || isSettling(plan, settleMs)) result.deferred.push(name);
+    else if (sent.has(plan.documentId) || fileAgeOf(plan.modifiedAt) < settleMs) result.deferred.push(name);
     else {
       passedOver ??= await passedOverAmong(accounts);
       const owners = [...possibleOwners(plan, accounts).difference(passedOver)];
@@ -92,11 +93,6 @@ async function readEdit(host: AgentHost, name: string, state: SyncState): Promis
   if (entry.content_hash === hash) return 'none';
   const projectId = parsePlanFile(text).binding?.projectId ?? null;
   return { name, path, hash, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
-}
-
-/** A file may be dated ahead, a little by rounding, or by hours if the clock was set back: only the former is fresh. */
-function isSettling({ modifiedAt }: EditedPlan, settleMs: number): boolean {
-  return Math.abs(Date.now() - modifiedAt) < settleMs;
 }
 
 /** The accounts that are not part of this pass, and those whose edition has no plan sync. */

@@ -1,5 +1,4 @@
 /** What a new plan is told about where it came from: the agent's session, the git branch and the feature at work. */
-
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { ageOf } from '@tarrowind/shared/age.ts';

@@ -1,6 +1,7 @@
 /** `state.json`: what was last synced of each document file. Other programs of the service change it too. */
 import { stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { makeFolder, removeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
@@ -34,7 +35,6 @@ export interface SyncState {
 
 export const PLAN_KEY_PREFIX = 'plans/';
 
-/** Also ahead of the clock, which was wrong when the lock was taken or is now. */
 const LOCK_STALE_MS = 2000;
 const LOCK_WAIT_MS = 2000;
 const LOCK_RETRY_MS = 50;
@@ -83,7 +83,7 @@ async function acquireSyncStateLock(): Promise<boolean> {
     } catch {
       const holder = await stat(lockPath()).catch(() => undefined);
       if (!holder) continue;
-      if (Math.abs(Date.now() - holder.mtimeMs) > LOCK_STALE_MS) await releaseSyncStateLock();
+      if (fileAgeOf(holder.mtimeMs) > LOCK_STALE_MS) await releaseSyncStateLock();
       else await sleep(LOCK_RETRY_MS);
     }
   } while (Date.now() < deadline);

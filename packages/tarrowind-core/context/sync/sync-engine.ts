@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
@@ -119,9 +120,7 @@ export class SyncEngine implements Sync {
     if (!this.#session) return;
     const { mode, last_delta_at } = this.status();
     const [reason, periodMs] = mode === 'realtime' ? ['backstop', BACKSTOP_MS] : ['poll', POLL_MS];
-    const restedMs = last_delta_at ? Date.now() - Date.parse(last_delta_at) : Number.POSITIVE_INFINITY;
-    // Less than none when the clock was set back.
-    if (restedMs < periodMs && restedMs >= 0) return;
+    if (last_delta_at && ageOf(Date.parse(last_delta_at)) < periodMs) return;
     this.#inBackground(this.syncNow(reason));
     // For an account that was out of reach when the token came, or has been linked since.
     this.#inBackground(this.#reconcileAccounts());

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { LoginStart } from '@tarrowind/shared/app-records/account.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
@@ -190,8 +191,7 @@ export class TokenKeeper {
   /** Saving a token leads to a check. One that is short-lived from birth must not be refreshed in a tight loop. */
   #refreshMargin(token: TokenRecord): number {
     const justReported =
-      this.#reported?.accessToken === token.access_token &&
-      Math.abs(Date.now() - this.#reported.at) < SHORTEST_DELAY_MS;
+      this.#reported?.accessToken === token.access_token && ageOf(this.#reported.at) < SHORTEST_DELAY_MS;
     return justReported ? Number.NEGATIVE_INFINITY : REFRESH_MARGIN_MS;
   }
 

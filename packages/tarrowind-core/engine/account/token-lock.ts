@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -13,7 +14,6 @@ import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { tokenFilePath } from './token-file.ts';
 
 const WAIT_LIMIT_MS = 15_000;
-/** Also ahead of the clock, which was wrong when the lock was taken or is now. */
 const STALE_AFTER_MS = 2 * 60_000;
 const RETRY_MS = 50;
 
@@ -38,7 +38,7 @@ async function acquire(path: string, mark: string): Promise<OpenFile> {
     if (lock) return lock;
     const holder = await linkStatus(path);
     if (!holder) continue;
-    if (Math.abs(Date.now() - Number(holder.mtimeMs)) > STALE_AFTER_MS) {
+    if (fileAgeOf(holder.mtimeMs) > STALE_AFTER_MS) {
       await breakers.run(path, () => breakStaleLock(path, holder));
       continue;
     }

@@ -1,3 +1,4 @@
+import { ageOf } from '@tarrowind/shared/age.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { RunningScans } from '../scans/running-scans.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
@@ -50,10 +51,10 @@ export class AutomaticScans {
     this.forget(sourceId);
     const source = store.find(sourceId);
     if (!source?.autoRefresh || scans.isScanning(sourceId)) return;
-    const sinceLastScan = Date.now() - Date.parse(source.lastScanAt ?? '');
+    const sinceLastScan = ageOf(Date.parse(source.lastScanAt ?? ''));
     if (!this.#isUnnoticed()) {
       this.#deferAutomatic(sourceId);
-    } else if (sinceLastScan >= 0 && sinceLastScan < AUTOMATIC_SCAN_SPACING_MS) {
+    } else if (sinceLastScan < AUTOMATIC_SCAN_SPACING_MS) {
       this.#deferAutomatic(sourceId, AUTOMATIC_SCAN_SPACING_MS - sinceLastScan);
     } else {
       scans.scan(sourceId, 'automatic').catch((error) => {

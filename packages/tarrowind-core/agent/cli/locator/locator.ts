@@ -1,5 +1,4 @@
 /** The one way from the local agent to the three coding CLIs: their state, sign-in, models and sessions. */
-
 import type { ChildProcess } from 'node:child_process';
 import { homedir } from 'node:os';
 import { ageOf } from '@tarrowind/shared/age.ts';

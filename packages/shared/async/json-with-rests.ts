@@ -1,13 +1,11 @@
 /** Large JSON, written and read a piece at a time, so that the event loop is not held. */
 import { isPlainObject } from '../json.ts';
-import { restWhenDue } from './rest.ts';
+import { LONGEST_PROMPT_REPLY, restWhenDue } from './rest.ts';
 
 /** A record with more members is a table of many entries of one kind. */
 const MOST_FIELDS = 100;
 const ENTRIES_AT_ONCE = 20;
 const PIECE_BYTES = 64 * 1024;
-/** What a prompt waits for is no longer, and so never stands back for that very prompt. */
-const READ_WHOLE_BYTES = 256 * 1024;
 /** Below so many levels a value is parsed whole, since each level is looked through anew. */
 const DEEPEST = 8;
 
@@ -67,7 +65,7 @@ function* inBatches<Member>(members: Member[], brackets: string, newLine: string
 /** The value of a JSON text in UTF-8, or undefined when it is none. */
 export async function parseJsonWithRests(bytes: Buffer): Promise<unknown> {
   try {
-    if (bytes.length <= READ_WHOLE_BYTES) return JSON.parse(bytes.toString());
+    if (bytes.length <= LONGEST_PROMPT_REPLY) return JSON.parse(bytes.toString());
     const reader = new PieceReader(bytes);
     const value = await reader.value();
     return reader.next() === undefined ? value : undefined;

@@ -1,6 +1,9 @@
 /** Long work beside the user's prompts lets the event loop turn every few milliseconds, and stands back for a prompt. */
 import { setImmediate as letOthersRun, setTimeout as sleep } from 'node:timers/promises';
 
+/** In bytes. Only a longer reply is taken in with rests, or a prompt's own would stand back for that very prompt. */
+export const LONGEST_PROMPT_REPLY = 256 * 1024;
+
 const WORK_MS = 5;
 /** Long work has to come to its end too. And what takes a prompt longer than this waits for the service, not for us. */
 const LONGEST_REST_MS = 100;

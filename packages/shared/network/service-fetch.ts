@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { restWhenDue } from '../async/rest.ts';
+import { LONGEST_PROMPT_REPLY, restWhenDue } from '../async/rest.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 
@@ -40,8 +40,6 @@ interface Outgoing {
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const WITHOUT_BODY = new Set([204, 205, 304]);
 const MAX_REDIRECTS = 20;
-/** What a prompt waits for is no longer, and so never stands back for that very prompt. */
-const TAKEN_AT_ONCE = 256 * 1024;
 const BYTE_ORDER_MARK = Buffer.from('\uFEFF');
 
 /**
@@ -133,14 +131,14 @@ async function bytesOf(body: AsyncIterable<Uint8Array> | never[]): Promise<Buffe
   for await (const piece of body) {
     pieces.push(piece);
     length += piece.length;
-    if (length > TAKEN_AT_ONCE) await restWhenDue();
+    if (length > LONGEST_PROMPT_REPLY) await restWhenDue();
   }
   const whole = Buffer.allocUnsafe(length);
   let at = 0;
   for (const piece of pieces) {
     whole.set(piece, at);
     at += piece.length;
-    if (length > TAKEN_AT_ONCE) await restWhenDue();
+    if (length > LONGEST_PROMPT_REPLY) await restWhenDue();
   }
   return BYTE_ORDER_MARK.equals(whole.subarray(0, 3)) ? whole.subarray(3) : whole;
 }

@@ -1,4 +1,4 @@
-/** How a request to the service fails, and what a failure means. */
+/** How a request to the service fails, and what that means. `agent/retry.ts` judges the coded failures of tasks. */
 import type { ServerFailure } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';

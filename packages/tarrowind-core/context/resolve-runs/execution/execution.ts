@@ -1,6 +1,6 @@
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
 import { isFinalRefusal, offersNoStream, VextalApiError } from '../../../engine/api/errors.ts';
-import { beginWait, isKnownOutage } from '../../../engine/api/outage.ts';
+import { beginWait, isKnownOutage } from '../../../engine/api/known-outage.ts';
 import type { ApiRequestOptions } from '../../../engine/api/requests.ts';
 import type { ResolveV2Event } from '../../../engine/api/resolve/events.ts';
 import { legacyFastPayload } from '../../hook-text/reductions.ts';

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../client.ts';
-import { beginWait } from '../outage.ts';
+import { beginWait } from '../known-outage.ts';
 import { type Answer, hangUp, recordingService, reply } from '../testing/recording-service.ts';
 import { resolveEvent } from '../testing/resolve-events.ts';
 import type { ResolveStreamOptions } from './stream.ts';

@@ -1,8 +1,8 @@
 /** Follows one resolution to its end, picking it up again whenever its stream is lost. */
 import { pause } from '../attempt.ts';
 import { isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
+import { isKnownOutage } from '../known-outage.ts';
 import { route } from '../operations/route.ts';
-import { isKnownOutage } from '../outage.ts';
 import type { ApiRequests } from '../requests.ts';
 import type { ResolveV2Event } from './events.ts';
 import { openResolveV2Stream, type ResolveStreamOptions } from './stream.ts';

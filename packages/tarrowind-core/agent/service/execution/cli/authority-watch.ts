@@ -4,6 +4,7 @@
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
+import { isOutageStatus } from '../../../../engine/api/errors.ts';
 import { isRetryableError } from '../../../retry.ts';
 
 const INTERVAL_MS = 1000;
@@ -61,5 +62,5 @@ export class AuthorityWatch {
 /** Wider than what is worth a retry: whatever code stands beside a 5xx, a service in trouble has refused nothing. */
 function isOutage(failure: unknown): boolean {
   const { status } = failureFacts(failure);
-  return typeof status === 'number' ? status >= 500 || status === 408 || status === 429 : isRetryableError(failure);
+  return typeof status === 'number' ? isOutageStatus(status) : isRetryableError(failure);
 }

@@ -1,4 +1,9 @@
 /**
+ * Ages by the time of day, for what is stored or may be kept while the computer sleeps. How long to wait is counted with
+ * `performance.now`, which nobody sets.
+ */
+
+/**
  * How many milliseconds ago something happened. Of a time that lies ahead nobody knows: the clock was set back since. It
  * counts as endlessly long ago, or an answer would be kept, and a pause would last, until the clock catches up.
  */

@@ -74,7 +74,7 @@ function isUsable(key: string, entry: unknown): boolean {
 }
 
 async function acquireSyncStateLock(): Promise<boolean> {
-  const deadline = Date.now() + LOCK_WAIT_MS;
+  const deadline = performance.now() + LOCK_WAIT_MS;
   await ensureFolder(userConfigPath()).catch(() => {});
   do {
     try {
@@ -86,7 +86,7 @@ async function acquireSyncStateLock(): Promise<boolean> {
       if (fileAgeOf(holder.mtimeMs) > LOCK_STALE_MS) await releaseSyncStateLock();
       else await sleep(LOCK_RETRY_MS);
     }
-  } while (Date.now() < deadline);
+  } while (performance.now() < deadline);
   return false;
 }
 

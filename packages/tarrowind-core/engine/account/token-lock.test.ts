@@ -34,11 +34,11 @@ test.each([
 });
 
 test('gives up on a live holder after 15 seconds and leaves its lock', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   await leaveLock(10_000);
   let tries = 0;
   watchEffects(({ kind }) => {
-    if (kind === 'create' && tries++ > 0) vi.setSystemTime(Date.now() + 5000);
+    if (kind === 'create' && tries++ > 0) vi.advanceTimersByTime(5000);
   });
   await expect(withTokenLock(async () => {})).rejects.toThrow('another Vextal sign-in or token refresh is still being');
   expect(tries).toBe(4);

@@ -32,7 +32,7 @@ export async function withTokenLock<T>(step: () => Promise<T>): Promise<T> {
 
 async function acquire(path: string, mark: string): Promise<OpenFile> {
   await ensureFolder(dirname(path));
-  const deadline = Date.now() + WAIT_LIMIT_MS;
+  const deadline = performance.now() + WAIT_LIMIT_MS;
   for (;;) {
     const lock = await createUnlessHeld(path, mark);
     if (lock) return lock;
@@ -42,7 +42,7 @@ async function acquire(path: string, mark: string): Promise<OpenFile> {
       await breakers.run(path, () => breakStaleLock(path, holder));
       continue;
     }
-    if (Date.now() >= deadline) {
+    if (performance.now() >= deadline) {
       throw new Failure(signInFailures.beingSaved, 'another Vextal sign-in or token refresh is still being saved');
     }
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));

@@ -26,12 +26,12 @@ import { lockText } from './testing/lock-text.ts';
 const start = (version = '2.0.0') =>
   acquireInstanceOwnership({ version, log: recordingLogger(), requestIncumbentOpen: true });
 const pidFile = () => join(tarrowindRunDir(), 'tarrowind.pid');
-const passDeadline = () => void vi.setSystemTime(Date.now() + 5001);
+const passDeadline = () => void vi.advanceTimersByTime(5001);
 
 beforeEach(() => {
   mkdirSync(tarrowindRunDir(), { recursive: true });
   // The takeover deadline passes only when a test says so.
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
 });
 
 async function runIncumbent(version: string, holdsLock: boolean, handlers: SocketHandlers = {}) {
@@ -106,7 +106,7 @@ test.each<[string, SocketHandlers, string | undefined]>([
   expect(readFileSync(ownerLockPath(), 'utf8')).toBe(old);
 });
 
-test('lets an older instance finish its work, although its lock seems older than the last boot', async () => {
+test('lets an older instance finish its work, although the clock is set meanwhile', async () => {
   const old = lockText({ createdAt: '2001-01-01T00:00:00.000Z' });
   writeFileSync(ownerLockPath(), old);
   const lockInTheEnd = Promise.withResolvers<string>();
@@ -116,6 +116,7 @@ test('lets an older instance finish its work, although its lock seems older than
   };
   const server = await runIncumbent('1.0.0', false, {
     shutdown: () => {
+      vi.setSystemTime(Date.now() + 3_600_000);
       server.close().then(() => setTimeout(finish, 300));
       return { ok: true };
     },

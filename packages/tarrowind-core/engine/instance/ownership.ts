@@ -51,7 +51,8 @@ class Newcomer {
   readonly #options: OwnershipOptions;
   readonly #socketPath = tarrowindSocketPath();
   readonly #lockPath = ownerLockPath();
-  readonly #deadline = Date.now() + TAKEOVER_DEADLINE_MS;
+  /** On a clock that nobody sets: many a computer corrects its own just after the login that starts the app. */
+  readonly #deadline = performance.now() + TAKEOVER_DEADLINE_MS;
   /** The lock token of the owner that agreed to shut down. */
   #leavingToken: string | undefined;
 
@@ -172,7 +173,7 @@ class Newcomer {
   }
 
   #failIfOverdue(message: string): void {
-    if (Date.now() >= this.#deadline) throw new Error(message);
+    if (performance.now() >= this.#deadline) throw new Error(message);
   }
 }
 

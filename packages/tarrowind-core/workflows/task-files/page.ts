@@ -32,15 +32,15 @@ export class ObservedPage {
 
   /** Waits a while for a fresh one. */
   async read(callSignal: AbortSignal): Promise<WorkflowPageSnapshot> {
-    const deadline = Date.now() + WAIT_MS;
+    const deadline = performance.now() + WAIT_MS;
     const signal = AbortSignal.any([callSignal, this.#scope.signal]);
     for (;;) {
       const sleep = this.#wakeUps.fromNow();
       signal.throwIfAborted();
       await assertReady(this.#scope);
       if (this.#kept && isFresh(this.#kept)) return this.#kept;
-      if (Date.now() >= deadline) throw new ToolRefusal('Live browser observation unavailable');
-      await sleep(deadline - Date.now(), signal);
+      if (performance.now() >= deadline) throw new ToolRefusal('Live browser observation unavailable');
+      await sleep(deadline - performance.now(), signal);
     }
   }
 }

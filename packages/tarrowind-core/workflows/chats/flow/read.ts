@@ -26,7 +26,7 @@ export async function readChannel(
   { after = 0, humanAfter = 0, timeoutSeconds = 0 }: Reading,
   signal: AbortSignal,
 ) {
-  const deadline = Date.now() + timeoutSeconds * 1000;
+  const deadline = performance.now() + timeoutSeconds * 1000;
   let earlier: ChannelMembership | undefined;
   for (let looks = 1; ; looks++) {
     const waitForNews = waitOf(chat, deadline, signal);
@@ -41,7 +41,7 @@ export async function readChannel(
       authority: 'data_only',
     };
     if (timeoutSeconds === 0 || agents.messages.length > 0 || person.messages.length > 0) return page;
-    if (Date.now() >= deadline) return { ...page, status: 'waiting', reason: WAIT_LIMIT };
+    if (performance.now() >= deadline) return { ...page, status: 'waiting', reason: WAIT_LIMIT };
     if (looks === MAX_LOOKS) return { ...page, status: 'waiting', reason: LOOK_LIMIT };
     earlier = membership;
     await waitForNews();
@@ -55,7 +55,7 @@ export async function ask(
 ) {
   noConversation.need(!signal.aborted);
   const sent = await send(chat, { recipientId, body }, operationId);
-  const deadline = Date.now() + timeoutSeconds * 1000;
+  const deadline = performance.now() + timeoutSeconds * 1000;
   const isReply = ({ message }: ReceivedEntry) =>
     message.replyTo === sent.messageId && message.sender.handoffId === recipientId;
   for (let after = 0; ; ) {
@@ -63,7 +63,7 @@ export async function ask(
     const { messages, cursor, hasMore } = (await look(chat, after, signal)).agents;
     const reply = messages.find(isReply)?.message;
     if (reply) return { ...sent, status: 'answered', reply };
-    if (Date.now() >= deadline) return { ...sent, status: 'waiting', reason: NO_REPLY };
+    if (performance.now() >= deadline) return { ...sent, status: 'waiting', reason: NO_REPLY };
     after = cursor;
     if (!hasMore) await waitForNews();
   }
@@ -84,5 +84,6 @@ async function look(chat: Conversation, after: number, signal: AbortSignal, earl
 
 function waitOf(chat: Conversation, deadline: number, signal: AbortSignal): () => Promise<void> {
   const sleep = chat.wakeUps.fromNow();
-  return () => sleep(Math.min(LOOK_EVERY_MS, deadline - Date.now()), AbortSignal.any([signal, chat.options.signal]));
+  return () =>
+    sleep(Math.min(LOOK_EVERY_MS, deadline - performance.now()), AbortSignal.any([signal, chat.options.signal]));
 }

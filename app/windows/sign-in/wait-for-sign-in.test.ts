@@ -13,10 +13,11 @@ test.each([
   [90, 90_000],
   [3600, 1_800_000],
   [undefined, 300_000],
-])('a code that lasts %s seconds is awaited for %i ms', async (expiresIn, timeout) => {
+])('a code that lasts %s seconds is awaited for %i ms, also when the clock is set', async (expiresIn, timeout) => {
   vi.useFakeTimers();
   const failed = vi.fn();
   waitForSignIn(async () => pending, expiresIn, always).catch(failed);
+  vi.setSystemTime(Date.now() + 3_600_000);
   await vi.advanceTimersByTimeAsync(timeout - 1);
   expect(failed).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);

@@ -15,9 +15,9 @@ export async function waitForSignIn(
   expiresInSeconds: unknown,
   isWanted: () => boolean,
 ): Promise<void> {
-  const deadline = Date.now() + timeoutOf(Number(expiresInSeconds));
+  const deadline = performance.now() + timeoutOf(Number(expiresInSeconds));
   while (isWanted()) {
-    if (Date.now() >= deadline) {
+    if (performance.now() >= deadline) {
       throw new Failure(signInFailures.unconfirmed, 'Sign-in timed out. Finish the browser step, then retry.');
     }
     const status = await getStatus();

@@ -136,6 +136,12 @@ test('a kill during a change leaves the old choices or the new', async () => {
 test.for<[string, () => object | undefined, number, boolean]>([
   ['a running process, 9 minutes ago', () => ({ pid: process.pid, at: minutesAgo(9) }), 0, false],
   ['a running process, 11 minutes ago', () => ({ pid: process.pid, at: minutesAgo(11) }), 0, true],
+  [
+    'a running process, on a clock that was 11 minutes ahead',
+    () => ({ pid: process.pid, at: minutesAgo(-11) }),
+    0,
+    true,
+  ],
   ['a dead process', () => ({ pid: spawnSync('true').pid, at: Date.now() }), 0, true],
   ['nobody yet', () => undefined, 9, false],
   ['nobody for long', () => undefined, 11, true],

@@ -1,6 +1,7 @@
 /** Lets one pass or one change at a time touch a workspace's state, across processes. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
@@ -88,8 +89,8 @@ async function isStale(folder: string, ownerFile: string): Promise<boolean> {
   const owner = await readJsonFile(ownerFile);
   if (!isRecord(owner)) {
     const status = await linkStatus(folder).catch(() => undefined);
-    return !status || Date.now() - Number(status.mtimeMs) > STALE_MS;
+    return !status || fileAgeOf(status.mtimeMs) > STALE_MS;
   }
   const { pid, at } = owner;
-  return !isProcessId(pid) || !isProcessAlive(pid) || typeof at !== 'number' || Date.now() - at > STALE_MS;
+  return !isProcessId(pid) || !isProcessAlive(pid) || typeof at !== 'number' || fileAgeOf(at) > STALE_MS;
 }

@@ -33,12 +33,6 @@ esac
 [ -e "$home/stand-in-faults.json" ] && answer=
 [ "$answer" ] || exec node "${program%/bin/*}/run-agent.js" "$agent" "$@"
 
-list() {
-  printf '"%s"' "$1"
-  shift
-  [ $# = 0 ] || printf ',"%s"' "$@"
-}
-
 note() {
   printf '{"event":"%s","detail":%s,"pid":%s}\n' "$1" "$2" $$ >> "$home/stand-in.log"
 }
@@ -74,10 +68,21 @@ answer_lines() {
   done
 }
 
-args=$(list "$@")
-variables=$(export -p | while read -r _ name; do printf ',"%s"' "${name%%=*}"; done)
+args=
+for arg in "$@"; do args="$args${args:+,}\"$arg\""; done
+# Not by `read`, which asks the system for each letter anew and took most of the time.
+variables=
+IFS='
+'
+set -f
+for line in $(export -p); do
+  name=${line#export }
+  [ "$name" = "$line" ] || variables="$variables${variables:+,}\"${name%%=*}\""
+done
+set +f
+unset IFS
 [ -d "$home" ] || mkdir -p "$home"
-note start "{\"args\":[$args],\"cwd\":\"$PWD\",\"variables\":[${variables#,}]}"
+note start "{\"args\":[$args],\"cwd\":\"$PWD\",\"variables\":[$variables]}"
 if [ "$answer" = lines ]; then
   answer_lines "$@"
   exit 0

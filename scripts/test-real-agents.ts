@@ -8,7 +8,7 @@ import { constants, copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/command-lines.ts';
+import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/agent-versions.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const TESTS = 'tests/real-agents';

@@ -15,7 +15,7 @@ import type { IntegrationAction } from '@tarrowind/shared/app-records/integratio
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
-import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/command-lines.ts';
+import { AGENT_VERSIONS } from '@tarrowind/stand-ins/agents/agent-versions.ts';
 import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { pluginFiles } from '@tarrowind/stand-ins/service/publisher/plugin-files.ts';
 import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';

@@ -4,13 +4,11 @@ import { dirname, join } from 'node:path';
 import type { IntegrationAction } from '@tarrowind/shared/app-records/integrations.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import {
-  agyCommands,
-  claudeCommands,
-  codexCommands,
-  cursorCommands,
-} from '@tarrowind/stand-ins/agents/command-lines.ts';
 import { ANTIGRAVITY_PATHS } from '@tarrowind/stand-ins/agents/homes/antigravity-plugins.ts';
+import { agyCommands } from '@tarrowind/stand-ins/agents/programs/agy.ts';
+import { claudeCommands } from '@tarrowind/stand-ins/agents/programs/claude.ts';
+import { codexCommands } from '@tarrowind/stand-ins/agents/programs/codex.ts';
+import { cursorCommands } from '@tarrowind/stand-ins/agents/programs/cursor.ts';
 import { type Commands, findCommand } from '@tarrowind/stand-ins/agents/run-command.ts';
 import { manifestEntries, snapshotTree } from '../files/file-trees.ts';
 import type { IntegrationManager } from '../integration-manager.ts';

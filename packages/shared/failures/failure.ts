@@ -10,11 +10,14 @@ import type { Sentence } from './sentence.ts';
  */
 export class Failure extends Error {
   readonly sentence: Sentence;
+  /** The file or folder that it is about. */
+  readonly path: string | undefined;
 
   /** @param sentence `UNEXPLAINED` for what no person can act on, and for what only its cause explains */
-  constructor(sentence: Sentence, message: string = sentence, options?: ErrorOptions) {
+  constructor(sentence: Sentence, message: string = sentence, options?: ErrorOptions & { path?: string }) {
     super(message, options);
     this.sentence = sentence;
+    this.path = options?.path;
   }
 }
 

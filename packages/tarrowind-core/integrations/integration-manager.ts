@@ -17,7 +17,7 @@ import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { IntegrationManagerService } from '../engine/services/integrations.ts';
 import type { HostDrivers } from './drivers.ts';
 import { telling } from './failures.ts';
-import { withInspectionAttention, withPlanAttention } from './hosts/attention-path.ts';
+import { attentionForPlan } from './hosts/attention-path.ts';
 import { IntegrationSession, type IntegrationSessionOptions } from './hosts/integration-session.ts';
 import { samePath } from './hosts/program-paths.ts';
 import {
@@ -79,11 +79,7 @@ export class IntegrationManager implements IntegrationManagerService {
         return Promise.all(inspections);
       };
       const found = await (quietly ? this.#session.knownAnswers.willDoFor(inspectEach) : inspectEach());
-      return Promise.all(
-        found.map((inspection) =>
-          withInspectionAttention(this.#withExecutablePreference(inspection), this.#session.home),
-        ),
-      );
+      return found.map((inspection) => this.#withExecutablePreference(inspection));
     });
   }
 
@@ -174,8 +170,9 @@ export class IntegrationManager implements IntegrationManagerService {
 
   #preparePlan(hostId: IntegrationHostId, action: IntegrationAction, maintenance = false): Promise<IntegrationPlan> {
     return this.#enqueueApply(async (drivers) => {
-      const { plan: issued, prepared } = await drivers[hostId].prepare(action, maintenance);
-      const plan = Object.freeze(await withPlanAttention(issued, this.#session.home));
+      const { plan: issued, prepared, refusal } = await drivers[hostId].prepare(action, maintenance);
+      const attention = refusal && (await attentionForPlan(issued, refusal, this.#session.home));
+      const plan = Object.freeze({ ...issued, ...attention });
       this.#issuedPlans.set(plan, prepared);
       // The windows show a fixed text in place of a reason that they don't know.
       if (plan.blockedReason) {

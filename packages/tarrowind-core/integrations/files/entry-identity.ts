@@ -5,6 +5,7 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { PathFailure } from './path-failure.ts';
 
 export interface FileIdentity {
   device: number;
@@ -34,7 +35,7 @@ export function assertSameIdentity(a: FileIdentity, b: FileIdentity, label: stri
 
 export async function readDirectoryIdentity(path: string, label: string): Promise<FileIdentity> {
   const status = await lstat(path, { bigint: true });
-  if (!status.isDirectory()) throw new Error(`${label} is not a regular directory: ${path}`);
+  if (!status.isDirectory()) throw new PathFailure(`${label} is not a regular directory`, path);
   return identityOf(status);
 }
 
@@ -47,7 +48,7 @@ export async function assertDirectoryIdentity(path: string, pinned: FileIdentity
 export async function readEntryIdentity(path: string, kind: EntryKind, label: string): Promise<FileIdentity> {
   const status = await lstat(path, { bigint: true });
   if (!(kind === 'file' ? status.isFile() : status.isDirectory())) {
-    throw new Error(`${label} has an unsafe type: ${path}`);
+    throw new PathFailure(`${label} has an unsafe type`, path);
   }
   return identityOf(status);
 }
@@ -66,10 +67,10 @@ export async function assertEntryUnchanged(
 export async function readDirectoryState(path: string, label: string): Promise<'directory' | 'missing'> {
   const status = await linkStatus(path);
   if (!status) return 'missing';
-  if (!status.isDirectory()) throw new Error(`${label} is not a regular directory: ${path}`);
+  if (!status.isDirectory()) throw new PathFailure(`${label} is not a regular directory`, path);
   return 'directory';
 }
 
 export async function assertPathAbsent(path: string, label: string): Promise<void> {
-  if (await linkStatus(path)) throw new Error(`${label} already exists: ${path}`);
+  if (await linkStatus(path)) throw new PathFailure(`${label} already exists`, path);
 }

@@ -11,6 +11,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { syncDirectory } from './durable-writes.ts';
 import { assertSameIdentity, type FileIdentity, identityOf } from './entry-identity.ts';
+import { PathFailure } from './path-failure.ts';
 
 /** The pattern of a transaction's id, as it stands in names. */
 export const UUID_V4 = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}';
@@ -26,7 +27,7 @@ export function isSafeRelativePath(path: unknown): path is string {
 /** A path as journals keep it. `owner` is the agent's name, with which a refusal begins. */
 export function homeRelativePath(realHome: string, path: string, owner: string): string {
   const way = posixRelative(realHome, path);
-  if (!isSafeRelativePath(way)) throw new Error(`${owner} transaction path escaped the user home: ${path}`);
+  if (!isSafeRelativePath(way)) throw new PathFailure(`${owner} transaction path escaped the user home`, path);
   return way;
 }
 
@@ -46,7 +47,7 @@ export async function realPathOrNull(path: string): Promise<string | null> {
  */
 export async function followInHome(realHome: string, path: string, label: string): Promise<string | null> {
   const real = await realPathOrNull(path);
-  if (real && !isSameOrInside(real, realHome)) throw new Error(`${label} leads out of the user home: ${path}`);
+  if (real && !isSameOrInside(real, realHome)) throw new PathFailure(`${label} leads out of the user home`, path);
   return real;
 }
 
@@ -62,11 +63,11 @@ export async function resolveStoredPath(root: string, path: string, owner: strin
   let reached = root;
   let status: BigIntStats | undefined;
   for (const name of path.split('/')) {
-    if (status && !status.isDirectory()) throw new Error(`${owner} legacy path has an unsafe ancestor: ${reached}`);
+    if (status && !status.isDirectory()) throw new PathFailure(`${owner} legacy path has an unsafe ancestor`, reached);
     reached = join(reached, name);
     status = await linkStatus(reached);
     if (!status) break;
-    if (status.isSymbolicLink()) throw new Error(`${owner} legacy path contains a symlink: ${reached}`);
+    if (status.isSymbolicLink()) throw new PathFailure(`${owner} legacy path contains a symlink`, reached);
   }
   return status ?? null;
 }
@@ -101,7 +102,7 @@ export async function resolveHomeDirectory(
       await syncDirectory(reached);
       status = await linkStatus(path);
     }
-    if (!status?.isDirectory()) throw new Error(`${label} ancestor is unsafe: ${path}`);
+    if (!status?.isDirectory()) throw new PathFailure(`${label} ancestor is unsafe`, path);
     reached = await realpath(path);
     if (!isSameOrInside(reached, realHome)) throw new Error(`${label} escaped the user home`);
   }
@@ -125,7 +126,7 @@ export async function readOptionalHomeDirectoryIdentity(
   label: string,
 ): Promise<FileIdentity | null> {
   const status = await resolveCursorLegacyPath(home, path);
-  if (status && !status.isDirectory()) throw new Error(`${label} is unsafe: ${join(home, path)}`);
+  if (status && !status.isDirectory()) throw new PathFailure(`${label} is unsafe`, join(home, path));
   return status && identityOf(status);
 }
 

@@ -1,25 +1,38 @@
 import type { IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { expect, test } from 'vitest';
-import { attentionPathOf, withPlanAttention } from './attention-path.ts';
+import { because } from '../failures.ts';
+import { namePath, PathFailure } from '../files/path-failure.ts';
+import { attentionFor, attentionForPlan } from './attention-path.ts';
 
 const HOME = "/home/Robin O'Hara (work)";
+const RULES = `${HOME}/.cursor/my rules.mdc`;
+const unsafe = new PathFailure('Cursor legacy file is unsafe', RULES);
+const { blocked } = agentFailures.cursor;
 
 test.each([
-  [`Cursor legacy file is unsafe: ${HOME}/.cursor/my rules.mdc`, '.cursor/my rules.mdc'],
-  [`Changed: ${HOME}/.cursor/mcp.json; changed too: ${HOME}/.cursor/hooks.json`, '.cursor/mcp.json'],
-  [`The journal is invalid: no JSON (${HOME}/.gemini/.journal.json)`, '.gemini/.journal.json'],
-  [`EACCES: permission denied, opendir '${HOME}/.cursor/plugins/cache'`, '.cursor/plugins/cache'],
-  ['Cursor .cursor/hooks.json is invalid JSON; Tarrowind left it untouched', '.cursor/hooks.json'],
-  ['Cursor marketplace cache entry is unsafe: /elsewhere/.cursor/x', 'the/folder'],
-])('%s', async (refusal, path) => {
-  expect(await attentionPathOf(refusal, HOME, 'the/folder')).toBe(`${HOME}/${path}`);
+  ['is about a file', because('Cannot prepare', unsafe), RULES],
+  ['comes from the disk', Object.assign(new Error('EACCES'), { code: 'EACCES', path: RULES }), RULES],
+  ['sums up several', new AggregateError([new Error('first'), unsafe], 'Two failed'), RULES],
+  ['is about a file elsewhere', new PathFailure('Unsafe', '/elsewhere/.cursor/x'), `${HOME}/the/folder`],
+  ['comes from a program', Object.assign(new Error('spawn cursor ENOENT'), { path: 'cursor' }), `${HOME}/the/folder`],
+])('a failure that %s leads to what has to be looked at', async (_, failure, attentionPath) => {
+  expect(await attentionFor('cursor', failure, HOME, 'the/folder')).toEqual({ attentionPath });
+});
+
+test('a refusal keeps the path that it is about, and gets one if it has none', () => {
+  expect(() => namePath('/other')(unsafe)).toThrow(unsafe);
+  expect(() => namePath('/other')(new Error('It changed'))).toThrow('It changed: /other');
 });
 
 test.each([
-  ['a full disk', { sentence: appFailures.diskFull, blockedReason: `ENOSPC: no space left, write '${HOME}/tmp/x'` }],
-  ['a folder of our own', { blockedReason: `The runtime is damaged: ${HOME}/.config/vextal/runtimes` }],
-])('%s is nothing that somebody could clear out of the way', async (_, refusal) => {
-  const plan = { hostId: 'cursor', status: 'blocked', ...refusal } as IntegrationPlan;
-  expect(await withPlanAttention(plan, HOME)).toEqual(plan);
+  ['for a reason that nobody has worded', UNEXPLAINED, unsafe, { attentionPath: RULES, sentence: blocked }],
+  ['by a full disk', appFailures.diskFull, unsafe, {}],
+  ['for a folder of our own', UNEXPLAINED, new PathFailure('Damaged', `${HOME}/.config/vextal/runtimes`), {}],
+  ['by a program that names its own files', UNEXPLAINED, new Failure(UNEXPLAINED, `at ${HOME}/.nvm/cli.js:1`), {}],
+])('a plan that is refused %s', async (_, sentence, refusal, attention) => {
+  const plan = { hostId: 'cursor', sentence } as IntegrationPlan;
+  expect(await attentionForPlan(plan, refusal, HOME)).toEqual(attention);
 });

@@ -3,6 +3,7 @@ import type { IntegrationInspection } from '@tarrowind/shared/app-records/integr
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { because, toldOf } from '../failures.ts';
+import { attentionFor } from './attention-path.ts';
 import type { FoundAgent, FoundCommandLine } from './find-agent.ts';
 import type { IntegrationHostDefinition } from './host-table.ts';
 
@@ -61,10 +62,14 @@ export function applicationInspection(
   };
 }
 
-export function undetectedInspection(
+export async function undetectedInspection(
   { host, applicationPath }: FoundAgent,
   { installed, failure }: Leftovers,
-): IntegrationInspection {
+  home: string,
+): Promise<IntegrationInspection> {
+  const { blocked, heldUp } = agentFailures[host.hostId];
+  const sentence = failure && toldOf(failure);
+  const speaksOfPath = sentence === blocked || sentence === heldUp;
   return {
     ...nothingKnown(host),
     executable: host.executableCandidates[0] ?? '',
@@ -76,7 +81,8 @@ export function undetectedInspection(
     vextalEnabled: installed === false ? false : null,
     inspectionError:
       failure?.message ?? `${host.displayName} executable was not found; no known Vextal integration state remains`,
-    ...(failure && { sentence: toldOf(failure) }),
+    ...(sentence && { sentence }),
+    ...(speaksOfPath && (await attentionFor(host.hostId, failure, home))),
   };
 }
 

@@ -12,6 +12,7 @@ import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts'
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isStillRunning, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
+import { PathFailure } from '../files/path-failure.ts';
 import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
 import type { IdeHostId } from '../releases/artifact-allowlist.ts';
 import type { CommandResult } from '../runtime/command-runner.ts';
@@ -44,7 +45,7 @@ export async function assertNoCommandRunning(folder: string, hostId: IdeHostId):
   if (!(await linkStatus(path))) return;
   const agentName = codingAgentNames[hostId];
   const file = await readTextWithIdentity(path, MAX_NOTE_BYTES);
-  if (!file) throw new Error(`${agentName} command note is unsafe: ${path}`);
+  if (!file) throw new PathFailure(`${agentName} command note is unsafe`, path);
   // Half a note, or one without a start, names a command that never began.
   const note = parseJson(file.text);
   if (isRecord(note) && (await isStillRunning(note))) {

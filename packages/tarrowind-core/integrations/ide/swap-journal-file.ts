@@ -8,6 +8,7 @@ import { MAX_JOURNAL_BYTES, readTextWithIdentity } from '../files/bounded-reads.
 import { syncDirectory } from '../files/durable-writes.ts';
 import type { FileIdentity } from '../files/entry-identity.ts';
 import { jsonLine } from '../files/journal/stored-records.ts';
+import { PathFailure } from '../files/path-failure.ts';
 import { type PlainSwapJournal, parsePlainSwapJournal } from './swap-journal.ts';
 
 export interface SwapJournalText {
@@ -20,10 +21,10 @@ export interface SwapJournalText {
 export async function readSwapJournalText(path: string, host: string): Promise<SwapJournalText | null> {
   if (!(await linkStatus(path))) return null;
   const read = await readTextWithIdentity(path, MAX_JOURNAL_BYTES);
-  if (!read?.text) throw new Error(`${host} recovery journal is unsafe: ${path}`);
+  if (!read?.text) throw new PathFailure(`${host} recovery journal is unsafe`, path);
   const { text, ...identity } = read;
   const value = parseJson(text);
-  if (value === undefined) throw new Error(`${host} recovery journal is invalid: ${path}`);
+  if (value === undefined) throw new PathFailure(`${host} recovery journal is invalid`, path);
   return { value, text, identity };
 }
 

@@ -9,6 +9,7 @@ import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts'
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../files/entry-identity.ts';
 import { snapshotTree } from '../files/file-trees.ts';
 import { isSafeRelativePath, resolveHomeDirectory } from '../files/home-paths.ts';
+import { PathFailure } from '../files/path-failure.ts';
 import { assertPinnedPluginTree, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
 import { installedTreeLimits } from '../releases/artifact-allowlist.ts';
 import { type MarketplaceHostId, marketplaceSegments } from '../releases/release-folders.ts';
@@ -91,7 +92,7 @@ export async function resolveHostCachePath(
   for (const name of relative(root, real).split(sep)) {
     reached = join(reached, name);
     if (!(await linkStatus(reached))?.isDirectory())
-      throw new Error(`${label} contains an unsafe directory: ${reached}`);
+      throw new PathFailure(`${label} contains an unsafe directory`, reached);
   }
   return real;
 }

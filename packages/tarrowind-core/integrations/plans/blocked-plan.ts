@@ -18,7 +18,7 @@ export function issueBlockedPlan(
   refusal: Failure,
   blockedCode: NonNullable<IntegrationPlan['blockedCode']> | null = 'INSPECTION_REQUIRED',
 ): IssuedPlan {
-  return issuePlan({
+  const { plan } = issuePlan({
     hostId,
     action,
     status: 'blocked',
@@ -36,6 +36,7 @@ export function issueBlockedPlan(
       },
     }),
   });
+  return { plan, refusal };
 }
 
 /** The user is offered a repair only of a plugin that is switched off. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { freezeIntegrationPlan } from './plan.ts';
 
 /** What a preparation captured for a ready plan, and the way to carry that plan out. */
@@ -16,6 +17,8 @@ export interface IssuedPlan {
   plan: IntegrationPlan;
   /** Absent for a blocked plan. */
   prepared?: PreparedPlan;
+  /** Why it is blocked. */
+  refusal?: Failure;
 }
 
 /** Gives a plan its id and freezes it. */

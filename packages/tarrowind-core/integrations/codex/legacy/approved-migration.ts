@@ -1,6 +1,7 @@
 /** The migration as a plan and an inspection see it: previewed, approved by the user, and carried out then or later. */
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { PathFailure } from '../../files/path-failure.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import { legacyCacheVersion, mentionsLegacyCodexCache } from '../../inventory/legacy-cache-paths.ts';
@@ -44,8 +45,9 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   const path = join(realHome, relativeHomePath);
   if (!(await linkStatus(path))) return capture;
   if ((await safeCliLauncherPath(realHome)) !== path) {
-    throw new Error(
-      `The legacy Vextal launcher cannot be migrated because its directory is not a safe directory inside the user home: ${path}`,
+    throw new PathFailure(
+      'The legacy Vextal launcher cannot be migrated because its directory is not a safe directory inside the user home',
+      path,
     );
   }
   const snapshot = await snapshotCodexLegacyFile(path, 'legacy Vextal CLI launcher');
@@ -54,7 +56,7 @@ async function withLauncher(capture: CodexLegacyCapture): Promise<CodexLegacyCap
   const version = target && legacyCacheVersion(target, codexHomeNamed, ['dist', 'cli', 'main.js']);
   if (!snapshot || !version) {
     if (!mentionsLegacyCodexCache(text, codexHomeNamed)) return capture;
-    throw new Error(`The Vextal CLI launcher contains a legacy Codex cache path in an unsupported shape: ${path}`);
+    throw new PathFailure('The Vextal CLI launcher contains a legacy Codex cache path in an unsupported shape', path);
   }
   const launcher: CodexLegacyFile = {
     ...snapshot,

@@ -6,7 +6,7 @@ import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { dirname, join, win32 } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
@@ -22,6 +22,7 @@ import {
   readDirectoryIdentity,
 } from '../../files/entry-identity.ts';
 import { realPathOrNull, resolveStoredPath } from '../../files/home-paths.ts';
+import { PathFailure } from '../../files/path-failure.ts';
 import { type CodexHomePaths, resolveCodexHome } from '../../inventory/codex-home.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
 import { ascendingVersions } from '../../versions.ts';
@@ -136,10 +137,9 @@ async function readSettings(
   }
 }
 
-/** Its message ends with the path, at which the agent's card then points. */
 function refusalOf({ codexHomeNamed }: CodexHomePaths, file: SettingsFile, cause: unknown): Failure {
   const sentence = settingsInTheWay.of({ agent: 'Codex', file });
-  return new Failure(sentence, `${errorMessage(cause)}: ${join(codexHomeNamed, file)}`, { cause });
+  return new PathFailure(errorMessage(cause), join(codexHomeNamed, file), { sentence, cause });
 }
 
 async function assertIsNode(path: string): Promise<void> {
@@ -195,9 +195,9 @@ export async function assertCodexLegacyFileUnchanged(realHome: string, file: Cod
     isSameIdentity(identityOf(seen), identity) &&
     Number(seen.size) === original.length &&
     permissionsOf(seen) === mode;
-  if (!seen || !looksTheSame) throw new Error(`Codex legacy file changed after preview: ${path}`);
+  if (!seen || !looksTheSame) throw new PathFailure('Codex legacy file changed after preview', path);
   if (!(await readSeenFile(path, seen))?.equals(original)) {
-    throw new Error(`Codex legacy file contents changed after preview: ${path}`);
+    throw new PathFailure('Codex legacy file contents changed after preview', path);
   }
   await assertSameParent();
 }

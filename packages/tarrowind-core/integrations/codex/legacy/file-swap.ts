@@ -5,6 +5,8 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
+import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory, writeFlushedFile } from '../../files/durable-writes.ts';
 import {
@@ -19,8 +21,11 @@ import {
 } from '../../files/entry-identity.ts';
 import { type ContentDescriptor, fileMatchesDescriptor, verifyFileDescriptor } from '../../files/file-contents.ts';
 import { resolveStoredPath } from '../../files/home-paths.ts';
+import { namePath, PathFailure } from '../../files/path-failure.ts';
 import { assertCodexLegacyFileUnchanged, type CodexLegacyFile } from './capture.ts';
 import type { CodexLegacyJournal, CodexLegacyMutation, CodexLegacyTransaction } from './journal.ts';
+
+const FILE = 'Codex file';
 
 export class FileSwap {
   readonly #transaction: CodexLegacyTransaction;
@@ -62,7 +67,7 @@ export class FileSwap {
   async verifyPublished(): Promise<void> {
     const { publishedIdentity, replacementIdentity, replacement, sourceRelativeHome } = this.#mutation;
     const status = await this.#look(sourceRelativeHome, `Codex migrated file is unsafe: ${this.#source}`);
-    if (!status) throw new Error(`Codex migrated file is missing: ${this.#source}`);
+    if (!status) throw new PathFailure('Codex migrated file is missing', this.#source);
     await this.#verifyPinnedFile(
       this.#source,
       publishedIdentity ?? replacementIdentity ?? identityOf(status),
@@ -83,17 +88,19 @@ export class FileSwap {
   async rollBackCodexMutation(): Promise<void> {
     const { original, holdingIdentity, ...paths } = this.#mutation;
     const backup = join(this.#transaction.realHome, paths.backupRelativeHome);
-    const whenMissing = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
-    const isHeld = await this.#look(paths.holdingRelativeHome, whenMissing);
+    const isHeld = await this.#look(paths.holdingRelativeHome, 'Codex legacy holding is unsafe');
 
     // A file that we never moved is as its owner wants it, whatever it holds by now.
     if (isHeld || holdingIdentity) {
-      await verifyFileDescriptor(backup, original, `Codex legacy backup ${backup}`);
+      await verifyFileDescriptor(backup, original, 'Codex legacy backup').catch(namePath(backup));
       const isBack = await this.#isOriginalInPlace();
-      if (!isBack && !isHeld) throw new Error(whenMissing);
+      if (!isBack && !isHeld) {
+        const reason = `Codex legacy holding is missing; the verified backup remains at ${backup}`;
+        throw new Failure(UNEXPLAINED, reason, { path: backup });
+      }
       // Had Codex written or replaced its file just as we moved it, what we hold would still have to come back.
       if (!isBack && holdingIdentity) {
-        await assertEntryUnchanged(this.#holding, 'file', holdingIdentity, `Codex file ${this.#holding}`);
+        await assertEntryUnchanged(this.#holding, 'file', holdingIdentity, FILE).catch(namePath(this.#holding));
       }
       // Noted first: once back it is its owner's again, even while another file keeps this recovery from its end.
       await this.#record({ phase: 'pending', holdingIdentity: null });
@@ -111,7 +118,8 @@ export class FileSwap {
     if (isSameIdentity(identityOf(status), sourceIdentity)) return true;
     if (await fileMatchesDescriptor(this.#source, original)) return true;
     if (!(await fileMatchesDescriptor(this.#source, replacement))) {
-      throw new Error(`Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`);
+      const reason = `Codex rollback preserved concurrent content at ${this.#source}; the migration backup remains`;
+      throw new Failure(UNEXPLAINED, reason, { path: this.#source });
     }
     await this.verifyPublished();
     return false;
@@ -139,28 +147,31 @@ export class FileSwap {
 
   /** The status of a regular file below the home, or null when there is nothing. */
   async #look(path: string, whenUnsafe: string): Promise<BigIntStats | null> {
-    const status = await resolveStoredPath(this.#transaction.realHome, path, 'Codex').catch((cause) => {
-      throw new Error(whenUnsafe, { cause });
-    });
-    if (status && !status.isFile()) throw new Error(whenUnsafe);
+    const { realHome } = this.#transaction;
+    const refusal = (cause?: unknown) => new Failure(UNEXPLAINED, whenUnsafe, { path: join(realHome, path), cause });
+    const status = await resolveStoredPath(realHome, path, 'Codex').catch((cause) => Promise.reject(refusal(cause)));
+    if (status && !status.isFile()) throw refusal();
     return status;
   }
 
-  /** The label holds the path: a failure here blocks Codex's card until the user has seen to that file. */
+  /** A failure here blocks Codex's card until the user has seen to that file. */
   async #verifyPinnedFile(path: string, identity: FileIdentity, content: ContentDescriptor): Promise<void> {
-    const label = `Codex file ${path}`;
-    await assertEntryUnchanged(path, 'file', identity, label);
-    await verifyFileDescriptor(path, content, label);
-    const mode = permissionsOf(await lstat(path, { bigint: true }));
-    if (mode !== this.#mutation.mode) throw new Error(`${label} permissions changed`);
-    await assertEntryUnchanged(path, 'file', identity, label);
+    try {
+      await assertEntryUnchanged(path, 'file', identity, FILE);
+      await verifyFileDescriptor(path, content, FILE);
+      const mode = permissionsOf(await lstat(path, { bigint: true }));
+      if (mode !== this.#mutation.mode) throw new Error(`${FILE} permissions changed`);
+      await assertEntryUnchanged(path, 'file', identity, FILE);
+    } catch (cause) {
+      namePath(path)(cause);
+    }
   }
 
   /** One lasting change in the file's folder, while that folder and the journal are the ones that we know. */
   async #change(effect: () => Promise<void>): Promise<void> {
     const folder = dirname(this.#source);
     const assertSameFolder = () =>
-      assertDirectoryIdentity(folder, this.#mutation.sourceParentIdentity, `Codex folder ${folder}`);
+      assertDirectoryIdentity(folder, this.#mutation.sourceParentIdentity, 'Codex folder').catch(namePath(folder));
     await this.#transaction.journal.assertUnchanged();
     await assertSameFolder();
     await effect();

@@ -8,6 +8,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { MAX_JOURNAL_BYTES } from '../bounded-reads.ts';
 import { assertPathAbsent, assertSameIdentity, type FileIdentity, identityOf } from '../entry-identity.ts';
+import { PathFailure } from '../path-failure.ts';
 import {
   assertJournalUnchanged,
   assertParentUnchanged,
@@ -32,7 +33,7 @@ export async function writeGuardedFile(
   if (Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw new Error(`${label} is too large`);
   await assertParentUnchanged(place);
   const status = await linkStatus(path);
-  if (status && !status.isFile()) throw new Error(`${label} is unsafe: ${path}`);
+  if (status && !status.isFile()) throw new PathFailure(`${label} is unsafe`, path);
   if (status && !pinned) throw new Error(`A ${label.toLowerCase()} appeared before the transaction began`);
   if (!status && pinned) throw new Error(`${label} disappeared during recovery`);
   if (status && pinned) assertSameIdentity(identityOf(status), pinned, label);

@@ -8,6 +8,7 @@ import { MAX_JOURNAL_BYTES, readTextWithIdentity } from '../bounded-reads.ts';
 import { syncFile } from '../durable-writes.ts';
 import { assertSameIdentity, type FileIdentity, identityOf } from '../entry-identity.ts';
 import { resolveStoredPath } from '../home-paths.ts';
+import { PathFailure } from '../path-failure.ts';
 import { writeGuardedFile } from './journal-file.ts';
 import {
   assertParentUnchanged,
@@ -69,7 +70,7 @@ export async function restoreJournalText(
   parse: JournalParser,
 ): Promise<FileIdentity> {
   await recoverWriteAhead(place, parse);
-  const identity = await journalIdentity(place, `${place.label} is unsafe: ${place.path}`);
+  const identity = await journalIdentity(place, `${place.label} is unsafe`);
   if (!identity) return writeGuardedFile(place, id, text);
   assertSameIdentity(identity, pinned, place.label);
   return (await holdsText(place.path, text)) ? pinned : writeGuardedFile(place, id, text, pinned);
@@ -178,6 +179,6 @@ function confirmIntent(
 
 async function journalIdentity({ path }: JournalPlace, whenUnsafe: string): Promise<FileIdentity | undefined> {
   const status = await linkStatus(path);
-  if (status && !status.isFile()) throw new Error(whenUnsafe);
+  if (status && !status.isFile()) throw new PathFailure(whenUnsafe, path);
   return status && identityOf(status);
 }

@@ -3,6 +3,7 @@ import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { MAX_JOURNAL_BYTES } from '../bounded-reads.ts';
 import { type FileIdentity, identityOf } from '../entry-identity.ts';
+import { PathFailure } from '../path-failure.ts';
 import { writeGuardedFile } from './journal-file.ts';
 import { assertJournalUnchanged, type JournalPlace, unlinkPinned } from './journal-folder.ts';
 import { type JournalParser, recoverHomeWriteAhead, restoreJournalText } from './journal-recovery.ts';
@@ -51,14 +52,14 @@ export class OpenJournal<T extends Identified> {
     const place = await recoverHomeWriteAhead(realHome, relativePath, idParser(parse), label);
     const seen = place && (await linkStatus(place.path));
     if (!place || !seen) return null;
-    if (!seen.isFile() || seen.size > MAX_JOURNAL_BYTES) throw new Error(`${label} is unsafe: ${place.path}`);
+    if (!seen.isFile() || seen.size > MAX_JOURNAL_BYTES) throw new PathFailure(`${label} is unsafe`, place.path);
     const text = (await readSeenFile(place.path, seen))?.toString('utf8');
     if (text === undefined) throw new Error(`${label} changed while it was read`);
     let record: T;
     try {
       record = parse(JSON.parse(text));
     } catch (cause) {
-      throw new Error(`${label} is invalid: ${errorMessage(cause)} (${place.path})`, { cause });
+      throw new PathFailure(`${label} is invalid: ${errorMessage(cause)}`, place.path, { cause });
     }
     return new OpenJournal(place, parse, onDeviceOfToday(record, place.parentIdentity.device), text, identityOf(seen));
   }

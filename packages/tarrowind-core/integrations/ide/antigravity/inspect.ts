@@ -17,11 +17,10 @@ import { parsePluginInventoryRecord } from '../../inventory/plugin-state.ts';
 import { succeeded } from '../../runtime/command-runner.ts';
 import { pinAntigravityInstalledGuards } from './installed-guard.ts';
 import { readAntigravityInstalledPlugin } from './installed-plugin.ts';
-import { PLUGIN_RELATIVE_HOME } from './plugin-roots.ts';
 import { recoverAntigravityOuterTransaction } from './settle-all.ts';
 import { prepareAntigravityLegacyWiring } from './wiring/snapshot.ts';
 
-const { blocked: BLOCKED, installedTwice, notFound } = agentFailures.antigravity;
+const { blocked: BLOCKED, notFound } = agentFailures.antigravity;
 const REMAINS = new Failure(
   notFound,
   'Antigravity executable and application were not found, but Vextal plugin or hook state remains. Restore Antigravity and refresh before removing all integrations.',
@@ -29,17 +28,11 @@ const REMAINS = new Failure(
 
 const unsafeMetadata = (error: unknown) => because('Vextal installation metadata is unsafe', error, BLOCKED);
 
-function pathNamedBy(error: unknown, home: string) {
-  // Of two copies, the one without an entry in a list can only be removed by hand.
-  const folder = toldOf(error) === installedTwice ? PLUGIN_RELATIVE_HOME['managed-ide'] : '.gemini';
-  return attentionFor('antigravity', error, home, folder);
-}
-
 /** A folder in the plugin's place that is not ours is no error of the inspection, yet every plan will refuse it. */
 function whatStopsPlans(home: string): Promise<Pick<IntegrationInspection, 'attentionPath' | 'sentence'>> {
   return pinAntigravityInstalledGuards(home).then(
     () => ({}),
-    async (error) => ({ sentence: toldOf(unsafeMetadata(error)), ...(await pathNamedBy(error, home)) }),
+    async (error) => ({ sentence: toldOf(unsafeMetadata(error)), ...(await attentionFor('antigravity', error, home)) }),
   );
 }
 
@@ -53,7 +46,7 @@ export async function inspectWithAgy(
     await recoverAntigravityOuterTransaction(session.home);
   } catch (error) {
     const failure = because('Vextal transaction recovery failed', error, BLOCKED);
-    return { ...record(failure), ...(await pathNamedBy(error, session.home)) };
+    return { ...record(failure), ...(await attentionFor('antigravity', error, session.home)) };
   }
   const answer = await session.askForList('antigravity', found.host.inventoryArgs);
   if (!succeeded(answer)) {
@@ -73,7 +66,7 @@ export async function inspectWithAgy(
       vextalEnabled: copy && !listed.installed ? null : listed.enabled,
     };
   } catch (error) {
-    return { ...record(unsafeMetadata(error)), ...(await pathNamedBy(error, session.home)) };
+    return { ...record(unsafeMetadata(error)), ...(await attentionFor('antigravity', error, session.home)) };
   }
 }
 
@@ -96,7 +89,7 @@ export async function inspectAntigravityIde(
       ...record,
       inspectionError: failure.message,
       sentence: toldOf(failure),
-      ...(await pathNamedBy(error, home)),
+      ...(await attentionFor('antigravity', error, home)),
     };
   }
 }
@@ -105,8 +98,8 @@ export async function inspectUndetectedAntigravity(home: string, found: FoundAge
   try {
     await recoverAntigravityOuterTransaction(home);
     const remains = (await readAntigravityInstalledPlugin(home)) ?? (await prepareAntigravityLegacyWiring(home));
-    return undetectedInspection(found, remains ? { installed: true, failure: REMAINS } : { installed: false });
+    return undetectedInspection(found, remains ? { installed: true, failure: REMAINS } : { installed: false }, home);
   } catch (error) {
-    return undetectedInspection(found, unprovenLeftovers(error));
+    return undetectedInspection(found, unprovenLeftovers(error), home);
   }
 }

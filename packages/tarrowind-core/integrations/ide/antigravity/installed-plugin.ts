@@ -16,12 +16,15 @@ interface InstalledCopy {
 
 /** To be asked once all that was unfinished is settled. */
 export async function readAntigravityInstalledPlugin(home: string): Promise<InstalledCopy | undefined> {
-  const managed = await readCopy(await antigravityPluginDestination(home, 'managed-ide'));
+  const managedFolder = await antigravityPluginDestination(home, 'managed-ide');
+  const managed = await readCopy(managedFolder);
   const ofAgy = await readCopy(await antigravityPluginDestination(home, 'agy'));
   if (managed && ofAgy) {
+    // The other has an entry in a list, so only this one can be removed by hand.
     throw new Failure(
       agentFailures.antigravity.installedTwice,
       'Vextal is installed in both Antigravity plugin roots; resolve the duplicate before changing either copy',
+      { path: managedFolder },
     );
   }
   return managed ?? ofAgy;

@@ -4,6 +4,7 @@ import { isRecord } from '@tarrowind/shared/json.ts';
 import { MAX_METADATA_BYTES, readSafeTextFile } from '../../files/bounded-reads.ts';
 import { assertDirectoryIdentity, type FileIdentity, readDirectoryIdentity } from '../../files/entry-identity.ts';
 import { assertTreeMatches, snapshotTree, type TreeSnapshotEntry } from '../../files/file-trees.ts';
+import { PathFailure } from '../../files/path-failure.ts';
 import { installedTreeLimits } from '../../releases/artifact-allowlist.ts';
 import { isStrictVersion } from '../../versions.ts';
 
@@ -23,14 +24,14 @@ export async function readAntigravityPluginVersion(directory: string, label: str
     try {
       return JSON.parse(await readSafeTextFile(join(directory, name), MAX_METADATA_BYTES, name));
     } catch (cause) {
-      throw new Error(`${label} does not contain safe native Vextal metadata: ${directory}`, { cause });
+      throw new PathFailure(`${label} does not contain safe native Vextal metadata`, directory, { cause });
     }
   }
   const manifest = await read('plugin.json');
   const bundle = await read('package.json');
   const isOurs = isRecord(manifest) && manifest.name === 'vextal' && isRecord(bundle) && bundle.name === PACKAGE_NAME;
   if (isOurs && isStrictVersion(bundle.version)) return bundle.version;
-  throw new Error(`${label} is not an owned native Vextal Antigravity plugin: ${directory}`);
+  throw new PathFailure(`${label} is not an owned native Vextal Antigravity plugin`, directory);
 }
 
 export async function pinAntigravityPlugin(directory: string, label: string): Promise<PinnedPlugin> {

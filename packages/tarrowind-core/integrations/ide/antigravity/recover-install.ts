@@ -6,7 +6,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
-import { namePath } from '../../files/name-path.ts';
+import { namePath, PathFailure } from '../../files/path-failure.ts';
 import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
 import { type ManagedPluginPaths, managedAntigravityPaths } from '../managed-roots.ts';
 import { verifyAntigravityTree } from '../prepared-tree.ts';
@@ -29,7 +29,7 @@ export async function recoverAntigravityManagedInstall(home: string, create: boo
     (await isThere(paths.backup, 'Antigravity backup')) && (await pinAntigravityPlugin(paths.backup, BACKUP));
   const hasDestination = await isThere(paths.destination, 'Antigravity Vextal plugin');
   if (!journal) {
-    if (backup && hasDestination) throw new Error(`Antigravity recovery backup needs attention: ${paths.backup}`);
+    if (backup && hasDestination) throw new PathFailure('Antigravity recovery backup needs attention', paths.backup);
     if (backup) await restoreBackup(paths, backup);
     return paths;
   }

@@ -36,7 +36,8 @@ export async function inspectCursorHost(session: IntegrationSession): Promise<Cu
   const found = await findAgent(session, 'cursor');
   const { commandLine } = found;
   if (!commandLine) {
-    return { inspection: undetectedInspection(found, await inspectLeftovers(session).catch(unprovenLeftovers)) };
+    const leftovers = await inspectLeftovers(session).catch(unprovenLeftovers);
+    return { inspection: await undetectedInspection(found, leftovers, session.home) };
   }
   const troubled = async (problem: Failure, folder: string): Promise<IntegrationInspection> => {
     session.log?.debug(`Cursor inspection: ${redactForLog(problem.message)}`);

@@ -33,7 +33,8 @@ export async function inspectMarketplaceHost(
   const found = await findAgent(session, hostId);
   if (!found.commandLine) {
     const leftovers = await inspectUndetectedIntegration(session, found);
-    return undetectedInspection(found, { ...leftovers, ...(recoveryFailure && { failure: recoveryFailure }) });
+    const known = { ...leftovers, ...(recoveryFailure && { failure: recoveryFailure }) };
+    return undetectedInspection(found, known, session.home);
   }
 
   const { marketplace, plugin, marketplaceFailure, inventoryFailure } = await askLists(session, hostId);
@@ -49,7 +50,7 @@ export async function inspectMarketplaceHost(
     marketplaceConfigured: marketplace.state === 'unknown' ? null : marketplace.state !== 'missing',
     marketplaceSource: marketplace.source,
     ...(isCodex && codexFields(legacy)),
-    ...(inTheWay && (await attentionFor(hostId, inTheWay, session.home, '.codex'))),
+    ...(inTheWay && (await attentionFor(hostId, inTheWay, session.home))),
   };
   if (!plugin) delete inspection.detectionKind;
   else if (installed && (await isRegisteredElsewhere(session.home, hostId, marketplace))) {

@@ -4,7 +4,6 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { because } from '../../failures.ts';
-import { withInspectionAttention } from '../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
 import { issueBlockedPlan } from '../../plans/blocked-plan.ts';
@@ -52,8 +51,7 @@ export async function prepareNativeMarketplacePlan(
     if (!program) return blocked(told.notFound, RECHECK);
     if (previewed.installed === null || inspection.inspectionError) {
       const { plan } = issueBlockedPlan(hostId, action, new Failure(inspection.sentence ?? UNEXPLAINED, RECHECK));
-      const { attentionPath } = await withInspectionAttention(inspection, home);
-      return { plan: { ...plan, ...(attentionPath && { attentionPath }) } };
+      return { plan: { ...plan, ...(inspection.attentionPath && { attentionPath: inspection.attentionPath }) } };
     }
     if (maintenance && !previewed.installed) {
       return blocked(told.notInstalled, 'Automatic updates never perform a first install.');

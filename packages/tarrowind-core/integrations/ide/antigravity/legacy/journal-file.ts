@@ -9,10 +9,11 @@ import { parseJson } from '@tarrowind/shared/json.ts';
 import { MAX_JOURNAL_BYTES } from '../../../files/bounded-reads.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { jsonLine } from '../../../files/journal/stored-records.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { type AntigravityTransactionJournal, parseAntigravityTransactionJournal } from './journal.ts';
 import { journalPath, journalStatus } from './journal-place.ts';
 
-const unsafe = (path: string) => new Error(`Antigravity transaction journal is unsafe: ${path}`);
+const unsafe = (path: string) => new PathFailure('Antigravity transaction journal is unsafe', path);
 
 export async function readAntigravityJournal(realHome: string): Promise<AntigravityTransactionJournal | undefined> {
   const path = journalPath(realHome);
@@ -21,11 +22,11 @@ export async function readAntigravityJournal(realHome: string): Promise<Antigrav
   const bytes = seen.isFile() && seen.size > 0 && seen.size <= MAX_JOURNAL_BYTES && (await readSeenFile(path, seen));
   if (!bytes) throw unsafe(path);
   const value = parseJson(bytes.toString('utf8'));
-  if (value === undefined) throw new Error(`Antigravity transaction journal is invalid: ${path}`);
+  if (value === undefined) throw new PathFailure('Antigravity transaction journal is invalid', path);
   try {
     return parseAntigravityTransactionJournal(value);
   } catch (cause) {
-    throw new Error(`${errorMessage(cause)}: ${path}`, { cause });
+    throw new PathFailure(errorMessage(cause), path, { cause });
   }
 }
 

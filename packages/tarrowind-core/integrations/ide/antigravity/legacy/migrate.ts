@@ -17,6 +17,7 @@ import {
 import { describeBytes } from '../../../files/file-contents.ts';
 import { assertTreeMatches, manifestEntries } from '../../../files/file-trees.ts';
 import { holdingSiblingPath, resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { type CommandResult, successResult } from '../../../runtime/command-runner.ts';
 import type { LegacyConfigFile } from '../wiring/config-files.ts';
 import type { LegacyDirectory } from '../wiring/owned-folders.ts';
@@ -61,7 +62,7 @@ export async function applyAntigravityLegacyMigration(
       await assertHeld(item, holding);
       // An edit is its owner's. But where Antigravity has written its old file back, nothing has been migrated.
       if (await isOriginal(item.absolutePath, mutation)) {
-        throw new Error(`Migrated Antigravity legacy wiring is back: ${item.absolutePath}`);
+        throw new PathFailure('Migrated Antigravity legacy wiring is back', item.absolutePath);
       }
     }
     await record('committed', moves.length);
@@ -88,7 +89,7 @@ function mutationOf(item: LegacyItem, holdingRelativeHome: string): AntigravityL
 }
 
 async function assertUnchanged(realHome: string, item: LegacyItem): Promise<void> {
-  const refusal = (what: string) => new Error(`Legacy Antigravity ${what}: ${item.absolutePath}`);
+  const refusal = (what: string) => new PathFailure(`Legacy Antigravity ${what}`, item.absolutePath);
   const seen = await resolveAntigravityLegacyPath(realHome, item.relativeHomePath);
   const isSame = seen && isSameIdentity(identityOf(seen), item.identity);
   if ('files' in item) {
@@ -129,7 +130,7 @@ async function writeReplacement({ absolutePath, mode }: LegacyConfigFile, bytes:
   try {
     await writeFlushedFile(temporary, bytes, mode || 0o600);
     if (!(await moveUnlessTaken(temporary, absolutePath))) {
-      throw new Error(`Legacy Antigravity file changed immediately before migration: ${absolutePath}`);
+      throw new PathFailure('Legacy Antigravity file changed immediately before migration', absolutePath);
     }
   } catch (error) {
     await removeFile(temporary).catch(() => {});

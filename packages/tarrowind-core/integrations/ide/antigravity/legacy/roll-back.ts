@@ -4,6 +4,7 @@ import { rename } from '@tarrowind/shared/files/disk.ts';
 import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertEntryUnchanged, assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { fileMatchesDescriptor, removeVerifiedFile } from '../../../files/file-contents.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
 import { PLUGIN_RELATIVE_HOME } from '../plugin-roots.ts';
 import { commitLegacyMutation } from './commit.ts';
@@ -18,7 +19,8 @@ export async function rollbackLegacyMutation(realHome: string, mutation: Antigra
   if (source.isTaken) {
     // Once the old item is there again, by somebody's hand or Antigravity's, ours is one too many.
     if (await isOriginal(source.path, mutation)) return commitLegacyMutation(realHome, mutation);
-    if (!mutation.replacement) throw new Error(`Antigravity legacy rollback destination is occupied: ${source.path}`);
+    if (!mutation.replacement)
+      throw new PathFailure('Antigravity legacy rollback destination is occupied', source.path);
     await removeVerifiedFile(source.path, mutation.replacement, 'Antigravity legacy replacement');
   }
   // Whatever it holds: had it been edited just as we moved it, that would have to come back too.
@@ -40,7 +42,7 @@ export async function rollbackNativePlugin(realHome: string, journal: Antigravit
   if (previous && !backup.isTaken) return;
   const destination = await locate(realHome, journal.nativeDestinationRelativeHome);
   if (!previous) {
-    if (backup.isTaken) throw new Error(`Antigravity transaction has an unexpected native backup: ${backup.path}`);
+    if (backup.isTaken) throw new PathFailure('Antigravity transaction has an unexpected native backup', backup.path);
     if (destination.isTaken) await clearDestination(destination.path, journal);
     return;
   }

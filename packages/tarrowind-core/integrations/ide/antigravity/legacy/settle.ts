@@ -1,7 +1,7 @@
 /** Commits or undoes the migration that a journal describes. Every part of it can be cut short and run again. */
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath } from '../../../files/path-failure.ts';
 import { leaveToOwner } from '../../proven-removal.ts';
 import { commitLegacyMutation, commitNativeBackup } from './commit.ts';
 import type { AntigravityTransactionJournal } from './journal.ts';

@@ -52,10 +52,10 @@ export async function prepareAntigravityInstallPlan(
   try {
     const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
     if (managed.plugin && ofAgy.plugin) {
-      return blocked(
-        told.installedTwice,
-        `Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy (${managed.destination}).`,
-      );
+      const reason =
+        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before installing or updating either copy.';
+      const twice = new Failure(told.installedTwice, reason, { path: managed.destination });
+      return issueBlockedPlan('antigravity', action, twice);
     }
     const throughAgy = ofAgy.plugin !== undefined || (!managed.plugin && installMode === 'agy');
     if (throughAgy && !program) {

@@ -39,10 +39,9 @@ export async function prepareAntigravityUninstallPlan(
   try {
     const { 'managed-ide': managed, agy: ofAgy } = await captureAntigravityInstalledGuards(session.home);
     if (managed.plugin && ofAgy.plugin) {
-      return blocked(
-        told.installedTwice,
-        `Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy (${managed.destination}).`,
-      );
+      const reason =
+        'Vextal is installed in both Antigravity plugin roots. Resolve the duplicate before removing either copy.';
+      return refuse(new Failure(told.installedTwice, reason, { path: managed.destination }));
     }
     const [guard, alternate] = ofAgy.plugin ? [ofAgy, managed] : [managed, ofAgy];
     if (!guard.plugin) {

@@ -6,6 +6,7 @@ import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { leadsToForeignSettings } from '../../linked-settings.ts';
 import { isOwnedLegacyHookGroup, isOwnedLegacyMcpEntry, mentionsOwnedWiring } from './owned-entries.ts';
 
@@ -29,7 +30,7 @@ export async function readLegacyAntigravityConfig(
   home: string,
 ): Promise<LegacyConfigFile | undefined> {
   const absolutePath = join(realHome, relativeHomePath);
-  const refusal = (what: string) => new Error(`Legacy Antigravity configuration ${what}: ${absolutePath}`);
+  const refusal = (what: string) => new PathFailure(`Legacy Antigravity configuration ${what}`, absolutePath);
   if (await leadsToForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
   const seen = await resolveAntigravityLegacyPath(realHome, relativeHomePath);
   if (seen && (!seen.isFile() || seen.size > MAX_METADATA_BYTES)) throw refusal('is unsafe');
@@ -43,13 +44,13 @@ export async function readLegacyAntigravityConfig(
   if (config === undefined) throw refusal('is invalid JSON');
   const ours = (relativeHomePath === HOOKS_FILE ? findLegacyHooks : findLegacyServer)(config, absolutePath, home);
   if (ours.length === 0) return undefined;
-  const migrated = withoutJsonEntries(original, ours, `Legacy Antigravity configuration ${absolutePath}`);
+  const migrated = withoutJsonEntries(original, ours, 'Legacy Antigravity configuration');
   return { absolutePath, relativeHomePath, identity: identityOf(seen), mode: permissionsOf(seen), original, migrated };
 }
 
 function recordOr(value: unknown, what: string, path: string): Record<string, unknown> {
   if (isRecord(value)) return value;
-  throw new Error(`Legacy Antigravity ${what} has an unrecognized shape: ${path}`);
+  throw new PathFailure(`Legacy Antigravity ${what} has an unrecognized shape`, path);
 }
 
 function findLegacyServer(config: unknown, path: string, home: string): JsonPath[] {
@@ -57,14 +58,15 @@ function findLegacyServer(config: unknown, path: string, home: string): JsonPath
   const { vextal } = recordOr(mcpServers, 'MCP server map', path);
   if (vextal === undefined) return [];
   if (isOwnedLegacyMcpEntry(vextal, home)) return [['mcpServers', 'vextal']];
-  throw new Error(`Refusing to replace an unrecognized Vextal MCP entry: ${path}`);
+  throw new PathFailure('Refusing to replace an unrecognized Vextal MCP entry', path);
 }
 
 function findLegacyHooks(config: unknown, path: string, home: string): JsonPath[] {
   const { hooks = {} } = recordOr(config, 'hooks configuration', path);
   const ours: JsonPath[] = [];
   function leave(value: unknown): void {
-    if (mentionsOwnedWiring(value)) throw new Error(`Refusing to replace an unrecognized Vextal hook entry: ${path}`);
+    if (mentionsOwnedWiring(value))
+      throw new PathFailure('Refusing to replace an unrecognized Vextal hook entry', path);
   }
   for (const [event, groups] of Object.entries(recordOr(hooks, 'hook map', path))) {
     if (!Array.isArray(groups)) {

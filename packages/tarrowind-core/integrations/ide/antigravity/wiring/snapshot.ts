@@ -1,10 +1,11 @@
 /** All legacy wiring of Antigravity as it is at the preview. What is not exactly ours stops the plan. */
 import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
-import { basename, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { telling } from '../../../failures.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
+import { namePath } from '../../../files/path-failure.ts';
 import { BACKUP_ROOT } from '../legacy/journal-place.ts';
 import { LEGACY_FILES, type LegacyConfigFile, readLegacyAntigravityConfig } from './config-files.ts';
 import { LEGACY_DIRECTORIES, type LegacyDirectory, readLegacyAntigravityDirectory } from './owned-folders.ts';
@@ -25,7 +26,9 @@ export async function prepareAntigravityLegacyWiring(home: string): Promise<Anti
   const directories: LegacyDirectory[] = [];
   for (const path of LEGACY_FILES) {
     const sentence = settingsInTheWay.of({ agent: 'Antigravity', file: basename(path) });
-    const file = await readLegacyAntigravityConfig(realHome, path, resolve(home)).catch(telling(sentence));
+    const file = await readLegacyAntigravityConfig(realHome, path, resolve(home))
+      .catch(namePath(join(realHome, path)))
+      .catch(telling(sentence));
     if (file) files.push(file);
   }
   for (const path of LEGACY_DIRECTORIES) {

@@ -10,7 +10,7 @@ import { assertDirectoryIdentity, identityOf, readDirectoryState } from '../../.
 import type { JournalPlace } from '../../../files/journal/journal-folder.ts';
 import { recoverWriteAhead } from '../../../files/journal/journal-recovery.ts';
 import { OpenJournal } from '../../../files/journal/open-journal.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { type ManagedPluginPaths, managedCursorPaths } from '../../managed-roots.ts';
 import { holdsUnprovenContent } from '../../proven-removal.ts';
 import type { Guard, RecordedTree } from '../../recorded-tree.ts';
@@ -45,7 +45,7 @@ export async function recoverCursorManagedInstall(
   const paths = await managedCursorPaths(home, create);
   const parent = await linkStatus(paths.parent);
   if (!parent) return paths;
-  if (!parent.isDirectory()) throw new Error(`Cursor managed recovery parent is unsafe: ${paths.parent}`);
+  if (!parent.isDirectory()) throw new PathFailure('Cursor managed recovery parent is unsafe', paths.parent);
   const place = swapJournalPlace(paths, identityOf(parent));
   await recoverWriteAhead(place, (value) => ({ id: parseCursorSwapJournal(value).transactionId }));
   const read = await readSwapJournalText(paths.journal, 'Cursor');
@@ -81,13 +81,13 @@ async function settleJournal(
   } else {
     const journal = OpenJournal.of(place, parseTransactional, read);
     if (found.hasBackup)
-      throw new Error(`Cursor transactional recovery found an unexpected inner backup: ${paths.backup}`);
+      throw new PathFailure('Cursor transactional recovery found an unexpected inner backup', paths.backup);
     await finish(journal, outer, () => undoInstall(paths, journal, found.hasDestination, outer));
   }
 }
 
 async function restoreLoneBackup({ backup, destination }: ManagedPluginPaths, hasDestination: boolean) {
-  if (hasDestination) throw new Error(`Cursor recovery backup needs attention: ${backup}`);
+  if (hasDestination) throw new PathFailure('Cursor recovery backup needs attention', backup);
   const label = 'Cursor recovery backup';
   await movePinnedFolder(
     { root: backup, identity: await pinPluginDirectory(backup, label) },
@@ -147,7 +147,10 @@ async function undoPublish(destination: RecordedTree, { record }: InstallJournal
 
 async function removeEmptyReservation({ parent, destination }: ManagedPluginPaths, guard: Guard): Promise<void> {
   if ((await readdir(destination)).length > 0) {
-    throw new Error(`Cursor pre-publication destination contains unjournaled data and was preserved: ${destination}`);
+    throw new PathFailure(
+      'Cursor pre-publication destination contains unjournaled data and was preserved',
+      destination,
+    );
   }
   await guard();
   await removeFolder(destination);

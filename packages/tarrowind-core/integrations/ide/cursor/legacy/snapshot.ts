@@ -3,14 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { telling } from '../../../failures.ts';
 import { identityOf, isSameIdentity } from '../../../files/entry-identity.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
 import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import type { LauncherMigration } from '../../../launcher/legacy-launchers.ts';
 import { leadsToForeignSettings } from '../../linked-settings.ts';
@@ -59,7 +58,7 @@ export async function captureCursorLegacyWiring(
   }
   const backups = await resolveCursorLegacyPath(realHome, CURSOR_BACKUPS);
   if (backups && !backups.isDirectory()) {
-    throw new Error(`Cursor legacy backup ancestor is unsafe: ${join(realHome, CURSOR_BACKUPS)}`);
+    throw new PathFailure('Cursor legacy backup ancestor is unsafe', join(realHome, CURSOR_BACKUPS));
   }
   return {
     id: randomUUID(),
@@ -89,7 +88,8 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
   const paths = ['rules/vextal.mdc'];
   for (const entry of await listCursorFolder(realHome, 'commands')) {
     if (!LEGACY_COMMAND_NAME.test(entry.name)) continue;
-    if (!entry.isFile()) throw new Error(`Cursor command is unsafe: ${join(realHome, '.cursor/commands', entry.name)}`);
+    if (!entry.isFile())
+      throw new PathFailure('Cursor command is unsafe', join(realHome, '.cursor/commands', entry.name));
     paths.push(`commands/${entry.name}`);
   }
   const brought = directories.flatMap(({ files }) => files);
@@ -100,7 +100,7 @@ async function captureCopiedFiles(realHome: string, directories: readonly Legacy
     if (!file) continue;
     const sources = brought.filter(({ relativePath }) => relativePath === `cursor-plugin/${path}`);
     if (!sources.some(({ original }) => original.equals(file.original))) {
-      throw new Failure(sentence, `Cursor ${path} is not an exact legacy Vextal-owned file: ${file.absolutePath}`);
+      throw new PathFailure(`Cursor ${path} is not an exact legacy Vextal-owned file`, file.absolutePath, { sentence });
     }
     entries.push({ ...file, role: 'global', migrated: null });
   }
@@ -140,10 +140,10 @@ export async function assertLegacyFileUnchanged(realHome: string, file: LegacyFi
   const { absolutePath, relativeHomePath, identity, original } = file;
   const seen = await resolveCursorLegacyPath(realHome, relativeHomePath);
   if (!seen?.isFile() || !isSameIdentity(identityOf(seen), identity) || Number(seen.size) !== original.length) {
-    throw new Error(`Cursor legacy file changed after preview: ${absolutePath}`);
+    throw new PathFailure('Cursor legacy file changed after preview', absolutePath);
   }
   if (!(await readSeenFile(absolutePath, seen))?.equals(original)) {
-    throw new Error(`Cursor legacy file contents changed after preview: ${absolutePath}`);
+    throw new PathFailure('Cursor legacy file contents changed after preview', absolutePath);
   }
 }
 
@@ -152,7 +152,7 @@ export async function assertLegacyDirectoryUnchanged(realHome: string, directory
   async function assertSameFolder() {
     const seen = await resolveCursorLegacyPath(realHome, relativeHomePath);
     if (seen?.isDirectory() && isSameIdentity(identityOf(seen), identity)) return;
-    throw new Error(`Cursor legacy extension changed after preview: ${absolutePath}`);
+    throw new PathFailure('Cursor legacy extension changed after preview', absolutePath);
   }
   await assertSameFolder();
   await assertTreeMatches(absolutePath, files, 'Cursor legacy extension');

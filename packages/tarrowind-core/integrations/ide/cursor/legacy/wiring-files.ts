@@ -6,6 +6,7 @@ import { isAbsolute, join } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { hasExactKeys, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { isStrictVersion } from '../../../versions.ts';
 import type { LegacyFile } from '../owners/legacy-entries.ts';
 import { CURSOR_EXTENSIONS, isLegacyExtensionName } from '../owners/legacy-extension.ts';
@@ -29,7 +30,7 @@ export function stripLegacyHooks(file: LegacyFile, home: string): Stripped {
   if (!mentionsUs(file.original.toString('utf8'))) return undefined;
   const { hooks } = readDocument(file, 'hooks.json');
   if (hooks === undefined) return undefined;
-  if (!isRecord(hooks)) throw new Error(`Cursor hooks.json hook map has an unsafe shape: ${file.absolutePath}`);
+  if (!isRecord(hooks)) throw new PathFailure('Cursor hooks.json hook map has an unsafe shape', file.absolutePath);
   const legacy: JsonPath[] = [];
   for (const [event, value] of Object.entries(hooks)) {
     const isList = Array.isArray(value);
@@ -46,7 +47,7 @@ export function stripLegacyHooks(file: LegacyFile, home: string): Stripped {
 export function stripLegacyMcpServer(file: LegacyFile, home: string): Stripped {
   if (!mentionsUs(file.original.toString('utf8'))) return undefined;
   const { mcpServers = {} } = readDocument(file, 'mcp.json');
-  if (!isRecord(mcpServers)) throw new Error(`Cursor mcp.json server map has an unsafe shape: ${file.absolutePath}`);
+  if (!isRecord(mcpServers)) throw new PathFailure('Cursor mcp.json server map has an unsafe shape', file.absolutePath);
   if (mcpServers.vextal === undefined) return undefined;
   if (!isLegacyServer(mcpServers.vextal, home))
     throw new Error('Cursor mcp.json contains an unrecognized vextal server');
@@ -60,7 +61,7 @@ function readDocument({ original, relativeHomePath, absolutePath }: LegacyFile, 
   const document = parseJson(original.toString('utf8'));
   if (document === undefined)
     throw new Error(`Cursor ${relativeHomePath} is invalid JSON; Tarrowind left it untouched`);
-  if (!isRecord(document)) throw new Error(`Cursor ${name} has an unsafe shape: ${absolutePath}`);
+  if (!isRecord(document)) throw new PathFailure(`Cursor ${name} has an unsafe shape`, absolutePath);
   return document;
 }
 

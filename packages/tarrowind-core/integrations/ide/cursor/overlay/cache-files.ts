@@ -8,6 +8,7 @@ import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
 import { describeBytes, fileMatchesDescriptor } from '../../../files/file-contents.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { assertLegacyDirectoryUnchanged, type CursorLegacySnapshot } from '../legacy/snapshot.ts';
 import { readLegacyCursorCompatibilityPlugin } from '../owners/exact-import.ts';
 import type { LegacyDirectoryEntry } from '../owners/legacy-entries.ts';
@@ -87,15 +88,16 @@ async function replaceOverlayFile({ target, before, after }: Replacement): Promi
   try {
     await writeFlushedFile(temporary, after, 0o600);
     const status = await linkStatus(target);
-    if (status && !status.isFile()) throw new Error(`Cursor backend overlay target is unsafe: ${target}`);
-    if (before && !(await holds(target, before))) throw new Error(`Cursor backend overlay target changed: ${target}`);
+    if (status && !status.isFile()) throw new PathFailure('Cursor backend overlay target is unsafe', target);
+    if (before && !(await holds(target, before)))
+      throw new PathFailure('Cursor backend overlay target changed', target);
     await rename(temporary, target);
   } catch (error) {
     await unlink(temporary).catch(() => {});
     throw error;
   }
   await syncDirectory(dirname(target));
-  if (!(await holds(target, after))) throw new Error(`Cursor backend overlay verification failed: ${target}`);
+  if (!(await holds(target, after))) throw new PathFailure('Cursor backend overlay verification failed', target);
 }
 
 const holds = (path: string, bytes: Buffer) => fileMatchesDescriptor(path, describeBytes(bytes));

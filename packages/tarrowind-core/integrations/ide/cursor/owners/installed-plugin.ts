@@ -1,6 +1,6 @@
 /** Who makes Cursor load the plugin: we, its marketplace, or both. An install that was cut short is settled first. */
 import { type FileIdentity, readDirectoryState } from '../../../files/entry-identity.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { managedCursorPaths, managedCursorPluginPath } from '../../managed-roots.ts';
 import { mayHoldUnfinishedWork } from '../../unfinished-work.ts';
 import {
@@ -28,7 +28,7 @@ const INSTALLED = 'installed Cursor Vextal plugin';
 export async function readCursorInstalledPlugin(home: string): Promise<CursorInstalledPlugin> {
   const folder = await settledPluginFolder(home);
   const local = folder && (await readCursorPluginMetadata(folder, true).catch(namePath(folder)));
-  if (folder && !local) throw new Error(`Cursor local Vextal plugin manifest is invalid: ${folder}`);
+  if (folder && !local) throw new PathFailure('Cursor local Vextal plugin manifest is invalid', folder);
   const { native, legacyCompatibilityState } = await readCursorMarketplaceInventory(home);
   const owned = (plugin: PluginPresence, mode: CursorInstalledPlugin['mode']) => ({
     plugin,

@@ -8,6 +8,7 @@ import { MAX_METADATA_BYTES } from '../../../files/bounded-reads.ts';
 import { type FileIdentity, identityOf, permissionsOf } from '../../../files/entry-identity.ts';
 import type { TreeSnapshotEntry } from '../../../files/file-trees.ts';
 import { realPathOrNull, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 
 const MAX_FOLDER_ENTRIES = 2048;
 
@@ -42,9 +43,9 @@ export async function readCursorLegacyFile(
   const seen = (await realPathOrNull(absolutePath)) && (await resolveCursorLegacyPath(realHome, relativeHomePath));
   if (!seen) return undefined;
   if (!seen.isFile() || seen.size > MAX_METADATA_BYTES)
-    throw new Error(`Cursor legacy file is unsafe: ${absolutePath}`);
+    throw new PathFailure('Cursor legacy file is unsafe', absolutePath);
   const original = await readSeenFile(absolutePath, seen);
-  if (!original) throw new Error(`Cursor legacy file changed while being inspected: ${absolutePath}`);
+  if (!original) throw new PathFailure('Cursor legacy file changed while being inspected', absolutePath);
   return { absolutePath, relativeHomePath, identity: identityOf(seen), mode: permissionsOf(seen), original };
 }
 
@@ -52,11 +53,11 @@ export async function readCursorLegacyFile(
 export async function listCursorFolder(realHome: string, name: 'extensions' | 'commands'): Promise<Dirent[]> {
   const folder = join(realHome, '.cursor', name);
   if (!(await realPathOrNull(folder))) return [];
-  if (!(await stat(folder)).isDirectory()) throw new Error(`Cursor ${name} directory is unsafe: ${folder}`);
+  if (!(await stat(folder)).isDirectory()) throw new PathFailure(`Cursor ${name} directory is unsafe`, folder);
   const entries: Dirent[] = [];
   for await (const entry of await opendir(folder)) {
     if (entries.push(entry) > MAX_FOLDER_ENTRIES)
-      throw new Error(`Cursor ${name} directory is unexpectedly large: ${folder}`);
+      throw new PathFailure(`Cursor ${name} directory is unexpectedly large`, folder);
   }
   return entries.sort((a, b) => compareCodeUnits(a.name, b.name));
 }

@@ -7,7 +7,7 @@ import { commandFailureText, failureOf } from '../../../failures.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { succeeded } from '../../../runtime/command-runner.ts';
@@ -127,7 +127,7 @@ export async function listLegacyCursorExtensions(realHome: string): Promise<Lega
     if (!entry.name.startsWith(FOLDER_PREFIX)) continue;
     if (!isLegacyExtensionName(entry.name) || !entry.isDirectory()) {
       const path = join(realHome, CURSOR_EXTENSIONS, entry.name);
-      throw new Error(`Legacy Cursor extension candidate is unsafe: ${path}`);
+      throw new PathFailure('Legacy Cursor extension candidate is unsafe', path);
     }
     extensions.push(await snapshotExtension(realHome, entry.name));
   }
@@ -147,11 +147,11 @@ async function snapshotExtension(realHome: string, name: string): Promise<Legacy
   const packageFile = files.find(({ relativePath }) => relativePath === 'package.json');
   const about = packageFile && parseJson(packageFile.original.toString('utf8'));
   if (!isRecord(about) || about.name !== 'vextal-cursor' || about.publisher !== 'vextal' || about.version !== version) {
-    throw new Error(`Legacy Cursor extension ownership is unrecognized: ${absolutePath}`);
+    throw new PathFailure('Legacy Cursor extension ownership is unrecognized', absolutePath);
   }
   const now = await linkStatus(absolutePath);
   if (!now?.isDirectory() || !isSameIdentity(identityOf(now), identity)) {
-    throw new Error(`Legacy Cursor extension changed while being inspected: ${absolutePath}`);
+    throw new PathFailure('Legacy Cursor extension changed while being inspected', absolutePath);
   }
   return { absolutePath, relativeHomePath, identity, files, version };
 }

@@ -1,7 +1,7 @@
 /** What Cursor's own marketplace holds under our name. None of it is ever passed over: it is known, or it is refused. */
 import { join } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { compareVersions } from '../../../versions.ts';
 import { readCursorPluginMetadata } from '../publication/plugin-identity.ts';
 import { listCacheFolder } from './cache-listing.ts';
@@ -40,7 +40,7 @@ export async function readCursorMarketplaceInventory(
     if (copy) native = native && compareVersions(native.version, copy.version) > 0 ? native : copy;
     else if (await readLegacyCursorCompatibilityPlugin(revision).catch(namePath(revision)))
       cached = 'registration-unknown';
-    else throw new Error(`Cursor Vextal marketplace ownership is incomplete or unrecognized: ${revision}`);
+    else throw new PathFailure('Cursor Vextal marketplace ownership is incomplete or unrecognized', revision);
   }
   const isRegistered = await readCursorLegacyCompatibilityRegistration(home);
   return { native, legacyCompatibilityState: isRegistered ? 'registered' : cached };
@@ -91,7 +91,7 @@ async function cachedRevisions(home: string): Promise<string[]> {
   const revisions: string[] = [];
   for (const marketplace of marketplaces ?? []) {
     const folder = join(root, marketplace.name);
-    if (marketplace.isSymbolicLink()) throw new Error(`Cursor marketplace cache entry is unsafe: ${folder}`);
+    if (marketplace.isSymbolicLink()) throw new PathFailure('Cursor marketplace cache entry is unsafe', folder);
     if (!marketplace.isDirectory()) continue;
     const plugin = join(folder, 'vextal');
     const entries = await listCacheFolder(
@@ -101,7 +101,7 @@ async function cachedRevisions(home: string): Promise<string[]> {
     );
     for (const entry of entries ?? []) {
       const revision = join(plugin, entry.name);
-      if (!entry.isDirectory()) throw new Error(`Cursor Vextal marketplace revision is unsafe: ${revision}`);
+      if (!entry.isDirectory()) throw new PathFailure('Cursor Vextal marketplace revision is unsafe', revision);
       revisions.push(revision);
     }
   }

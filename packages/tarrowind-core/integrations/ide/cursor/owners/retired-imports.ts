@@ -6,7 +6,7 @@ import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { assertSameIdentity, identityOf, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { listCacheFolder } from './cache-listing.ts';
 import { readLegacyCursorCompatibilityPlugin } from './exact-import.ts';
@@ -86,12 +86,12 @@ async function registeredRevisions(home: string): Promise<string[]> {
   for (const entry of entries ?? []) {
     const revision = join(root, entry.name);
     if (!entry.isDirectory() || !isRevisionName(entry.name))
-      throw new Error(`${label} revision is unsafe: ${revision}`);
+      throw new PathFailure(`${label} revision is unsafe`, revision);
     const plugin = join(revision, 'vextal');
     const status = await linkStatus(plugin);
     if (!status) continue;
     if (!status.isDirectory() || !(await readLegacyCursorCompatibilityPlugin(plugin).catch(namePath(plugin)))) {
-      throw new Error(`${label} ownership is incomplete or unrecognized: ${plugin}`);
+      throw new PathFailure(`${label} ownership is incomplete or unrecognized`, plugin);
     }
     revisions.push(entry.name);
   }
@@ -107,11 +107,11 @@ async function snapshotRetiredImport(
 ): Promise<LegacyDirectoryEntry> {
   const absolutePath = join(realHome, relativeHomePath);
   const seen = await resolveCursorLegacyPath(realHome, relativeHomePath);
-  if (!seen?.isDirectory()) throw new Error(`${IMPORT} is unsafe: ${relativeHomePath}`);
+  if (!seen?.isDirectory()) throw new PathFailure(`${IMPORT} is unsafe`, absolutePath);
   const files = await snapshotTree(absolutePath, IMPORT, installedTreeLimits.cursor);
   const after = await linkStatus(absolutePath);
   if (!after?.isDirectory() || !isSameFile(seen, after)) {
-    throw new Error(`${IMPORT} changed while being inspected: ${relativeHomePath}`);
+    throw new PathFailure(`${IMPORT} changed while being inspected`, absolutePath);
   }
   if (!(await readLegacyCursorCompatibilityPlugin(absolutePath))) {
     throw new Error(`${IMPORT} changed while being fingerprinted`);

@@ -2,6 +2,7 @@ import type { IntegrationAction } from '@tarrowind/shared/app-records/integratio
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { because } from '../../../failures.ts';
+import { pathOf } from '../../../files/path-failure.ts';
 import { tellingWhatHoldsUp } from '../../../hosts/attention-path.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
@@ -21,19 +22,29 @@ const NOT_DETECTED = new Failure(
   'Cursor has not been detected by the current inventory. Refresh integrations before preparing an install.',
 );
 
+interface PlanRequest {
+  action: IntegrationAction;
+  maintenance: boolean;
+}
+
 /** `seen` is what the last inspection found. Each kind of plan looks again before it relies on any of it. */
-export async function prepareCursorPlan(...request: Parameters<typeof choosePlan>): Promise<IssuedPlan> {
-  const issued = await choosePlan(...request);
+export async function prepareCursorPlan(
+  session: IntegrationSession,
+  releases: ReleaseSource,
+  request: PlanRequest,
+  seen: CursorOwnership | undefined,
+): Promise<IssuedPlan> {
+  const issued = await choosePlan(session, releases, request, seen);
   if (issued.plan.sentence !== agentFailures.cursor.otherCopy) return issued;
   // Cursor itself may not show what is left in its folders of a copy.
-  const attentionPath = await findOtherCopy(request[0].home);
+  const attentionPath = await findOtherCopy(session.home).catch(pathOf);
   return { plan: { ...issued.plan, ...(attentionPath && { attentionPath }) } };
 }
 
 async function choosePlan(
   session: IntegrationSession,
   releases: ReleaseSource,
-  { action, maintenance }: { action: IntegrationAction; maintenance: boolean },
+  { action, maintenance }: PlanRequest,
   seen: CursorOwnership | undefined,
 ): Promise<IssuedPlan> {
   const unsettled = await findUnsettledWork(session);

@@ -8,7 +8,7 @@ import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
 import type { ReleaseSource } from '../../../releases/release-source.ts';
 import { compareVersions, isStrictVersion } from '../../../versions.ts';
-import { CURSOR_PLUGIN_RELATIVE_HOME, managedCursorPluginPath } from '../../managed-roots.ts';
+import { managedCursorPluginPath } from '../../managed-roots.ts';
 import { cursorTreeMatches } from '../../prepared-tree.ts';
 import { applyCursorOverlayUpdate } from '../apply/overlay-update.ts';
 import { copyStep } from '../apply/steps.ts';
@@ -63,8 +63,8 @@ async function captureState(session: IntegrationSession): Promise<Omit<PreparedC
   targets.forEach(assertOverlayFits);
   if (!localManaged) return { snapshot, guard: { state: 'missing' } };
   if (!isStrictVersion(plugin.version)) {
-    const reason = `Cursor already has a native Vextal plugin, but its version could not be verified (${CURSOR_PLUGIN_RELATIVE_HOME}).`;
-    return new Failure(told.blocked, reason);
+    const reason = 'Cursor already has a native Vextal plugin, but its version could not be verified.';
+    return new Failure(told.blocked, reason, { path: managedCursorPluginPath(session.home) });
   }
   const guard = await guardInstalledPlugin(session.home, plugin.version);
   await assertCursorInstalledGuard(session.home, guard);

@@ -9,7 +9,7 @@ import { hasExactSteps } from '../../../plans/plan.ts';
 import { type IssuedPlan, issuePlan } from '../../../plans/prepared-plan.ts';
 import type { ReleaseSource } from '../../../releases/release-source.ts';
 import { compareVersions, isStrictVersion } from '../../../versions.ts';
-import { CURSOR_PLUGIN_RELATIVE_HOME, managedCursorPluginPath } from '../../managed-roots.ts';
+import { managedCursorPluginPath } from '../../managed-roots.ts';
 import { cursorTreeMatches } from '../../prepared-tree.ts';
 import { applyCursorRelease } from '../apply/release.ts';
 import { copyStep, legacySteps } from '../apply/steps.ts';
@@ -56,10 +56,6 @@ const REFUSALS = {
     'Periodic maintenance will not migrate the exact legacy Cursor VSIX. Open Tarrowind to review and approve the migration.',
   ),
   unapproved: new Failure(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.'),
-  unversioned: new Failure(
-    told.blocked,
-    `The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically (${CURSOR_PLUGIN_RELATIVE_HOME}).`,
-  ),
   install: new Failure(
     told.alreadyInstalled,
     'A Tarrowind-managed Cursor plugin appeared after inventory. Install will not replace an existing owner; Tarrowind left it unchanged.',
@@ -134,7 +130,10 @@ async function chooseGuard(
     return action === 'install' || (action === 'update' && hasExtension) ? { state: 'missing' } : REFUSALS[action];
   }
   if (action === 'install') return REFUSALS.install;
-  return isStrictVersion(version) ? guardInstalledPlugin(home, version) : REFUSALS.unversioned;
+  if (isStrictVersion(version)) return guardInstalledPlugin(home, version);
+  const reason =
+    'The Tarrowind-managed Cursor plugin has no safe semantic version, so Tarrowind will not replace it automatically.';
+  return new Failure(told.blocked, reason, { path: managedCursorPluginPath(home) });
 }
 
 async function decide(session: IntegrationSession, request: ReleaseRequest, change: PreparedChange) {

@@ -4,7 +4,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { because } from '../../../failures.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath } from '../../../files/path-failure.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { issueBlockedPlan } from '../../../plans/blocked-plan.ts';
 import { hasExactSteps } from '../../../plans/plan.ts';
@@ -65,10 +65,9 @@ async function prepare(session: IntegrationSession, releases: ReleaseSource): Pr
     !isStrictVersion(version) ||
     version !== (await readCursorNativeVersion(folder, SELECTED_PLUGIN).catch(() => null))
   ) {
-    return blocked(
-      told.blocked,
-      `The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched (${folder}).`,
-    );
+    const reason =
+      'The local Cursor Vextal directory is not an exact Tarrowind-owned plugin with a safe version. Tarrowind left it untouched.';
+    return refuse(new Failure(told.blocked, reason, { path: folder }));
   }
   const preview = await captureCursorUninstallPreview(session.home, folder, version);
   if (hasImport) return prepareBackendRemoval(session, releases, preview);

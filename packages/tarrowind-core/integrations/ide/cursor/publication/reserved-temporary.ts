@@ -13,7 +13,7 @@ import {
   type PinnedFile,
   unlinkPinned,
 } from '../../../files/journal/journal-folder.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 
 export interface RecordedTemporary {
   identity: FileIdentity | null;
@@ -59,7 +59,7 @@ export async function settleReservation(
   if (!status) return reservation.record(null);
   const identity = recorded.identity ?? identityOf(status);
   if (!recorded.identity) {
-    if (!status.isFile() || status.size > 0n) throw new Error(`${whenForeign}: ${path}`);
+    if (!status.isFile() || status.size > 0n) throw new PathFailure(whenForeign, path);
     await reservation.record({ identity });
   }
   await releaseReservation(reservation, { path, identity, label: `${label} file` }).catch(namePath(path));

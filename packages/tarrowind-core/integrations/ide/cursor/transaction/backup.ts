@@ -6,7 +6,7 @@ import { syncDirectory, syncDirectoryTree, writeNewPrivateFile } from '../../../
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath } from '../../../files/path-failure.ts';
 import type { CursorLegacySnapshot } from '../legacy/snapshot.ts';
 import { backupFolderOf, type CursorLegacyMutation } from './journal.ts';
 import { has, verifyHomeTree } from './moves.ts';

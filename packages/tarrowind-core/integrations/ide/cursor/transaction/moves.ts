@@ -14,7 +14,7 @@ import {
 } from '../../../files/entry-identity.ts';
 import { type ManifestFileEntry, verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath, resolveHomeDirectory } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { isRetiredImportPath } from '../owners/retired-import-paths.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
 import { movePinnedFolder } from '../publication/set-aside.ts';
@@ -30,7 +30,7 @@ export async function has(realHome: string, path: string, kind: EntryKind, label
   const status = await resolveCursorLegacyPath(realHome, path);
   if (!status) return false;
   if (kind === 'file' ? status.isFile() : status.isDirectory()) return true;
-  throw new Error(`${label} is unsafe: ${join(realHome, path)}`);
+  throw new PathFailure(`${label} is unsafe`, join(realHome, path));
 }
 
 export function cursorArchivePath(id: string, { sourceRelativeHome: source }: DirectoryMutation): string {
@@ -48,7 +48,7 @@ export async function verifyHomeTree(
   label: string,
 ): Promise<void> {
   const folder = join(realHome, path);
-  if (!(await has(realHome, path, 'directory', label))) throw new Error(`${label} is missing: ${folder}`);
+  if (!(await has(realHome, path, 'directory', label))) throw new PathFailure(`${label} is missing`, folder);
   const identity = await readDirectoryIdentity(folder, label);
   await verifyArchivedTree(folder, files, label);
   await assertDirectoryIdentity(folder, identity, label);

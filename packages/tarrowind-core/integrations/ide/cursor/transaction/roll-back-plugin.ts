@@ -6,6 +6,7 @@ import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { assertDirectoryIdentity, identityOf } from '../../../files/entry-identity.ts';
 import type { ManifestFileEntry } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { PathFailure } from '../../../files/path-failure.ts';
 import { ACTIVATION_MANIFEST, findManifest } from '../../recorded-tree.ts';
 import { ensureDeactivated, readLiveActivationManifest } from '../publication/activation-manifest.ts';
 import { verifyHomePluginDirectory } from '../publication/plugin-identity.ts';
@@ -36,7 +37,7 @@ export async function rollBackCursorNative(handle: CursorTransactionHandle): Pro
     const label = 'Cursor previous native backup';
     await movePlugin(realHome, { from: aside, to: destination, files: previous, label });
   } else if (isAside) {
-    throw new Error(`Cursor transaction has an unexpected native backup: ${join(realHome, aside)}`);
+    throw new PathFailure('Cursor transaction has an unexpected native backup', join(realHome, aside));
   }
 }
 

@@ -18,7 +18,7 @@ import {
   verifyFileDescriptor,
 } from '../../../files/file-contents.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { verifyLegacyBackupEntry } from './backup.ts';
 import type { CursorLegacyMutation, DirectoryMutation, FileMutation } from './journal.ts';
 import type { CursorTransactionHandle } from './journal-file.ts';
@@ -67,7 +67,7 @@ async function restoreFile(realHome: string, mutation: FileMutation): Promise<vo
       return removeVerifiedFile(holding, originalFile, 'Cursor redundant rollback holding');
     }
     if (!replacement || !(await fileMatchesDescriptor(source, replacement))) {
-      throw new Error(`Cursor migration replacement changed before rollback: ${source}`);
+      throw new PathFailure('Cursor migration replacement changed before rollback', source);
     }
     await removeVerifiedFile(source, replacement, 'Cursor migration replacement');
   }

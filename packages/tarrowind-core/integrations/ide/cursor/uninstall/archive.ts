@@ -9,7 +9,7 @@ import { assertDirectoryIdentity, assertEntryUnchanged, identityOf } from '../..
 import { verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { verifyArchivedTree } from '../../../files/file-trees.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { removeProvenTree } from '../../proven-removal.ts';
 import type { RecordedTree } from '../../recorded-tree.ts';
 import { assertPinnedPluginDirectory, readCursorNativeVersion } from '../publication/plugin-identity.ts';
@@ -24,7 +24,7 @@ export function nameArchive({ realHome, journal }: CursorUninstallHandle) {
 
 /** What is gone cannot be put right where it was, so the user is led to the journal that waits for it. */
 export function lostError({ journal }: CursorUninstallHandle, refusal: string): Error {
-  return new Error(`${refusal}: ${journal.place.path}`);
+  return new PathFailure(refusal, journal.place.path);
 }
 
 export function archivedPlugin({ realHome, journal: { record } }: CursorUninstallHandle): RecordedTree {

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { namePath } from '../../../files/name-path.ts';
+import { namePath } from '../../../files/path-failure.ts';
 import { nameArchive, removeCursorUninstallArchive } from './archive.ts';
 import { type CursorUninstallHandle, JOURNAL_LABEL, LAUNCHER_PATH, readCursorUninstallJournal } from './journal.ts';
 import { restoreCursorLauncherFromArchive } from './restore-launcher.ts';

@@ -1,5 +1,4 @@
 /** Reads the folder's agents from the host, one reading at a time. */
-
 import { batch } from '@preact/signals';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import type { LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';

@@ -14,8 +14,8 @@ import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { telling, toldOf } from '../failures.ts';
 import { pathOf } from '../files/path-failure.ts';
+import { agentFolders } from './host-table.ts';
 
-const AGENT_FOLDERS = { 'claude-code': '.claude', codex: '.codex', cursor: '.cursor', antigravity: '.gemini' };
 /** What is wrong in it is not the user's to mend. */
 const OWN_FOLDER = join(sep, '.config', 'vextal');
 
@@ -26,7 +26,7 @@ export async function attentionFor(
   hostId: IntegrationHostId,
   failure: unknown,
   home: string,
-  folder = AGENT_FOLDERS[hostId],
+  folder: string = agentFolders[hostId],
 ): Promise<Attention> {
   if (isAboutNoFile(hostId, toldOf(failure))) return {};
   return attentionTo(hostId, (await findPath(failure, home)) ?? join(home, folder));
@@ -40,7 +40,7 @@ export async function attentionForPlan(
 ): Promise<Attention> {
   if (isAboutNoFile(hostId, sentence)) return {};
   const { blocked } = agentFailures[hostId];
-  const path = (await findPath(refusal, home)) ?? (sentence === blocked && join(home, AGENT_FOLDERS[hostId]));
+  const path = (await findPath(refusal, home)) ?? (sentence === blocked && join(home, agentFolders[hostId]));
   if (!path || path.includes(OWN_FOLDER)) return {};
   return { ...(sentence === UNEXPLAINED && { sentence: blocked }), ...(await attentionTo(hostId, path)) };
 }
@@ -59,16 +59,15 @@ const isAboutNoFile = (hostId: IntegrationHostId, sentence: Sentence) =>
   sentence === agentFailures[hostId].busy || sentence === appFailures.diskFull;
 
 /** It is only ever to be checked, never to be moved out of the way. */
-const isWholeFolder = (hostId: IntegrationHostId, path: string) => basename(path) === AGENT_FOLDERS[hostId];
+const isWholeFolder = (hostId: IntegrationHostId, path: string) => basename(path) === agentFolders[hostId];
 
 /** Cursor and Antigravity are refused while a link stands for their folder, whose path alone tells nobody why. */
 async function attentionTo(hostId: IntegrationHostId, path: string): Promise<Attention> {
-  const mayBeLink = hostId === 'claude-code' || hostId === 'codex';
-  if (mayBeLink || !isWholeFolder(hostId, path) || !(await linkStatus(path))?.isSymbolicLink()) {
-    return { attentionPath: path };
-  }
-  const place = AGENT_FOLDERS[hostId];
-  return { attentionPath: path, sentence: agentFolderOutside.of({ agent: codingAgentNames[hostId], place }) };
+  const attention = { attentionPath: path };
+  if ((hostId !== 'cursor' && hostId !== 'antigravity') || !isWholeFolder(hostId, path)) return attention;
+  if (!(await linkStatus(path))?.isSymbolicLink()) return attention;
+  const place = agentFolders[hostId];
+  return { ...attention, sentence: agentFolderOutside.of({ agent: codingAgentNames[hostId], place }) };
 }
 
 /** What lies elsewhere is not shown. */

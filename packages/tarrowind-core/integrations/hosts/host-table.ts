@@ -23,6 +23,14 @@ export interface IntegrationHostDefinition {
 
 export type HostTable = Readonly<Record<IntegrationHostId, IntegrationHostDefinition>>;
 
+/** Where each keeps its settings and plugins, below the home. A variable may lead Claude Code and Codex elsewhere. */
+export const agentFolders = {
+  'claude-code': '.claude',
+  codex: '.codex',
+  cursor: '.cursor',
+  antigravity: '.gemini',
+} as const satisfies Record<IntegrationHostId, string>;
+
 export const minimumNodeMajor: Readonly<Record<IntegrationHostId, number>> = {
   'claude-code': 18,
   codex: 20,

@@ -2,7 +2,6 @@
  * What the agents last answered. The app follows them all day, and to start their programs each time would be felt
  * beside the user's work, while for days nothing changes that an answer depends on.
  */
-
 import { join } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { fileStamp } from '../files/file-stamp.ts';

@@ -6,12 +6,10 @@ import { agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { followAsFarAsMade, followInHome, isSafeRelativePath, realPathOrNull } from '../files/home-paths.ts';
+import { agentFolders } from '../hosts/host-table.ts';
 import type { MarketplaceHostId } from '../releases/release-folders.ts';
 
-const PLACES = {
-  'claude-code': { variable: 'CLAUDE_CONFIG_DIR', usual: '.claude' },
-  codex: { variable: 'CODEX_HOME', usual: '.codex' },
-};
+const VARIABLES = { 'claude-code': 'CLAUDE_CONFIG_DIR', codex: 'CODEX_HOME' };
 
 export interface AgentFolder {
   realHome: string;
@@ -31,9 +29,8 @@ export async function resolveAgentFolder(
   home: string,
   environment: NodeJS.ProcessEnv,
 ): Promise<AgentFolder | null> {
-  const { variable, usual } = PLACES[hostId];
-  const configured = environment[variable]?.trim();
-  const place = configured ? variable : usual;
+  const configured = environment[VARIABLES[hostId]]?.trim();
+  const place = configured ? VARIABLES[hostId] : agentFolders[hostId];
   const refusal = (what: string, reason: string, cause?: unknown) =>
     new Failure(agentFolderOutside.of({ agent: codingAgentNames[hostId], place: what }), `${what} ${reason}`, {
       cause,
@@ -45,7 +42,7 @@ export async function resolveAgentFolder(
   const realHome = await realPathOrNull(home);
   if (!realHome) return null;
   if (configured && !isAbsolute(configured)) throw refusal(place, 'must be an absolute directory inside the user home');
-  const way = wayFromHome(home, realHome, configured ? resolve(configured) : join(home, usual));
+  const way = wayFromHome(home, realHome, configured ? resolve(configured) : join(home, place));
   if (way === undefined) throw refusal(place, 'must stay inside the user home');
   const named = join(realHome, way);
   const folder = await followInHome(realHome, named, place).catch(outside(place));

@@ -5,6 +5,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { because, commandFailureText, failedStep, failureOf } from '../failures.ts';
 import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
+import { agentFolders } from '../hosts/host-table.ts';
 import type { AgentProgram, IntegrationSession } from '../hosts/integration-session.ts';
 import { resolveAgentFolder } from '../inventory/agent-folder.ts';
 import { inventoryText, parseJsonLenient } from '../inventory/lenient-json.ts';
@@ -156,7 +157,7 @@ async function uninstallNativePluginWithArchive(
   let archive: string;
   try {
     const usualFolder = await resolveAgentFolder(hostId, session.home, {});
-    const way = usualFolder?.relative ?? (hostId === 'codex' ? '.codex' : '.claude');
+    const way = usualFolder?.relative ?? agentFolders[hostId];
     archive = await archiveNativePlugin(
       pluginTree,
       [...way.split('/'), 'vextal-tarrowind-backups'],

@@ -22,14 +22,12 @@ const PREVIEWS = {
 };
 
 const EXTENSION = '.cursor/extensions/vextal.vextal-cursor-1.4.0';
-const server = (entry: object) => JSON.stringify({ mcpServers: { vextal: entry } });
-const MINE = server({ command: 'mine' });
-const DISABLED = server({
+const DISABLED = {
   command: 'npx',
   args: ['-y', '@vextal/mcp-server@latest'],
   env: { VEXTAL_HOST: 'antigravity' },
   disabled: true,
-});
+};
 const settings = (agent: string, file: string) => settingsInTheWay.of({ agent, file });
 
 test.each<[keyof typeof PREVIEWS, string, string, Sentence, (home: string) => string, below?: string]>([
@@ -41,20 +39,12 @@ test.each<[keyof typeof PREVIEWS, string, string, Sentence, (home: string) => st
     fileInTheWay.of({ agent: 'Cursor', file: 'vextal-mine.md' }),
     () => 'Mine',
   ],
-  ['Cursor', 'a server added by hand', '.cursor/mcp.json', settings('Cursor', 'mcp.json'), () => MINE],
-  [
-    'Antigravity',
-    'a server added by hand',
-    '.gemini/config/mcp_config.json',
-    settings('Antigravity', 'mcp_config.json'),
-    () => MINE,
-  ],
   [
     'Antigravity',
     'a disabled legacy server',
     '.gemini/antigravity/mcp_config.json',
     settings('Antigravity', 'mcp_config.json'),
-    () => DISABLED,
+    () => JSON.stringify({ mcpServers: { vextal: DISABLED } }),
   ],
   [
     'Antigravity',

@@ -7,7 +7,7 @@ import { type FileIdentity, identityOf, permissionsOf } from '../../../files/ent
 import { resolveAntigravityLegacyPath } from '../../../files/home-paths.ts';
 import { type JsonPath, withoutJsonEntries } from '../../../files/json-without.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
-import { leadsToForeignSettings } from '../../linked-settings.ts';
+import { areForeignSettings } from '../../foreign-settings.ts';
 import { isOwnedLegacyHookGroup, isOwnedLegacyMcpEntry, mentionsOwnedWiring } from './owned-entries.ts';
 
 const HOOKS_FILE = '.gemini/antigravity/hooks.json';
@@ -31,16 +31,13 @@ export async function readLegacyAntigravityConfig(
 ): Promise<LegacyConfigFile | undefined> {
   const absolutePath = join(realHome, relativeHomePath);
   const refusal = (what: string) => new PathFailure(`Legacy Antigravity configuration ${what}`, absolutePath);
-  if (await leadsToForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
+  if (await areForeignSettings(absolutePath, mentionsOwnedWiring)) return undefined;
   const seen = await resolveAntigravityLegacyPath(realHome, relativeHomePath);
   if (seen && (!seen.isFile() || seen.size > MAX_METADATA_BYTES)) throw refusal('is unsafe');
   if (!seen?.size) return undefined;
   const original = await readSeenFile(absolutePath, seen);
   if (!original) throw refusal('changed while being inspected');
-  const text = original.toString('utf8');
-  // Then it is the user's alone. Antigravity reads comments and stray commas in it, which we could not keep.
-  if (!mentionsOwnedWiring(text)) return undefined;
-  const config = parseJson(text);
+  const config = parseJson(original.toString('utf8'));
   if (config === undefined) throw refusal('is invalid JSON');
   const ours = (relativeHomePath === HOOKS_FILE ? findLegacyHooks : findLegacyServer)(config, absolutePath, home);
   if (ours.length === 0) return undefined;

@@ -12,7 +12,7 @@ import { homeRelativePath, resolveCursorLegacyPath } from '../../../files/home-p
 import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import { runtimeCliLauncherScript } from '../../../launcher/launcher-scripts.ts';
 import type { LauncherMigration } from '../../../launcher/legacy-launchers.ts';
-import { leadsToForeignSettings } from '../../linked-settings.ts';
+import { areForeignSettings } from '../../foreign-settings.ts';
 import {
   type LegacyDirectoryEntry,
   type LegacyFileEntry,
@@ -73,12 +73,15 @@ async function captureWiringFiles(realHome: string, home: string): Promise<Legac
   const entries: LegacyFileEntry[] = [];
   const strippers = { '.cursor/hooks.json': stripLegacyHooks, '.cursor/mcp.json': stripLegacyMcpServer };
   for (const [path, strip] of Object.entries(strippers)) {
-    if (await leadsToForeignSettings(join(realHome, path), mentionsUs)) continue;
+    const absolutePath = join(realHome, path);
+    const capture = async () => {
+      if (await areForeignSettings(absolutePath, mentionsUs)) return;
+      const file = await readCursorLegacyFile(realHome, path);
+      const migrated = file && strip(file, home);
+      if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
+    };
     const sentence = settingsInTheWay.of({ agent: 'Cursor', file: basename(path) });
-    const file = await readCursorLegacyFile(realHome, path).catch(telling(sentence));
-    const migrated =
-      file && (await Promise.try(strip, file, home).catch(namePath(file.absolutePath)).catch(telling(sentence)));
-    if (file && migrated !== undefined) entries.push({ ...file, role: 'global', migrated });
+    await capture().catch(namePath(absolutePath)).catch(telling(sentence));
   }
   return entries;
 }

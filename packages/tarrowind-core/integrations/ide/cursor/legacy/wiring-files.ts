@@ -27,7 +27,6 @@ const EXTENSION_MENTION = /\.cursor[\\/]+extensions[\\/]+vextal\.vextal-cursor-/
 
 /** `home` is the home as configured, which is how the extension wrote it. */
 export function stripLegacyHooks(file: LegacyFile, home: string): Stripped {
-  if (!mentionsUs(file.original.toString('utf8'))) return undefined;
   const { hooks } = readDocument(file, 'hooks.json');
   if (hooks === undefined) return undefined;
   if (!isRecord(hooks)) throw new PathFailure('Cursor hooks.json hook map has an unsafe shape', file.absolutePath);
@@ -45,7 +44,6 @@ export function stripLegacyHooks(file: LegacyFile, home: string): Stripped {
 }
 
 export function stripLegacyMcpServer(file: LegacyFile, home: string): Stripped {
-  if (!mentionsUs(file.original.toString('utf8'))) return undefined;
   const { mcpServers = {} } = readDocument(file, 'mcp.json');
   if (!isRecord(mcpServers)) throw new PathFailure('Cursor mcp.json server map has an unsafe shape', file.absolutePath);
   if (mcpServers.vextal === undefined) return undefined;
@@ -54,7 +52,6 @@ export function stripLegacyMcpServer(file: LegacyFile, home: string): Stripped {
   return withoutJsonEntries(file.original, [['mcpServers', 'vextal']], 'Cursor mcp.json');
 }
 
-/** A file that does not is the user's alone. Cursor reads comments and stray commas in it, which we could not keep. */
 export const mentionsUs = (text: string) => /vextal/i.test(text);
 
 function readDocument({ original, relativeHomePath, absolutePath }: LegacyFile, name: string) {

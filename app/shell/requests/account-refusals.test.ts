@@ -112,6 +112,8 @@ test('an expired sign-in is told from a service out of reach', async () => {
   expect(await change()).toBe(appFailures.outage);
   await standIn.clearFaults();
   await standIn.fault({ path: '/oauth/token', status: 403, body: { error: 'invalid_grant' } });
+  // The host that has just failed is left alone, but only with that sign-in.
+  await standIn.signIn({ expired: true });
   expect(await change()).toBe(appFailures.signInEnded);
 });
 

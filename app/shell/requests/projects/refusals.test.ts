@@ -111,6 +111,8 @@ test('whoever is signed in is not asked to sign in, only because an outage keeps
 
   await standIn.clearFaults();
   await standIn.fault({ path: '/oauth/token', status: 403, body: { error: 'invalid_grant' } });
+  // The host that has just failed is left alone, but only with that sign-in.
+  await standIn.signIn({ expired: true });
   const { signedOut, sourcesSignedOut } = projectFailures;
   expect(await all()).toEqual([signedOut, signedOut, signedOut, sourcesSignedOut]);
 });

@@ -8,6 +8,14 @@ import { isOutageStatus, summarizeHttpError } from '../api/errors.ts';
 import type { TokenRecord } from './token-file.ts';
 
 const TIMEOUT_MS = 15_000;
+/** Shorter than the wait between two checks of the sign-in, so that none of them is in vain. */
+const REST_MS = 3000;
+
+/**
+ * Whatever needs a token asks for one, several times a second while a task runs. A host that is broken or too busy is
+ * spared that.
+ */
+let resting: { refreshToken: string; until: number; failure: Failure } | undefined;
 
 export interface TenantReply {
   ok: boolean;
@@ -50,11 +58,15 @@ export async function postToTenant(
 
 /** Spends a refresh token on a new record. The tenant may never accept that refresh token again. */
 export async function refreshWithTenant(refreshToken: string, timeoutMs?: number): Promise<TokenRecord> {
+  if (resting?.refreshToken === refreshToken && performance.now() < resting.until) throw resting.failure;
   const form = { grant_type: 'refresh_token', refresh_token: refreshToken };
   const reply = await postToTenant('/oauth/token', form, timeoutMs);
   if (!reply.ok) {
-    const sentence = isOutageStatus(reply.status) ? appFailures.outage : appFailures.signInEnded;
-    throw new Failure(sentence, `refresh: ${summarizeHttpError(reply.status, reply.text)}`);
+    const message = `refresh: ${summarizeHttpError(reply.status, reply.text)}`;
+    if (!isOutageStatus(reply.status)) throw new Failure(appFailures.signInEnded, message);
+    const failure = new Failure(appFailures.outage, message);
+    resting = { refreshToken, until: performance.now() + REST_MS, failure };
+    throw failure;
   }
   return tokenRecordFromGrant(reply.fields, refreshToken);
 }

@@ -48,6 +48,17 @@ test.each([{ status: 400 }, { status: 200, body: {} }, { status: 200, body: '<ht
   },
 );
 
+test('a sign-in host that is too busy is left alone for three seconds, whoever needs a token', async () => {
+  const { standIn } = await withExpiredToken();
+  await standIn.fault({ path: '/oauth/token', status: 429, times: 1 });
+  for (const _ of ['first', 'second']) await expect(getAccessToken()).rejects.toThrow('HTTP 429');
+  expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
+
+  const later = performance.now() + 3000;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  expect(await getAccessToken()).toBe((await readTokenFile())?.access_token);
+});
+
 test('a record that another process saved meanwhile is used, not overwritten', async () => {
   await withExpiredToken();
   justBeforeTheLock(() => writeFileSync(tokenFilePath(), JSON.stringify(other)));

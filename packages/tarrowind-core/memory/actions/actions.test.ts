@@ -254,6 +254,18 @@ describe('answering a question', () => {
     expect(await standIn.read('suggestions')).toMatchObject([{ id: suggestion.id, status: 'open' }]);
   });
 
+  test('once the forgotten text is shared again, no computer asks about its change', async () => {
+    const { scene, standIn, computer, coordinator, key } = await synced();
+    await coordinator.forget({ key });
+    computer.remember('refunds', fact(2));
+    expect((await coordinator.syncNow())?.suggestions).toHaveLength(1);
+    for (const { id } of await coordinator.listSuppressions()) await coordinator.removeSuppression(id);
+
+    expect((await coordinator.syncNow())?.suggestions).toEqual([]);
+    expect((await coordinatorOf(scene.computer()).coordinator.syncNow())?.suggestions).toEqual([]);
+    expect(await standIn.read('suggestions')).toMatchObject([{ status: 'open' }]);
+  });
+
   test('"resume" lets the source replace an edit that was made on the service', async () => {
     const { scene, standIn, computer, coordinator } = await synced();
     await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });

@@ -42,11 +42,14 @@ function takeOver(run: Run, open: ServiceSuggestion[]): void {
   const ownTexts = textsSharedAgain(run).union(new Set(itemsRead(run).map(({ content_hash }) => content_hash)));
   const isOwn = ({ item_key, note_key, content_hash }: ServiceSuggestion) =>
     ownKeys.has(item_key) || ownKeys.has(note_key) || ownTexts.has(content_hash);
+  const forgotten = new Set(run.suppressions?.map(({ id }) => id));
+  // The service does not take it for an answer that the user has shared the forgotten text again.
+  const isSettled = ({ suppression_id: id }: ServiceSuggestion) => run.suppressions && id && !forgotten.has(id);
   for (const served of open) {
     const same = report.suggestions.find((local) => sameSuggestion(local, served));
     if (same) {
       same.id = served.id;
-    } else if (!isOwn(served)) {
+    } else if (!isOwn(served) && !isSettled(served)) {
       const local = fromServiceSuggestion(served);
       if (!state.dismissed.includes(suggestionKey(local))) report.suggestions.push(local);
     }

@@ -1,5 +1,5 @@
 /** The plugin comes, is updated and goes again in homes as people have them, and all that is theirs outlasts it. */
-import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
@@ -160,7 +160,7 @@ function layOut({ files = {}, linked = [] }: Home): void {
 /** The stand-ins run within this process, and the service that publishes the plugin is shared by all agents. */
 async function sceneIn(home: Home) {
   const standIn = await startStandIn();
-  const { codex } = standInAgents();
+  standInAgents();
   if (home.agents.cursor) writeCleanCursor(homedir());
   if (home.agents.antigravity) writeCleanAntigravity(homedir());
   layOut(home);
@@ -174,7 +174,10 @@ async function sceneIn(home: Home) {
   await manager.inspectAll();
   const turnOff: Partial<Record<IntegrationHostId, () => unknown>> = {
     'claude-code': () => claudeCommands()['plugin disable']?.(['vextal@vextal-ai']),
-    codex: () => codex.home.change({ plugins: { 'vextal@vextal': false } }),
+    codex: () => {
+      const path = join(homedir(), '.codex', 'config.toml');
+      writeFileSync(path, readFileSync(path, 'utf8').replace('\nenabled = true\n', '\nenabled = false\n'));
+    },
   };
   return { standIn, own, turnOff, manager };
 }

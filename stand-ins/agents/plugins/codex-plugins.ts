@@ -9,8 +9,8 @@ import { copyAfresh, indented, type PluginManager, partsOfId, without } from './
 interface Registry {
   /** Their folders, by name. */
   marketplaces: Record<string, string>;
-  /** Whether each is enabled, by id. Which version is installed, the cache alone says. */
-  plugins: Record<string, boolean>;
+  /** The installed ones, by id. Which version is installed, the cache alone says. */
+  plugins: Record<string, true>;
   /** The version of each whose hooks the user has approved, by id. */
   approvedHooks: Record<string, string>;
 }
@@ -91,9 +91,15 @@ export class CodexPlugins implements PluginManager {
     return this.#offered().flatMap((plugin) => {
       const cache = this.#cache(plugin.pluginId);
       const version = existsSync(cache) && readdirSync(cache).sort(compareVersions).at(-1);
-      const enabled = this.#registry().plugins[plugin.pluginId];
-      return version && enabled !== undefined ? { ...plugin, version, installed: true, enabled } : [];
+      if (!version || !this.#registry().plugins[plugin.pluginId]) return [];
+      return { ...plugin, version, installed: true, enabled: !this.#isTurnedOff(plugin.pluginId) };
     });
+  }
+
+  /** As the user does it, in their own settings. */
+  #isTurnedOff(id: string): boolean {
+    const path = this.#home.path('config.toml');
+    return existsSync(path) && readFileSync(path, 'utf8').includes(`[plugins."${id}"]\nenabled = false\n`);
   }
 
   #addMarketplace(folder: string): string {

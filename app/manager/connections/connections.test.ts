@@ -72,6 +72,27 @@ test('activity follows the running plugin while the screen is in sight, and is n
   expect(callsOf('getIntegrationRuntime')).toHaveLength(asked);
 });
 
+test('a card follows an automatic update without another look at the agents, and the open menu stays', async () => {
+  const { page, answers, card, button, callsOf } = await openConnections(
+    [inspectionOf('codex', OUTDATED)],
+    { getAutoUpdateState: () => autoUpdatesOf({ codex: checked('failed') }) },
+    { clock: NOW },
+  );
+  await card('Codex').getByText('Update failed').waitFor();
+  await button('Codex settings').click();
+  const updated = inspectionOf('codex', { vextalVersion: '1.1.0', publishedVersion: '1.1.0', updateAvailable: false });
+  Object.assign(answers, {
+    getIntegrationRuntime: () => [{ ...updated, ...running('active') }],
+    getAutoUpdateState: () => autoUpdatesOf({ codex: checked('succeeded') }),
+    enrichIntegrations: () => [updated],
+  });
+  await expect.poll(() => page.clock.runFor(500).then(() => card('Codex').textContent())).toContain('Up to date');
+  expect(await card('Codex').textContent()).toContain('Vextal 1.1.0');
+  expect(await button('Remove Vextal from Codex').count()).toBe(1);
+  await page.clock.runFor(10_000);
+  expect([callsOf('getIntegrations').length, callsOf('enrichIntegrations').length]).toEqual([1, 2]);
+});
+
 test('the keyboard switches automatic updates and keeps its place; without a plugin they can only go off', async () => {
   const agents = [
     inspectionOf('claude-code', NOT_INSTALLED),

@@ -6,6 +6,7 @@
 import { batch, signal } from '@preact/signals';
 import type { IntegrationHostId, IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { PluginAutoUpdateState } from '@tarrowind/shared/app-records/plugin-auto-updates.ts';
+import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
@@ -30,6 +31,7 @@ export const connectionErrors = errorPlace();
 const loads = new Scope();
 let isLatestLoad = () => false;
 let integrationEnrichment = Promise.resolve();
+const catchingUp = new SingleFlight<void>();
 
 /** Gives the agents as this computer knows them; nothing when the load failed or a later one has overtaken it. */
 export async function loadIntegrations(): Promise<IntegrationInspection[] | undefined> {
@@ -96,8 +98,20 @@ async function refreshIntegrationRuntime(): Promise<void> {
   const tooLate = new Promise<[]>((resolve) => setTimeout(resolve, RUNTIME_PATIENCE_MS, []));
   const evidence = await Promise.race([bridge.getIntegrationRuntime().catch(() => []), tooLate]);
   if (!isCurrent()) return;
+  const isOvertaken = latestIntegrationStatuses.value.some(({ hostId, vextalVersion }) =>
+    evidence.some((seen) => seen.hostId === hostId && seen.vextalVersion !== vextalVersion),
+  );
+  if (isOvertaken) void catchingUp.run(() => catchUp(isCurrent));
   latestIntegrationStatuses.value = latestIntegrationStatuses.value.map(({ runtime, ...agent }) => {
     const own = evidence.find((seen) => seen.hostId === agent.hostId && seen.vextalVersion === agent.vextalVersion);
     return own ? { ...agent, runtime: own.runtime } : agent;
   });
+}
+
+/** The app has looked at the agents since, as it does after an automatic update. What it found need not be asked anew. */
+async function catchUp(isCurrent: () => boolean): Promise<void> {
+  const autoUpdates = await bridge.getAutoUpdateState().catch(() => autoUpdateSnapshot.value);
+  if (!isCurrent()) return;
+  autoUpdateSnapshot.value = autoUpdates;
+  await enrich(isCurrent);
 }

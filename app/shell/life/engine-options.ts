@@ -28,6 +28,8 @@ export function engineOptions(shell: Shell, onOpenRequest: () => void): EngineSt
       onBatteryPower: () => desktop.power.onBattery(),
     },
     notifySink: (notice) => showNotice(shell, notice),
+    // The manager follows what the tray finds.
+    onPluginsUpdated: () => void shell.tray?.refreshIntegrations({ quietly: true }),
     onNativeMemoryState(state) {
       shell.tray?.setNativeMemoryState(state);
       sendToWindow(slots.main?.window, 'onMemoryState', state);

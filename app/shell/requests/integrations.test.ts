@@ -20,7 +20,7 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { planOf } from '@tarrowind/shared/testing/integration-records.ts';
+import { inspectionOf, planOf, resultOf } from '@tarrowind/shared/testing/integration-records.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
 import { layOutRuntime } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
@@ -28,6 +28,8 @@ import { expect, test, vi } from 'vitest';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
 import { startShell } from '../testing/start-shell.ts';
+import { TrayController } from '../tray/controller.ts';
+import type { TrayActions } from '../tray/menu.ts';
 
 test('a plan whose window was replaced meanwhile is discarded', async () => {
   const { shell, engine } = await startShell();
@@ -58,6 +60,24 @@ test('a chosen program is saved only if the agent runs from it', async () => {
   expect(saved()).toEqual({ codex: executable });
   await send('clearIntegrationLocation', 'codex');
   expect(saved()).toEqual({});
+});
+
+test('after an automatic update the app looks at the agents by itself, so that tray and cards can follow', async () => {
+  const { shell, engine } = await startShell();
+  const { manager } = engine.services.integrations;
+  let vextalVersion = '1.0.0';
+  vi.spyOn(manager, 'inspectAll').mockImplementation(async () => [inspectionOf('codex', { vextalVersion })]);
+  vi.spyOn(manager, 'publishedNativeVersion').mockResolvedValue('1.1.0');
+  vi.spyOn(manager, 'prepareMaintenanceUpdatePlan').mockResolvedValue(planOf('codex', 'update'));
+  vi.spyOn(manager, 'applyPlan').mockImplementation(async (plan) => {
+    vextalVersion = '1.1.0';
+    return resultOf(plan);
+  });
+  shell.tray = new TrayController(engine, {} as TrayActions, shell.desktop);
+  const send = pretendWindow(shell, 'manager');
+  expect(await send('getIntegrations')).toMatchObject([{ vextalVersion: '1.0.0' }]);
+  await send('setAutoUpdate', 'codex', true);
+  await expect.poll(() => send('getIntegrationRuntime')).toMatchObject([{ vextalVersion: '1.1.0' }]);
 });
 
 /** As the plan dialog tells of it, in a home whose name would decide if words did. */

@@ -36,6 +36,8 @@ export interface EngineStartOptions {
   managedRuntime?(): Promise<ManagedRuntimeStatus>;
   managedCatalogBase?: string;
   localSources?: { workerPath: string; systemIdleSeconds(): number; onBatteryPower(): boolean };
+  /** An automatic update has changed the plugin in a coding agent. */
+  onPluginsUpdated?(): void;
   onNativeMemoryState?(state: NativeMemoryState): void;
   onFerylReport?(report: FerylSyncReport): void;
 }

@@ -12,5 +12,6 @@ export function buildIntegrationServices({ log, options }: EngineCore): Integrat
     managedRuntime: options.managedRuntime,
     managedCatalogBase: options.managedCatalogBase,
   });
-  return { manager, autoUpdates: new PluginAutoUpdateCoordinator(manager, log) };
+  const autoUpdates = new PluginAutoUpdateCoordinator(manager, log, () => options.onPluginsUpdated?.());
+  return { manager, autoUpdates };
 }

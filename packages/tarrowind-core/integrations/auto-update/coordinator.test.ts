@@ -28,7 +28,8 @@ function coordinatorOver(hosts?: object, schemaVersion = 1) {
   if (hosts) writeFileSync(file(), JSON.stringify({ schemaVersion, hosts }));
   const { manager, world } = pretendManager();
   const log = recordingLogger();
-  const updates = new PluginAutoUpdateCoordinator(manager, log);
+  const onUpdated = vi.fn();
+  const updates = new PluginAutoUpdateCoordinator(manager, log, onUpdated);
   onTestFinished(async () => {
     await updates.stop();
     vi.useRealTimers();
@@ -40,7 +41,7 @@ function coordinatorOver(hosts?: object, schemaVersion = 1) {
     await vi.advanceTimersByTimeAsync(ms);
     await updates.getState();
   };
-  return { updates, manager, world, log, check, applied, pass };
+  return { updates, manager, world, log, check, applied, pass, onUpdated };
 }
 
 function breakTheFile(): void {
@@ -195,11 +196,12 @@ describe('what it decides', () => {
     ['antigravity', { agent: { vextalVersion: '1.1.0-dev.3' } }, 'skipped-up-to-date: Vextal 1.1.0-dev.3 is already'],
     ['antigravity', { agent: { vextalVersion: '1.1.0-rc.3' } }, 'succeeded', true],
   ])('%s with %j', async ([hostId, changes, expected, applies = false]) => {
-    const { world, check, applied } = coordinatorOver({ [hostId]: ON });
+    const { world, check, applied, onUpdated } = coordinatorOver({ [hostId]: ON });
     Object.assign(world, changes);
     const { hostId: _, ...result } = await check(hostId);
     expect(`${result.kind}: ${result.detail}`).toContain(expected);
     expect(applied()).toEqual(applies ? [hostId] : []);
+    expect(onUpdated).toHaveBeenCalledTimes(result.kind === 'succeeded' ? 1 : 0);
     expect(saved().hosts[hostId]).toMatchObject({ lastResult: result, lastAttemptAt: applies ? ago(0) : null });
   });
 

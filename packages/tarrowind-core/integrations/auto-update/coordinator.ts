@@ -26,6 +26,7 @@ const IMMEDIATE_DELAY_MS = 100;
 export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   readonly #manager: Updater;
   readonly #log: Logger;
+  readonly #onUpdated: (() => void) | undefined;
   readonly #settings = new AutoUpdateSettings();
   readonly #queue = new SerialQueue();
   readonly #stopping = new AbortController();
@@ -35,9 +36,11 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
   #immediateCheckTimer: NodeJS.Timeout | undefined;
   #immediateCheck: { hosts: IntegrationHostId[]; report: Promise<AutoUpdateCheckReport> } | undefined;
 
-  constructor(manager: Updater, log: Logger) {
+  /** @param onUpdated called after a check that has updated the plugin of an agent, or of several */
+  constructor(manager: Updater, log: Logger, onUpdated?: () => void) {
     this.#manager = manager;
     this.#log = log;
+    this.#onUpdated = onUpdated;
   }
 
   async start(): Promise<void> {
@@ -163,6 +166,7 @@ export class PluginAutoUpdateCoordinator implements PluginAutoUpdates {
       const level = kind === 'failed' || kind === 'blocked' ? 'warn' : 'info';
       this.#log[level](`plugin auto-update check ${hostId}: ${kind}${detail ? ` — ${redactForLog(detail)}` : ''}`);
     }
+    if (hosts.some(({ kind }) => kind === 'succeeded')) this.#onUpdated?.();
     return { startedAt, finishedAt: nowIso(), hosts };
   }
 

@@ -15,6 +15,7 @@ import {
 } from './memory.ts';
 import {
   agentFailures,
+  agentFolderLinked,
   agentFolderOutside,
   fileInTheWay,
   pluginFailures,
@@ -58,7 +59,7 @@ const templates: Template<never>[] = [
   ...[accountsUnread, documentsToReview],
   ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
-  ...[settingsInTheWay, fileInTheWay, agentFolderOutside, releaseChanged],
+  ...[settingsInTheWay, fileInTheWay, agentFolderOutside, agentFolderLinked, releaseChanged],
   ...Object.values(contextFailures),
   ...Object.values(creditStops),
 ];

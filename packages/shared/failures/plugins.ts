@@ -68,9 +68,20 @@ export const releaseChanged = template(
 );
 
 /** `place` is a setting such as `CODEX_HOME`, or a folder, be it the agent's or the one where we keep its plugin. */
+const placeOfAgent = {
+  agent: Object.values(codingAgentNames).join('|'),
+  place: '(?:[A-Z_]+|\\.[a-z]+)(?:/[a-z-]+)*',
+};
+
 export const agentFolderOutside = template(
   'Tarrowind can manage Vextal in {agent} only while {place} is a folder of its own inside your home folder. Change {place}, restart Tarrowind, then try again.',
-  { agent: Object.values(codingAgentNames).join('|'), place: '(?:[A-Z_]+|\\.[a-z]+)(?:/[a-z-]+)*' },
+  placeOfAgent,
+);
+
+/** Where a link is refused wherever it leads. */
+export const agentFolderLinked = template(
+  'Tarrowind can’t manage Vextal in {agent} while {place} is a link. Replace the link with the folder that it leads to, then try again.',
+  placeOfAgent,
 );
 
 const fileOfAgent = { agent: Object.values(codingAgentNames).join('|'), file: '[a-z0-9_-]+\\.[a-z]+' };

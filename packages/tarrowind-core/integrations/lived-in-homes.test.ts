@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
-import { agentFolderOutside, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFolderLinked, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -56,8 +56,8 @@ const OWN: FolderContents = {
 };
 
 const ALL = { 'claude-code': {}, codex: {}, cursor: {}, antigravity: {} };
-const notAFolder = (agent: string, place: string): Refusal => ({
-  sentence: agentFolderOutside.of({ agent, place }),
+const linkedFolder = (agent: string, place: string): Refusal => ({
+  sentence: agentFolderLinked.of({ agent, place }),
   attentionPath: place,
 });
 const unsafeSettings = (agent: string, path: string): Refusal => ({
@@ -81,8 +81,8 @@ const HOMES: Record<string, Home> = {
     agents: {
       'claude-code': {},
       codex: {},
-      cursor: { install: notAFolder('Cursor', '.cursor') },
-      antigravity: { install: notAFolder('Antigravity', '.gemini') },
+      cursor: { install: linkedFolder('Cursor', '.cursor') },
+      antigravity: { install: linkedFolder('Antigravity', '.gemini') },
     },
   },
   'with settings from its dotfiles': {
@@ -110,8 +110,8 @@ const HOMES: Record<string, Home> = {
     files: { '.config/mine/settings.json': '{}' },
     linked: ['.config'],
     agents: {
-      'claude-code': { install: { sentence: agentFolderOutside.of({ agent: 'Claude Code', place: '.config' }) } },
-      codex: { install: { sentence: agentFolderOutside.of({ agent: 'Codex', place: '.config' }) } },
+      'claude-code': { install: { sentence: agentFolderLinked.of({ agent: 'Claude Code', place: '.config' }) } },
+      codex: { install: { sentence: agentFolderLinked.of({ agent: 'Codex', place: '.config' }) } },
       cursor: {},
       antigravity: {},
     },

@@ -7,7 +7,7 @@ import type {
 } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { agentFailures, agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFailures, agentFolderLinked } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
@@ -67,7 +67,7 @@ async function attentionTo(hostId: IntegrationHostId, path: string): Promise<Att
   if ((hostId !== 'cursor' && hostId !== 'antigravity') || !isWholeFolder(hostId, path)) return attention;
   if (!(await linkStatus(path))?.isSymbolicLink()) return attention;
   const place = agentFolders[hostId];
-  return { ...attention, sentence: agentFolderOutside.of({ agent: codingAgentNames[hostId], place }) };
+  return { ...attention, sentence: agentFolderLinked.of({ agent: codingAgentNames[hostId], place }) };
 }
 
 /** What lies elsewhere is not shown. */

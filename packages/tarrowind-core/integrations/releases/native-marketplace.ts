@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { agentFolderOutside, releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFolderLinked, agentFolderOutside, releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
 import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
@@ -56,8 +56,8 @@ export async function assertNoLinkToReleases(home: string, host: MarketplaceHost
     const status = await linkStatus(join(realHome, place));
     if (!status) return;
     if (status.isDirectory()) continue;
-    const sentence = agentFolderOutside.of({ agent: codingAgentNames[host], place });
-    throw new Failure(sentence, 'Unsafe native marketplace directory.');
+    const refusal = status.isSymbolicLink() ? agentFolderLinked : agentFolderOutside;
+    throw new Failure(refusal.of({ agent: codingAgentNames[host], place }), 'Unsafe native marketplace directory.');
   }
 }
 

@@ -19,6 +19,7 @@ const USUAL_CARDS = [
   'Plans',
   'Skills',
 ];
+const NOT_SHARED = { project_id: 'p', host: 'codex', content_hash: 'x', reason: 'stop_sharing' };
 const FORGOTTEN = { suppressed: 1, archived: false, deleted: true };
 
 test('the screen is offered from the first report on, and left when the sync ends', async () => {
@@ -191,7 +192,10 @@ test('each answer to a question reaches the shell with the question as it came',
   const { button, rowButton, callsOf } = await openScreen(view, {
     resolveSuggestion: () => ({ server: true, report: null }),
     setAgentsMdDelivery: () => null,
-    listSuppressions: () => [{ id: 'gone', host: 'codex', item_key: 'codex:memory:x', reason: 'stop_sharing' }],
+    listSuppressions: () => [
+      { ...NOT_SHARED, id: 'gone', item_key: 'codex:memory:x' },
+      { ...NOT_SHARED, id: 'also gone', item_key: 'web:memory:~/x.md' },
+    ],
     removeSuppression: () => ({ removed: true }),
   });
   await button('Keep private').click();

@@ -61,11 +61,15 @@ export interface ForgetResult {
   deleted: boolean;
 }
 
-/** One source that the user forgot or stopped sharing. */
+/** One source that the user forgot or stopped sharing. A text has as many as there were places that held it. */
 export interface SuppressionRow {
   id: string;
+  project_id: string;
   host: string;
   item_key: string;
+  content_hash: string;
+  /** Of the note, plan or skill that was made of it. */
+  note_key?: string | null;
   reason?: string;
 }
 

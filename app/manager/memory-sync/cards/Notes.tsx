@@ -3,7 +3,7 @@ import { Card } from '../../../windows/look/layout/Card.tsx';
 import { Group } from '../../../windows/look/layout/Group.tsx';
 import { List, Row } from '../../../windows/look/layout/List.tsx';
 import { ferylHandlers } from '../actions.ts';
-import { ferylNoteRows, ferylSuppressionRowModel } from '../models/notes.ts';
+import { ferylNoteRows, ferylSuppressionRows } from '../models/notes.ts';
 import { ferylStore } from '../sync-state.ts';
 import { ActionButton, Badged, SubList } from './parts.tsx';
 
@@ -35,15 +35,15 @@ export function NotesCard({ report }: { report: FerylSyncReport | null }) {
 }
 
 function Forgotten() {
-  const rows = ferylStore.suppressions.value.map(ferylSuppressionRowModel);
+  const rows = ferylSuppressionRows(ferylStore.suppressions.value);
   if (rows.length === 0) return null;
   return (
     <SubList heading="Forgotten and not shared">
-      {rows.map(({ id, line, itemKey }) => (
+      {rows.map(({ id, line, name }) => (
         <Row
           key={id}
           title={line}
-          detail={<code>{itemKey}</code>}
+          detail={name}
           actions={<ActionButton onClick={() => ferylHandlers.removeSuppression(id)}>Remove</ActionButton>}
         />
       ))}

@@ -14,6 +14,7 @@ import { capEntry, planItem, previewItem, previewOf, skillOf, viewOf } from '../
 import { ferylHostRows, ferylPreviewModel } from './agents.ts';
 import { ferylOverCapModel, ferylQuotaModel } from './limits.ts';
 import { ferylNoteFormModel } from './note-form.ts';
+import { ferylSuppressionRows } from './notes.ts';
 import { ferylPlansModel } from './plans.ts';
 import { ferylAgentsMdModel, ferylSuggestionRows } from './questions.ts';
 import { ferylSkillsModel } from './skills.ts';
@@ -97,6 +98,25 @@ test('a question is asked once, from its first copy, and one of an unknown kind 
   const first = suggestionOf('a', { excerpt: 'x'.repeat(300) });
   const rows = ferylSuggestionRows([first, suggestionOf('a'), suggestionOf('b', { reason: 'later' as never })]);
   expect(rows).toMatchObject([{ suggestion: first, excerpt: 'x'.repeat(280), action: 'include_again' }]);
+});
+
+test('a forgotten text has one row, wherever it was forgotten, under the best name that is known', () => {
+  const of = (content_hash: string, host: string, item_key: string, note_key?: string) => ({
+    ...{ id: `${content_hash} ${item_key}`, project_id: 'p', host, item_key, content_hash, reason: 'stop_sharing' },
+    ...(note_key && { note_key }),
+  });
+  const rows = ferylSuppressionRows([
+    of('titled', 'claude', 'claude:memory:a/MEMORY.md#refunds', 'refund-rules-acad5498'),
+    of('foreign', 'claude', 'claude:memory:a/b.md', 'untitled-acad5498'),
+    of('titled', 'claude', 'web:memory:~/a/MEMORY.md', 'refund-rules-acad5498'),
+    of('foreign', 'codex', 'web:memory:~/a/b.md', 'untitled-acad5498'),
+    of('bare', 'devin', 'devin:memory:c'),
+  ]);
+  expect(rows).toEqual([
+    { id: 'titled claude:memory:a/MEMORY.md#refunds', name: 'refund rules', line: 'Not shared · Claude Code' },
+    { id: 'foreign claude:memory:a/b.md', name: '~/a/b.md', line: 'Not shared · Claude Code, Codex' },
+    { id: 'bare devin:memory:c', name: 'devin:memory:c', line: 'Not shared · Devin Desktop' },
+  ]);
 });
 
 test('the user’s choice about AGENTS.md counts before the default, and a paid plan has neither', () => {

@@ -50,6 +50,25 @@ function ferylNoteRowModel(row: MemorySyncRow) {
   };
 }
 
-export function ferylSuppressionRowModel({ id, host, item_key, reason }: SuppressionRow) {
-  return { id, itemKey: item_key, line: joinParts(rowOf(REASON_LABELS, reason) ?? 'Forgotten', ferylHostLabel(host)) };
+/** One row for each text, since "Remove" shares it again wherever it was forgotten. */
+export function ferylSuppressionRows(suppressions: readonly SuppressionRow[]) {
+  const texts = Map.groupBy(suppressions, ({ project_id, content_hash }) => `${project_id} ${content_hash}`);
+  return [...texts.values()].flatMap((sources) => {
+    const [first] = sources;
+    if (!first) return [];
+    const hosts = new Set(sources.map(({ host }) => ferylHostLabel(host)));
+    const line = joinParts(rowOf(REASON_LABELS, first.reason) ?? 'Forgotten', [...hosts].join(', '));
+    return [{ id: first.id, line, name: titleIn(sources) ?? pathIn(sources) ?? first.item_key }];
+  });
+}
+
+/** The key has the words of the title, as far as they are in Latin letters. */
+function titleIn(sources: readonly SuppressionRow[]): string | undefined {
+  const slugs = sources.map(({ note_key }) => note_key?.replace(/-[0-9a-f]{8}$/, ''));
+  return slugs.find((slug) => slug && !/\buntitled\b/.test(slug))?.replaceAll('-', ' ');
+}
+
+/** The service knows a source by its path, not by its key. */
+function pathIn(sources: readonly SuppressionRow[]): string | undefined {
+  return sources.map(({ item_key }) => /^web:\w+:(.+)$/.exec(item_key)?.[1]).find(Boolean);
 }

@@ -220,6 +220,19 @@ test('the question about a reworded line tells nothing new, and a yes brings it 
   expect((await coordinator.syncNow())?.suggestions).toEqual([]);
 });
 
+test('the question about a forgotten file tells no new name, though another text has taken the old one', async () => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  computer.remember('journal', leaving('March'));
+  await coordinator.forget({ key: (await noteOf('journal')).key });
+  await standIn.clearRequests();
+  rename(computer, 'journal', 'maria-april');
+  computer.remember('maria-april', leaving('April'));
+  computer.remember('journal', fact(1));
+  expect((await coordinator.syncNow())?.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
+  expect(await scene.liveTexts()).toEqual([fact(1)]);
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
+});
+
 test('a forgotten skill that is reworded is asked about, not uploaded', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const write = (month: string) =>

@@ -108,6 +108,7 @@ async function holdItems(run: Run, { items }: Here, forgotten: Forgotten): Promi
   const { heldTexts, items: picks } = run.state;
   const sharedAgain = textsSharedAgain(run);
   const byKey = Map.groupBy(suppressions, ({ item_key }) => item_key);
+  const replaced: Suppression[] = [];
   for (const { host, item_key, content_hash } of items) {
     await restWhenDue();
     const held = heldTexts[content_hash];
@@ -115,12 +116,15 @@ async function holdItems(run: Run, { items }: Here, forgotten: Forgotten): Promi
     if (held?.left_out) picks[item_key] = 'exclude';
     if (!held || isWanted) {
       // The text that was forgotten under this key is known, and this is another.
-      for (const own of byKey.get(item_key) ?? []) if (isWanted || heldTexts[own.content_hash]) own.item_key = '';
+      const own = byKey.get(item_key) ?? [];
+      replaced.push(...own.filter((one) => isWanted || heldTexts[one.content_hash]));
     } else if (!forgotten.has(content_hash)) {
       const earlier = forgotten.get(held.of) ?? [];
       suppressions.push(...earlier.map((one) => ({ ...one, host, item_key, forgotten_as: one.item_key })));
     }
   }
+  // Only now, for the question about a later wording names the key that the service knows.
+  for (const one of replaced) one.item_key = '';
 }
 
 /**

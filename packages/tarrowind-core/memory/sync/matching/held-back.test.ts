@@ -23,6 +23,7 @@ const groups = (computer: TestComputer, ...texts: string[]) =>
   );
 const rename = ({ home }: TestComputer, from: string, to: string) =>
   renameSync(join(home, MEMORY_FOLDER, `${from}.md`), join(home, MEMORY_FOLDER, `${to}.md`));
+const instructionsOf = ({ ferylRoot }: TestComputer) => JSON.stringify(readFiles(ferylRoot, /^\.git\/|feryl-agents/));
 
 /** Where Claude Code keeps its memories of a checkout by itself. */
 const folderFor = ({ home }: TestComputer, checkout: string) =>
@@ -62,6 +63,22 @@ test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) 
   computer.remember('again', SECRET);
   await coordinator.syncNow();
   expect(JSON.stringify(await scene.standIn.requests())).not.toContain('産休');
+});
+
+test('what was left out stays out here when another computer has shared its later wording first', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  await coordinator.setHostIncluded('codex', true);
+  await coordinatorOf(other).coordinator.setHostIncluded('codex', true);
+  groups(computer, SECRET);
+  const [note] = (await coordinator.syncNow())!.notes;
+  await coordinator.setItemPick(note!.item_keys, 'exclude');
+  groups(other, REWORDED);
+  await other.sync();
+  groups(computer, REWORDED);
+  await coordinator.syncNow();
+  expect(instructionsOf(other)).toContain('産休');
+  expect(instructionsOf(computer)).not.toContain('産休');
 });
 
 test('a choice that an earlier version stored by the key alone holds for the text, in every checkout', async () => {
@@ -253,16 +270,15 @@ test('a forgotten skill that is reworded is asked about, not uploaded', async ()
 
 test('a text that is not shared any more leaves the instructions, and one entry of the list brings it back', async () => {
   const { standIn, computer, coordinator, noteOf } = await setUp();
-  const instructions = () => JSON.stringify(readFiles(computer.ferylRoot, /^\.git\/|feryl-agents/));
   computer.remember('refunds', fact(1));
   const { key } = await noteOf('refunds');
-  expect(instructions()).toContain(fact(1));
+  expect(instructionsOf(computer)).toContain(fact(1));
   await coordinator.forget({ key, reason: 'stop_sharing' });
-  expect(instructions()).not.toContain(fact(1));
+  expect(instructionsOf(computer)).not.toContain(fact(1));
 
   const [entry, second] = await standIn.read('suppressions');
   expect(second).toBeDefined();
   expect(await coordinator.removeSuppression(entry!.id)).toEqual({ removed: true });
   await coordinator.syncNow();
-  expect(instructions()).toContain(fact(1));
+  expect(instructionsOf(computer)).toContain(fact(1));
 });

@@ -47,12 +47,16 @@ async function findAlike(
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
-  const shared = sharedTexts(run).union(textsSharedAgain(run));
+  const own = ownTexts(run);
+  const shared = sharedTexts(run).union(own);
+  // What now stands where a held text stood is new here, though another computer may have shared it.
+  const isNew = ({ item_key, content_hash }: HostItem) =>
+    gone.has(here.stoodAt.get(item_key) ?? '') && !own.has(content_hash);
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
     await restWhenDue();
-    if (shared.has(item.content_hash)) continue;
+    if (shared.has(item.content_hash) && !isNew(item)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
       .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
@@ -85,13 +89,18 @@ function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: Hos
   return !quoted.every((one) => isQuotedIn(told, one.words));
 }
 
+/** The hashes of what was shared from here. */
+function ownTexts(run: Run): Set<string> {
+  const records = Object.values(run.state.docs).flatMap((table) => Object.values(table));
+  return textsSharedAgain(run).union(new Set(records.map(lastSourceHash)));
+}
+
 /** The hashes of all that the service has already. */
-function sharedTexts({ documents, state }: Run): Set<string> {
+function sharedTexts({ documents }: Run): Set<string> {
   const live = (['memory', 'plan', 'skill'] as const).flatMap((kind) => documents.all(kind));
   const ofSources = live.flatMap(documentSources).flatMap(({ c }) => c ?? []);
-  const records = Object.values(state.docs).flatMap((table) => Object.values(table));
   const ofDocuments = live.flatMap(({ textHash, recordedHash }) => [textHash, recordedHash]);
-  return new Set([...ofDocuments, ...ofSources, ...records.map(lastSourceHash)]);
+  return new Set([...ofDocuments, ...ofSources]);
 }
 
 /** The words of the texts that were shared from here and are gone. */
@@ -99,8 +108,9 @@ function lostTexts({ documents, state }: Run, here: Here): Promise<Marks[]> {
   const records = Object.values(state.docs).flatMap((table) => Object.values(table));
   const lost = records.flatMap((record) => {
     const document = documents.get(record.document_id);
-    const stands = here.copiesOf(lastSourceHash(record)).length > 0;
-    return document && !stands && !state.heldTexts[document.textHash] ? document : [];
+    const source = lastSourceHash(record);
+    const stands = here.copiesOf(source).length > 0;
+    return document && !stands && !state.heldTexts[source] && !state.heldTexts[document.textHash] ? document : [];
   });
   return mapWithRests(lost, ({ textHash, content }) => marks.getOrMake(textHash, () => marksOf(content)));
 }

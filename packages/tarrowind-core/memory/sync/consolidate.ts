@@ -97,13 +97,14 @@ export function askAboutForgottenItem(
   suppressions: readonly Suppression[],
 ): void {
   const own = suppressions.filter(({ host, item_key }) => host === changed.host && item_key === changed.item_key);
-  const item_key = own.every(({ forgotten_as }) => forgotten_as) ? own[0]?.forgotten_as : changed.item_key;
-  const key = run.state.keys[kind === 'plan' ? 'plan' : 'memory'][item_key ?? ''];
+  const earlierKey = own.every(({ forgotten_as }) => forgotten_as) ? own[0]?.forgotten_as : undefined;
+  // At its earlier place another text may stand by now.
+  const key = earlierKey ? undefined : run.state.keys[kind === 'plan' ? 'plan' : 'memory'][changed.item_key];
   // An answer takes no more, and one brings back all of the same text.
   const ids = [...new Set(own.flatMap(({ id }) => id ?? []))].slice(0, MOST_IDS);
   run.report.suggestions.push({
     ...changed,
-    ...(item_key && { item_key }),
+    ...(earlierKey && { item_key: earlierKey }),
     reason: 'suppressed_changed',
     kind,
     excerpt: excerptOf(body),

@@ -47,6 +47,14 @@ test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) 
   ['its line is deleted', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER)],
   ['a group takes its key', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER, SECRET)],
   ['a group takes its place', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER)],
+  [
+    'another agent has it, reworded, and its own no memory any more',
+    (computer) => groups(computer, SECRET),
+    (computer) => {
+      rmSync(join(computer.home, '.codex/memories/MEMORY.md'));
+      lines(computer, REWORDED, OTHER);
+    },
+  ],
 ])('what was left out stays out, and nothing else does, when %s', async ([, before, after]) => {
   const { scene, computer, coordinator } = await setUp();
   await coordinator.setHostIncluded('codex', true);
@@ -246,8 +254,10 @@ test('the question about a forgotten file tells no new name, though another text
   computer.remember('maria-april', leaving('April'));
   computer.remember('journal', fact(1));
   expect((await coordinator.syncNow())?.suggestions).toMatchObject([{ reason: 'suppressed_changed' }]);
+  await coordinator.syncNow();
   expect(await scene.liveTexts()).toEqual([fact(1)]);
   expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
+  expect(await standIn.read('suggestions')).toHaveLength(1);
 });
 
 test('a forgotten skill that is reworded is asked about, not uploaded', async () => {

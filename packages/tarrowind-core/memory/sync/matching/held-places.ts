@@ -16,11 +16,13 @@ export class Here {
   /** By item key, the content hash of the held text that stood there. */
   readonly stoodAt: ReadonlyMap<string, string>;
   readonly #byHash: Map<string, HostItem[]>;
+  readonly #keys: MemorySyncState['keys'];
   /** Made where a text is held back: of thousands of items it takes its time. */
   #folders: Set<string> | undefined;
 
   constructor(run: Run) {
     this.items = itemsRead(run);
+    this.#keys = run.state.keys;
     const texts = Object.entries(run.state.heldTexts);
     this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
     this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
@@ -30,9 +32,14 @@ export class Here {
     return (this.#byHash.get(hash) ?? []).map(({ item_key }) => item_key);
   }
 
-  /** Another checkout has folders of its own, and says nothing about what stands in this one's. */
+  /**
+   * Another checkout has folders of its own, and says nothing about what stands in this one's. A folder of this one may
+   * be empty by now.
+   */
   covers(itemKey: string): boolean {
-    this.#folders ??= new Set(this.items.map(({ item_key }) => folderOf(item_key)));
+    const { memory, plan } = this.#keys;
+    const places = () => [...this.items.map(({ item_key }) => item_key), ...Object.keys(memory), ...Object.keys(plan)];
+    this.#folders ??= new Set(places().map(folderOf));
     return this.#folders.has(folderOf(itemKey));
   }
 

@@ -43,6 +43,15 @@ test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) 
       computer.remember('notes', OTHER);
     },
   ],
+  [
+    'its file is reworded after another was made with its text',
+    (computer) => computer.remember('maria', SECRET),
+    (computer) => {
+      computer.remember('copy', SECRET);
+      computer.remember('maria', REWORDED);
+      computer.remember('notes', OTHER);
+    },
+  ],
   ['its line is reworded', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER, REWORDED)],
   ['its line is deleted', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER)],
   ['a group takes its key', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER, SECRET)],

@@ -49,19 +49,23 @@ async function findAlike(
   if (held.length === 0 || !run.pulled) return [];
   const own = ownTexts(run);
   const shared = sharedTexts(run).union(own);
-  // What now stands where a held text stood is new here, though another computer may have shared it.
-  const isNew = ({ item_key, content_hash }: HostItem) =>
-    gone.has(here.stoodAt.get(item_key) ?? '') && !own.has(content_hash);
+  // A text that shares its file may only have moved down there, and left its key to the next.
+  const replacedBy = ({ item_key }: HostItem) => {
+    const earlier = here.stoodAt.get(item_key);
+    return earlier && (gone.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
+  };
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
     await restWhenDue();
-    if (shared.has(item.content_hash) && !isNew(item)) continue;
+    const replaced = replacedBy(item);
+    // What has taken the place of a held text is new here, though another computer may have shared it.
+    if (replaced ? own.has(item.content_hash) : shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
       .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
-      .filter(({ earlier, share }) => share >= (gone.has(earlier) ? REWORDED : 1))
+      .filter(({ earlier, share }) => share >= (gone.has(earlier) || earlier === replaced ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
     // It may rather be a shared text that was reworded.
     if (best) lost ??= await lostTexts(run, here);

@@ -4,6 +4,7 @@ import type {
   FerylPreferences,
   FerylView,
   MemorySyncHostRow,
+  MemorySyncRow,
   PreviewHost,
   SyncedHost,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
@@ -50,8 +51,17 @@ const SKIP_LABELS: Record<SkipReason, string> = {
 export function ferylHostRows({ mode, lastReport }: FerylView, previews: Previews): HostRowModel[] {
   return FERYL_HOST_ORDER.map((host) => {
     const entry = lastReport?.hosts.findLast((row) => row.host === host);
-    return ferylHostRowModel(host, entry, mode, previews[host]);
+    const previewHost = previewHostOf(host, entry, lastReport?.notes ?? []);
+    return ferylHostRowModel(host, entry, mode, previews[host], previewHost);
   });
+}
+
+/** Of Claude Code's memories, what was left out or waits because it quotes such a text can be shared nowhere else. */
+function previewHostOf(host: SyncedHost, entry: MemorySyncHostRow | undefined, notes: MemorySyncRow[]) {
+  if (host !== 'claude' || !entry) return FERYL_PREVIEW_HOSTS.find((name) => name === host) ?? null;
+  const needsPick = entry.reader_status === 'unscoped' || entry.flags.includes('unscoped');
+  const waits = notes.some(({ reason, hosts }) => reason === 'quotes_held_back' && hosts.includes(host));
+  return needsPick || waits || entry.items.skipped > 0 ? host : null;
 }
 
 function ferylHostRowModel(
@@ -59,12 +69,10 @@ function ferylHostRowModel(
   entry: MemorySyncHostRow | undefined,
   mode: FerylView['mode'],
   preview: HostPreview | undefined,
+  previewHost: PreviewHost | null,
 ) {
   const status = ferylStatusCopy(host, entry?.status, ferylHistoryGroups(entry, preview));
   const delivery = ferylDeliveryCopy(mode === 'paid' ? { status: 'paid_no_index' } : entry?.delivery);
-  const needsPick = entry?.reader_status === 'unscoped' || entry?.flags.includes('unscoped');
-  const previewHost =
-    FERYL_PREVIEW_HOSTS.find((name) => name === host) ?? (host === 'claude' && needsPick ? host : null);
   const included = entry?.included ?? false;
   const experimental: BadgeModel[] =
     entry?.experimental || FERYL_EXPERIMENTAL_HOSTS.includes(host)

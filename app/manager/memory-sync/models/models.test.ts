@@ -1,4 +1,4 @@
-import type { FerylSyncReport, MemorySyncHostRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, MemorySyncHostRow, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import {
@@ -57,13 +57,20 @@ test('a pass’s failures are told once each, in the app’s own words', () => {
   });
 });
 
-test.each<[Partial<MemorySyncHostRow>, string | null]>([
-  [{}, null],
-  [{ reader_status: 'unscoped' }, 'claude'],
-  [{ reader_status: 'disabled_with_history', flags: ['unscoped'] }, 'claude'],
-])('Claude Code’s memories can be picked where that is left to the user: %o', (entry, previewHost) => {
-  expect(ferylHostRows(after({ hosts: [hostRow('claude', entry)] }), {})[0]?.previewHost).toBe(previewHost);
-});
+test.each<[string | null, Partial<MemorySyncHostRow>, MemorySyncRow['reason']?]>([
+  [null, {}],
+  ['claude', { reader_status: 'unscoped' }],
+  ['claude', { reader_status: 'disabled_with_history', flags: ['unscoped'] }],
+  ['claude', { items: { ...hostRow('claude').items, skipped: 1 } }],
+  ['claude', {}, 'quotes_held_back'],
+])(
+  'Claude Code’s memories can be picked where that is left to the user: %s for %o %s',
+  (previewHost, entry, reason) => {
+    const notes = [noteRow('Team', { hosts: ['claude'], ...(reason && { reason }) })];
+    const report = after({ hosts: [hostRow('claude', entry)], notes });
+    expect(ferylHostRows(report, {})[0]?.previewHost).toBe(previewHost);
+  },
+);
 
 test.each([
   [{ writesExhausted: true, autoGate: 'none' }, 'feryl', 'danger', /^All 1,000 saves/],

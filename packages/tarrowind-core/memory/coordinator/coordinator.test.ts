@@ -149,6 +149,19 @@ test('while it cannot be learned whether private mode is on, a pass only looks, 
   await expect.poll(() => scene.liveTexts()).toEqual([fact(1)]);
 });
 
+test('an imported memory that is asked about is uploaded after a yes', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const importOf = (month: string) => {
+    computer.write('export.md', `- Maria told us in confidence that she leaves in ${month}\n`);
+    return coordinator.importCursorExport(join(computer.home, 'export.md'));
+  };
+  await coordinator.forget({ key: (await importOf('March'))!.notes[0]!.key });
+  const [suggestion] = (await importOf('April'))!.suggestions;
+  expect(suggestion).toMatchObject({ reason: 'suppressed_changed' });
+  await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestion! });
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining('April')]);
+});
+
 test('imported memories wait for a pass that can upload, but for one that is forgotten before', async () => {
   const { scene, computer, coordinator, account } = await setUp();
   computer.write('export.md', `- ${fact(1)}\n- ${fact(2)}\n`);

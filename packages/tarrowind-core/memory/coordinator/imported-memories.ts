@@ -19,10 +19,13 @@ export class ImportedMemories {
   }
 
   /** @param given what the pass of this report was given */
-  settle(given: HostItem[], { blocked, dryRun, notes }: FerylSyncReport): void {
+  settle(given: HostItem[], { blocked, dryRun, notes, suggestions }: FerylSyncReport): void {
     if (blocked || dryRun) return;
+    const askedAbout = new Set(suggestions.map(({ content_hash }) => content_hash));
     const heldBack = new Set(notes.flatMap(({ state, item_keys }) => (HELD_BACK.includes(state) ? item_keys : [])));
-    for (const { item_key } of given) if (!heldBack.has(item_key)) this.#waiting.delete(item_key);
+    for (const { item_key, content_hash } of given) {
+      if (!heldBack.has(item_key) && !askedAbout.has(content_hash)) this.#waiting.delete(item_key);
+    }
   }
 
   /** @param shown the report that the user is looking at */

@@ -47,8 +47,7 @@ async function findAlike(
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
-  const own = ownTexts(run);
-  const shared = sharedTexts(run).union(own);
+  const [own, shared] = [ownTexts(run), sharedTexts(run)];
   // A text that shares its file may only have moved down there, and left its key to the next.
   const replacedBy = ({ item_key }: HostItem) => {
     const earlier = here.stoodAt.get(item_key);
@@ -60,7 +59,7 @@ async function findAlike(
     await restWhenDue();
     const replaced = replacedBy(item);
     // What has taken the place of a held text is new here, though another computer may have shared it.
-    if (replaced ? own.has(item.content_hash) : shared.has(item.content_hash)) continue;
+    if (own.has(item.content_hash) || (!replaced && shared.has(item.content_hash))) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
       .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
@@ -93,7 +92,7 @@ function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: Hos
   return !quoted.every((one) => isQuotedIn(told, one.words));
 }
 
-/** The hashes of what was shared from here. */
+/** The hashes of what was shared from here, or again. */
 function ownTexts(run: Run): Set<string> {
   const records = Object.values(run.state.docs).flatMap((table) => Object.values(table));
   return textsSharedAgain(run).union(new Set(records.map(lastSourceHash)));

@@ -41,7 +41,7 @@ function takeOver(run: Run, open: ServiceSuggestion[]): void {
   const ownKeys = new Set<unknown>([...Object.entries(state.keys.memory), ...Object.entries(state.keys.plan)].flat());
   const ownTexts = textsSharedAgain(run).union(new Set(itemsRead(run).map(({ content_hash }) => content_hash)));
   const isOwn = ({ item_key, note_key, content_hash }: ServiceSuggestion) =>
-    ownKeys.has(item_key) || ownKeys.has(note_key) || ownTexts.has(content_hash);
+    ownKeys.has(item_key) || ownKeys.has(note_key) || ownTexts.has(content_hash) || content_hash in state.heldTexts;
   const forgotten = new Set(run.suppressions?.map(({ id }) => id));
   // The service does not take it for an answer that the user has shared the forgotten text again.
   const isSettled = ({ suppression_id: id }: ServiceSuggestion) => run.suppressions && id && !forgotten.has(id);

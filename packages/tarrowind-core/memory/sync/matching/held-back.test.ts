@@ -254,6 +254,16 @@ test('the question about a reworded line tells nothing new, and a yes brings it 
   expect((await coordinator.syncNow())?.suggestions).toEqual([]);
 });
 
+test('a forgotten line that is reworded again and again is asked about once', async () => {
+  const { computer, coordinator, noteOf } = await setUp();
+  lines(computer, leaving('March'));
+  await coordinator.forget({ key: (await noteOf(leaving('March'))).key });
+  for (const month of ['April', 'May', 'June']) {
+    lines(computer, leaving(month));
+    expect((await coordinator.syncNow())?.suggestions).toMatchObject([{ title: leaving(month) }]);
+  }
+});
+
 test('the question about a forgotten file tells no new name, though another text has taken the old one', async () => {
   const { scene, standIn, computer, coordinator, noteOf } = await setUp();
   computer.remember('journal', leaving('March'));

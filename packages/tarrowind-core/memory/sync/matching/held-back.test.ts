@@ -279,6 +279,21 @@ test('the question about a forgotten file tells no new name, though another text
   expect(await standIn.read('suggestions')).toHaveLength(1);
 });
 
+test('a text that was shared again once can be forgotten and shared again anew, reworded or not', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  lines(computer, leaving('March'));
+  await coordinator.forget({ key: (await noteOf(leaving('March'))).key });
+  lines(computer, leaving('April'));
+  const [suggestion] = (await coordinator.syncNow())!.suggestions;
+  await coordinator.resolveSuggestion({ action: 'include_again', suggestion: suggestion! });
+  await coordinator.forget({ key: (await noteOf(leaving('April'))).key });
+  lines(computer, leaving('May'));
+  expect((await coordinator.syncNow())?.suggestions).toHaveLength(1);
+  await coordinator.removeSuppression((await coordinator.listSuppressions())[0]!.id);
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([leaving('May')]);
+});
+
 test('a forgotten skill that is reworded is asked about, not uploaded', async () => {
   const { scene, standIn, computer, coordinator } = await setUp();
   const write = (month: string) =>

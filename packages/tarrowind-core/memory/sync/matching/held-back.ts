@@ -65,7 +65,9 @@ async function storeChoices({ state, options, report, lock }: Run): Promise<void
  */
 function dropLifted({ state: { heldTexts }, answers }: Run, forgotten: Forgotten): void {
   const accepted = new Set(answers.accepted.map(({ content_hash }) => content_hash));
-  const answered = new Set([...accepted].map((hash) => heldTexts[hash]?.of));
+  // An answer stays on the list. What it was about may have been forgotten since, and that was lifted by itself.
+  const rewordings = [...accepted].filter((hash) => heldTexts[hash]?.of !== hash);
+  const answered = new Set(rewordings.map((hash) => heldTexts[hash]?.of));
   for (const [hash, held] of Object.entries(heldTexts)) {
     if (held.left_out || forgotten.has(held.of)) continue;
     if (answered.has(held.of) && !accepted.has(hash) && held.item_keys.length > 0) held.left_out = true;

@@ -37,10 +37,20 @@ export function restWhenDue(): Promise<void> | undefined {
   return performance.now() - workingSince < WORK_MS ? undefined : rest();
 }
 
+/** The same for work that a prompt waits for: it lets others run, and stands back for nobody. */
+export function turnWhenDue(): Promise<void> | undefined {
+  return performance.now() - workingSince < WORK_MS ? undefined : turn();
+}
+
 async function rest(): Promise<void> {
   const end = performance.now() + LONGEST_REST_MS;
   await letOthersRun();
   while (isPromptWaiting() && performance.now() < end) await sleep(NEXT_QUESTION_MS);
+  workingSince = performance.now();
+}
+
+async function turn(): Promise<void> {
+  await letOthersRun();
   workingSince = performance.now();
 }
 

@@ -28,7 +28,8 @@ test.each([
 });
 
 test('names match by their letters and digits, when they have any', () => {
-  expect([namesMatch('My App (Personal)', 'my-app'), namesMatch('—', '…')]).toEqual([true, false]);
+  expect(namesMatch('My App (Personal)', 'my-app')).toBe(true);
+  expect([namesMatch('—', '…'), namesMatch('東京 app', '大阪 app')]).toEqual([false, false]);
 });
 
 test('a folder is named by its last piece', () => {

@@ -20,7 +20,7 @@ function nameKey(name: string): string {
   return name
     .toLocaleLowerCase()
     .replace(personalMark, '')
-    .replace(/[^a-z0-9]/g, '');
+    .replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 }
 
 export function accountInitials({ kind, name = '' }: Partial<Pick<CatalogAccount, 'kind' | 'name'>>): string {

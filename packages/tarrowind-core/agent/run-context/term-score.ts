@@ -1,11 +1,13 @@
 /** How well a document's title and path match a text. It runs here, so that the text never leaves the computer. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { searchTerms } from '@tarrowind/shared/text/search-terms.ts';
 import type { InventoryEntry } from './context-inventory.ts';
 
 export interface ScoredEntry extends InventoryEntry {
   score: number;
 }
 
+const LEAST_LETTERS = 3;
 const TITLE_POINTS = 3;
 const PATH_POINTS = 1;
 /** A few milliseconds' worth. A long task against a large project makes some hundred million. */
@@ -13,7 +15,7 @@ const COMPARISONS_AT_ONCE = 50_000;
 
 /** The entries that match at all, in their order. */
 export async function scoreEntries(entries: InventoryEntry[], text: string): Promise<ScoredEntry[]> {
-  const terms = [...new Set(text.toLowerCase().match(/[\p{Ll}\d_-]{3,}/gu))];
+  const terms = await searchTerms(text, LEAST_LETTERS);
   const entriesAtOnce = Math.ceil(COMPARISONS_AT_ONCE / (terms.length + 1));
   const matches: ScoredEntry[] = [];
   for (const [index, entry] of entries.entries()) {

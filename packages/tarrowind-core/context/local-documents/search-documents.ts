@@ -1,14 +1,14 @@
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+import { turnWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
+import { searchTerms } from '@tarrowind/shared/text/search-terms.ts';
 import type { SyncedDocument } from './load-documents.ts';
 
 const DEFAULT_HITS = 8;
 const DEFAULT_READS = 20;
 const MAX_COUNTED_MATCHES = 5;
 const MAX_EXCERPT_UNITS = 160;
-/** A whole prompt as the query takes long to score, and other hooks must be served meanwhile. */
-const SLICE_MS = 5;
+const LEAST_LETTERS = 2;
 
 export interface DocumentFilter {
   /** All kinds when absent or empty. */
@@ -28,17 +28,14 @@ export async function searchSyncedDocuments(
   query: string,
   { kinds, limit = DEFAULT_HITS }: DocumentFilter = {},
 ): Promise<SearchHit[]> {
-  const terms = termsOf(query);
+  const terms = await searchTerms(query, LEAST_LETTERS);
   if (terms.length === 0) return [];
   const matches: { document: SyncedDocument; score: number }[] = [];
-  let sliceStart = performance.now();
   for (const document of ofKinds(documents, kinds)) {
+    // A whole prompt as the query takes long to score, and other hooks must be served meanwhile.
+    await turnWhenDue();
     const score = scoreOf(document, terms);
     if (score > 0) matches.push({ document, score });
-    if (performance.now() - sliceStart > SLICE_MS) {
-      await letOthersRun();
-      sliceStart = performance.now();
-    }
   }
   matches.sort((a, b) => b.score - a.score || byPath(a.document, b.document));
   return matches.slice(0, limit).map(({ document: { content, ...fields }, score }) => ({
@@ -56,10 +53,6 @@ export function readSyncedDocuments(
 ): SyncedDocument[] {
   if (document_id) return documents.filter(({ id }) => id === document_id).slice(0, 1);
   return ofKinds(documents, kinds).toSorted(byPath).slice(0, limit);
-}
-
-function termsOf(query: string): string[] {
-  return [...new Set(query.toLowerCase().match(/[a-z0-9_-]{2,}/g))];
 }
 
 function ofKinds(documents: SyncedDocument[], kinds: DocumentFilter['kinds']): SyncedDocument[] {

@@ -41,6 +41,8 @@ test('scores title, path and at most five matches, and orders equal scores by pa
   ]);
   expect(await hitsOf({ query: 'aa refund', kinds: [], limit: 2 })).toMatchObject([{ score: 10 }, { score: 3 }]);
   expect(await hitsOf({ query: 'a ?! r' })).toEqual([]);
+  sync({ 'plans/a.md': '新しいログイン画面の設計', 'plans/b.md': '画像' });
+  expect(await hitsOf({ query: 'ログインのエラーを直して' })).toMatchObject([{ path: 'plans/a.md', score: 1 }]);
   await expect(hitsOf({ query: 7 })).rejects.toThrow('query is required');
 });
 

@@ -21,7 +21,7 @@ test('offers the README, the documents and the rule files, but no boilerplate', 
     'docs/CONTRIBUTING.md': 'x',
     'docs/CLAUDE.md': 'text\n#  The title \r\n',
     'docs/deep/a.md': 'x',
-    '.github/release.md': 'x',
+    '.github/das-öl.md': 'x',
     'web/AGENTS.md': 'x',
     'web/other.md': 'x',
   });
@@ -30,7 +30,7 @@ test('offers the README, the documents and the rule files, but no boilerplate', 
     ['.cursorrules', '.Cursorrules', true, null],
     ['getting-started.MD', 'Getting Started', false, null],
     ['docs/CLAUDE.md', 'The title', false, null],
-    ['.github/release.md', 'Release', false, null],
+    ['.github/das-öl.md', 'Das Öl', false, null],
     ['web/AGENTS.md', 'AGENTS', true, 'web'],
   ]);
 });

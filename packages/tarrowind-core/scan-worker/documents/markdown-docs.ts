@@ -57,5 +57,5 @@ function markdownTitle(content: string, fileName: string): string {
   return fileName
     .replace(/\.md$/i, '')
     .replace(/[-_]+/g, ' ')
-    .replace(/\b\w/g, (first) => first.toUpperCase());
+    .replace(/(?<![\p{L}\p{M}\p{N}])\p{L}/gu, (first) => first.toUpperCase());
 }

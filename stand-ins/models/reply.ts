@@ -33,7 +33,13 @@ export type Habit =
   | 'whole-calls'
   | 'calls-without-index'
   | 'null-arguments'
+  | 'plain-stop'
+  | 'one-index'
+  | 'signed'
+  // Responses
+  | 'empty-output'
   // Anthropic
+  | 'empty-first-text'
   | 'null-counts'
   | 'window-exceeded'
   // Gemini

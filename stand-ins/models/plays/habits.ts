@@ -26,6 +26,7 @@ export const habitPlays: Record<string, Play> = {
   'calls-without-arguments': callsOnce({ calls: [{ name: 'look' }] }),
   'sends-null-counts': says({ habits: ['null-counts'] }),
   'fills-its-window': says({ stop: 'length', habits: ['window-exceeded'] }),
+  'begins-with-an-empty-text': callsOnce({ habits: ['empty-first-text'] }),
   // Gemini
   'only-thinks': ({ asked: { maxOutputTokens } }) => ({
     stop: 'length',
@@ -34,6 +35,12 @@ export const habitPlays: Record<string, Play> = {
   'is-blocked': () => ({ stop: 'refused' }),
   'names-its-calls': callsOnce({ habits: ['call-ids'] }),
   'ends-with-an-empty-part': callsOnce({ habits: ['empty-last-part'] }),
+  // … behind Chat Completions
+  'signs-its-calls': callsOnce({ thinking: 'I should look at both.', habits: ['signed'] }),
+  // LiteLLM, Google's own Chat Completions
+  'stops-plainly-after-calls': callsOnce({ habits: ['plain-stop'] }),
+  // Servers that follow OpenAI's Responses
+  'lists-nothing-at-its-end': callsOnce({ habits: ['empty-output'] }),
   // DeepSeek
   'wants-its-reasoning-back': callsOnce({ thinking: 'I should look at both.' }),
   // Perplexity, GPUStack
@@ -45,6 +52,7 @@ export const habitPlays: Record<string, Play> = {
   // Groq, Ollama
   'sends-null-arguments': callsOnce({ calls: [{ name: 'look' }], habits: ['null-arguments'] }),
   'sends-whole-calls': callsOnce({ habits: ['whole-calls'] }),
+  'counts-every-call-as-the-first': callsOnce({ habits: ['one-index'] }),
   // OpenAI
   'refuses-include': says({ fault: { unsupported: 'include' } }),
   'refuses-max-tokens': says({ fault: { unsupported: 'max_tokens' } }),

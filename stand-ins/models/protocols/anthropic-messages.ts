@@ -69,7 +69,7 @@ export const anthropicMessages: Protocol = {
       ]);
     }
     const textDeltas = pieces.map((text) => ({ type: 'text_delta', text }));
-    if (textDeltas.length > 0) block({ type: 'text', text: '' }, textDeltas);
+    if (textDeltas.length > 0 || habits.includes('empty-first-text')) block({ type: 'text', text: '' }, textDeltas);
     for (const call of calls) {
       // The input always begins with an empty piece, and a call without arguments has no other.
       const input = ['', ...(call.json === '{}' ? [] : jsonPieces(call))];

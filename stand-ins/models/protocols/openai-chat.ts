@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { emptyMessage, type Message } from '../conversation.ts';
-import { checkThinkingCameBack, jsonPieces, type Planned, words } from '../plan.ts';
+import { checkThinkingCameBack, jsonPieces, type Planned, seal, words } from '../plan.ts';
 import type { Usage } from '../reply.ts';
 import { dataFrame, type Frame, type Protocol } from './protocol.ts';
 
@@ -8,17 +8,22 @@ const ToolCall = z.object({
   id: z.string(),
   type: z.literal('function'),
   function: z.object({ name: z.string(), arguments: z.string() }),
+  extra_content: z.object({ google: z.object({ thought_signature: z.string() }) }).optional(),
+});
+const Detail = z.object({ type: z.literal('reasoning.text'), text: z.string(), signature: z.string() });
+
+const Assistant = z.strictObject({
+  role: z.literal('assistant'),
+  content: z.string().nullish(),
+  reasoning_content: z.string().optional(),
+  reasoning_details: z.tuple([Detail]).optional(),
+  tool_calls: z.array(ToolCall).min(1).optional(),
 });
 
 const Turn = z.discriminatedUnion('role', [
   z.strictObject({ role: z.enum(['system', 'user']), content: z.string() }),
   z.strictObject({ role: z.literal('tool'), content: z.string(), tool_call_id: z.string() }),
-  z.strictObject({
-    role: z.literal('assistant'),
-    content: z.string().nullish(),
-    reasoning_content: z.string().optional(),
-    tool_calls: z.array(ToolCall).min(1).optional(),
-  }),
+  Assistant,
 ]);
 
 const Request = z.object({
@@ -54,7 +59,7 @@ export const openaiChat: Protocol = {
         messages.push({
           ...emptyMessage('assistant'),
           text: turn.content ?? '',
-          thinking: turn.reasoning_content,
+          thinking: turn.reasoning_content ?? signedThinking(turn),
           calls,
         });
       } else if (turn.role === 'user') messages.push({ ...emptyMessage('user'), text: turn.content });
@@ -78,11 +83,15 @@ export const openaiChat: Protocol = {
       send({ content: [{ type: 'thinking', thinking: [{ type: 'text', text: thinking }] }] });
       for (const text of pieces) send({ content: [{ type: 'text', text }] }, true);
     } else {
-      for (const reasoning_content of words(thinking)) send({ content: null, reasoning_content });
+      for (const text of words(thinking)) {
+        send(habits.includes('signed') ? detail({ text }) : { content: null, reasoning_content: text });
+      }
+      if (habits.includes('signed')) send(detail({ signature: seal(thinking) }));
       for (const text of pieces) send(stop === 'refused' ? { refusal: text } : { content: text }, true);
     }
     for (const piece of callPieces(reply)) send({ tool_calls: [piece] });
-    send({}, false, stop === 'refused' && pieces.length === 0 ? 'content_filter' : FINISH_REASONS[stop]);
+    const reason = habits.includes('plain-stop') ? 'stop' : FINISH_REASONS[stop];
+    send({}, false, stop === 'refused' && pieces.length === 0 ? 'content_filter' : reason);
     if (usage) frames.push(dataFrame({ ...chunk, choices: [], usage: usageOf(usage, reply) }));
     if (!habits.includes('no-end-mark')) frames.push({ lines: 'data: [DONE]' });
     return frames;
@@ -94,9 +103,25 @@ export const openaiChat: Protocol = {
   errorFrame: (message) => dataFrame({ error: { message, type: 'server_error' } }),
 };
 
+function detail(piece: object): object {
+  return { reasoning_details: [{ type: 'reasoning.text', index: 0, ...piece }] };
+}
+
+/** Gemini refuses a call of its own without the signature that came with it, as Claude does a thought. */
+function signedThinking({ reasoning_details, tool_calls = [] }: z.output<typeof Assistant>): string | undefined {
+  const [thought] = reasoning_details ?? [];
+  if (!thought) return undefined;
+  const areSigned = tool_calls.every(({ id, extra_content }) => extra_content?.google.thought_signature === seal(id));
+  if (!areSigned || thought.signature !== seal(thought.text)) throw new Error('A thought_signature is missing.');
+  return thought.text;
+}
+
 function callPieces({ calls, habits }: Planned): object[] {
   return calls.flatMap((call, index): object[] => {
     const begun = (json: string) => ({ id: call.id, type: 'function', function: { name: call.name, arguments: json } });
+    const extra_content = { google: { thought_signature: seal(call.id) } };
+    if (habits.includes('signed')) return [{ index, ...begun(call.json), extra_content }];
+    if (habits.includes('one-index')) return [{ index: 0, ...begun(call.json) }];
     if (habits.includes('calls-without-index')) return [begun(call.json)];
     if (habits.includes('null-arguments')) return [{ index, ...begun('null') }];
     if (habits.includes('whole-calls')) return [{ index, ...begun(call.json) }];

@@ -55,7 +55,7 @@ export const openaiResponses: Protocol = {
     return { model, system, messages, tools: tools.map(({ name }) => name), maxOutputTokens: max_output_tokens };
   },
 
-  frames({ id, model, thinking, pieces, calls, stop, usage }) {
+  frames({ id, model, thinking, pieces, calls, stop, usage, habits }) {
     const frames: Frame[] = [];
     const output: object[] = [];
     const send = (type: string, rest: object, isText = false) =>
@@ -108,7 +108,8 @@ export const openaiResponses: Protocol = {
       output_tokens_details: { reasoning_tokens: usage.reasoning },
       total_tokens: usage.input + usage.output,
     };
-    send(status, { response: { ...response, status, incomplete_details, output, usage: counts ?? null } });
+    const listed = habits.includes('empty-output') ? [] : output;
+    send(status, { response: { ...response, status, incomplete_details, output: listed, usage: counts ?? null } });
     return frames;
   },
 

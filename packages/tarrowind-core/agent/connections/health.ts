@@ -20,6 +20,8 @@ export interface HealthOptions {
 
 const TIMEOUT_MS = 10_000;
 const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._:/@+-]*$/;
+/** llama.cpp and MLX name a model by its file, whose path may hold anything. */
+const MODEL_FILE = /^(?:[/~.]|[A-Za-z]:\\)\P{Cc}*$/u;
 
 /** Every problem with the server is in the answer. It fails only for an endpoint that is itself not acceptable. */
 export async function checkEndpointHealth(
@@ -69,7 +71,8 @@ function listedModels({ data, models }: WireObject): Listed[] {
   return elements.flatMap((element: WireObject) => {
     const listedId = textOf(element.id);
     const id = listedId.replace(/^models\//, '');
-    if (!id || listedId.length > MAX_MODEL_ID_LENGTH || !MODEL_ID.test(listedId)) return [];
+    const isName = MODEL_ID.test(listedId) || MODEL_FILE.test(listedId);
+    if (!id || listedId.length > MAX_MODEL_ID_LENGTH || !isName) return [];
     const contextWindow =
       contextLengthValue(element.max_input_tokens) ??
       contextLengthValue(element.inputTokenLimit) ??

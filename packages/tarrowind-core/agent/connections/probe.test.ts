@@ -61,6 +61,7 @@ describe('health', () => {
   });
 
   test('keeps sound ids only, with the first sound window', async () => {
+    const files = ['/home/robin/My models/heron (1).gguf', '~/otter', './tern-4b', 'C:\\models\\größer.gguf'];
     const data = [
       null,
       { id: '-rf' },
@@ -68,10 +69,12 @@ describe('health', () => {
       { id: 'a'.repeat(241) },
       { id: 'org/a:1', max_input_tokens: 0, context_length: 8 },
       { id: 'models/b' },
+      ...files.map((id) => ({ id })),
+      { id: '/a\nb' },
     ];
     expect((await healthOf(serving({ '/v1/models': { data } }))).models).toEqual([
       { id: 'org/a:1', tools: 'unknown', contextWindow: 8, contextWindowSource: 'maximum' },
-      { id: 'b', tools: 'unknown', contextWindow: null },
+      ...['b', ...files].map((id) => ({ id, tools: 'unknown', contextWindow: null })),
     ]);
   });
 

@@ -96,6 +96,11 @@ describe.each(PROTOCOLS)('%s', (protocol) => {
       'wants-its-reasoning-back',
       'calls-without-index',
       'sends-whole-calls',
+      'counts-every-call-as-the-first',
+      'stops-plainly-after-calls',
+      'lists-nothing-at-its-end',
+      'begins-with-an-empty-text',
+      'signs-its-calls',
     ].map((play): [string, string[]] => [play, ['{"at":"a"}', '{"at":"b"}']]),
   ])('a task goes on after %s', async (play, inputs) => {
     const { first, second } = await (await setUp(protocol)).twoTurns(play);
@@ -215,6 +220,20 @@ describe('ending a call early', () => {
     const { adapter } = cannedAdapter('openai-chat', [], { fetch });
     expect((await replyOf(adapter.stream(TASK, [], callOptions('openai-chat')))).stop).toBe('complete');
     expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test.each([
+    ['http://127.0.0.1:1234/v1', 10],
+    ['https://models.example/v1', 2],
+  ])('%s may be silent for %i minutes', async (endpoint, minutes) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { adapter } = cannedAdapter('openai-chat', [], { endpoint, fetch: never });
+    const ended = vi.fn();
+    replyOf(adapter.stream(TASK, [], callOptions('openai-chat'))).catch(({ message }) => ended(message));
+    await vi.advanceTimersByTimeAsync(minutes * 60_000 - 1);
+    expect(ended).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(ended).toHaveBeenCalledWith('The model connection stopped sending data and timed out.');
   });
 
   test.each(['falls-silent', 'says-hello'])('a cancellation in the middle of %s is its last word', async (play) => {

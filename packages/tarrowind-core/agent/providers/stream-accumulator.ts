@@ -34,8 +34,8 @@ export abstract class StreamAccumulator {
   finalCalls(): ToolCall[] {
     if (this.reason !== 'complete' && this.reason !== 'tool_calls') return [];
     const calls = inIndexOrder(this.calls).map((call) =>
-      // Groq's way to call a tool that has no arguments.
-      call.arguments.trim() === 'null' ? { ...call, arguments: '{}' } : call,
+      // For a tool without arguments many servers send none, and Groq "null". Whether it needs some, the tool says.
+      /^\s*(null\s*)?$/.test(call.arguments) ? { ...call, arguments: '{}' } : call,
     );
     const isSound = (call: ToolCall) => ToolCall.safeParse(call).success && isRecord(parseJson(call.arguments));
     if (!calls.every(isSound) || new Set(calls.map(({ id }) => id)).size < calls.length) {

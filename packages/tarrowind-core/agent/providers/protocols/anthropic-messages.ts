@@ -1,4 +1,4 @@
-import { countOrNull, fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import { countOrNull, fieldsOf, isFilled, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { inIndexOrder, StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
@@ -63,7 +63,13 @@ function turnOf(message: ConversationMessage): WireTurn {
     ...(content ? [{ type: 'text', text: content }] : []),
     ...calls.map((call) => ({ type: 'tool_use', id: call.id, name: call.name, input: parsedArguments(call) })),
   ];
-  return { role, blocks };
+  return { role, blocks: blocks.filter(isAccepted) };
+}
+
+/** Claude may begin with an empty text, and refuses to read one. */
+function isAccepted(block: unknown): boolean {
+  const { type, text } = fieldsOf(block);
+  return type !== 'text' || isFilled(text);
 }
 
 class AnthropicAccumulator extends StreamAccumulator {

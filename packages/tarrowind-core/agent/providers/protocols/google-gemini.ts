@@ -68,10 +68,17 @@ function toGeminiContents(messages: readonly ConversationMessage[]): object[] {
     for (const [position, { id, name }] of calls.entries()) {
       known.set(id, sent[position]?.id ? { name, id: sent[position].id } : { name });
     }
-    return { role: role === 'assistant' ? 'model' : 'user', blocks: parts };
+    const blocks = parts.filter((part) => !isEmptyText(part));
+    return { role: role === 'assistant' ? 'model' : 'user', blocks };
   };
   const turns = messages.filter(({ role }) => role !== 'system').map(turnOf);
   return mergeByRole(turns).map(({ role, blocks }) => ({ role, parts: blocks }));
+}
+
+/** A reply's last part is often one. It counts only for a signature on it. */
+function isEmptyText(part: unknown): boolean {
+  const { text, thoughtSignature } = fieldsOf(part);
+  return text === '' && !thoughtSignature;
 }
 
 class GeminiAccumulator extends StreamAccumulator {

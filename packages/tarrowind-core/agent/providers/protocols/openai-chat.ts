@@ -3,15 +3,22 @@ import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 import type { ToolCall } from '../../records/model-run.ts';
 import type { ConversationMessage, StopReason } from '../contract.ts';
 import { StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
+import { ChatCalls, type SavedCall } from './chat-calls.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, bearerToken, checkedArguments, type Protocol } from './protocol.ts';
-import { objectsOf, requireFirstCandidate, requireIndex, textOf } from './reading.ts';
+import { objectsOf, requireFirstCandidate, textOf } from './reading.ts';
 
 const STOP_REASONS = new Map<unknown, StopReason>([
   ['stop', 'complete'],
   ['tool_calls', 'tool_calls'],
   ['length', 'length'],
   ['content_filter', 'refused'],
+  // An older name of OpenAI's, and those of Together, TGI and Mistral.
+  ['function_call', 'tool_calls'],
+  ['eos', 'complete'],
+  ['eos_token', 'complete'],
+  ['stop_sequence', 'complete'],
+  ['model_length', 'length'],
 ]);
 
 /** Such a refusal is about the number. Under a name that the server passes over, the reply would have no limit at all. */
@@ -22,7 +29,7 @@ export const openaiChat: Protocol = {
   headers: bearerToken,
   modelList: 'models',
   leastOutputTokens: 1,
-  hasToolStop: true,
+  hasToolStop: false,
   endMark: '[DONE]',
   request({ messages, tools, model, maxOutputTokens }) {
     const declared = tools.map(({ name, description, inputSchema }) => ({
@@ -49,34 +56,52 @@ export const openaiChat: Protocol = {
       ...(!refusesOptions && { stream_options }),
     };
   },
-  accumulator: () => new ChatAccumulator(),
+  accumulator: (invocationId) => new ChatAccumulator(invocationId),
 };
 
+/** What a reply had besides its text and its calls, to go back with it. Stored runs hold it. */
+interface SavedReply {
+  /** DeepSeek refuses the next turn without it. */
+  reasoning_content?: string;
+  /** OpenRouter's, with the signatures that Gemini and Claude ask for. */
+  reasoning_details?: WireObject[];
+  tool_calls?: SavedCall[];
+}
+
 function toChatMessages(messages: readonly ConversationMessage[]): object[] {
+  const serverIds = new Map<string, string>();
   return messages.map((message) => {
     const { role, content, calls = [], continuation } = message;
     if (role === 'system') return { role, content };
-    if (role === 'tool') return { role, content, tool_call_id: answeredCallId(message) };
-    const { reasoning_content } = fieldsOf(continuation?.protocol === 'openai-chat' && continuation.value);
-    const tool_calls = calls.map((call) => ({
-      id: call.id,
-      type: 'function',
-      function: { name: call.name, arguments: checkedArguments(call) },
-    }));
-    return {
-      role,
-      content: content || null,
-      ...(typeof reasoning_content === 'string' && { reasoning_content }),
-      ...(calls.length > 0 && { tool_calls }),
-    };
+    if (role === 'tool') {
+      const id = answeredCallId(message);
+      return { role, content, tool_call_id: serverIds.get(id) ?? id };
+    }
+    const saved: SavedReply = fieldsOf(continuation?.protocol === 'openai-chat' && continuation.value);
+    const { tool_calls: savedCalls = [], ...reasoning } = saved;
+    const tool_calls = calls.map((call, position) => {
+      const own = savedCalls[position];
+      if (own?.id) serverIds.set(call.id, own.id);
+      return {
+        id: call.id,
+        type: 'function',
+        function: { name: call.name, arguments: checkedArguments(call) },
+        ...own,
+      };
+    });
+    return { role, content: content || null, ...reasoning, ...(calls.length > 0 && { tool_calls }) };
   });
 }
 
 class ChatAccumulator extends StreamAccumulator {
+  readonly #saved: SavedReply = {};
+  readonly #pieces: ChatCalls;
   #refused = false;
-  #reasoning: string | undefined;
-  #nextCallIndex = 0;
-  readonly #callsWithNull = new Set<ToolCall>();
+
+  constructor(invocationId: string) {
+    super();
+    this.#pieces = new ChatCalls(this.calls, invocationId);
+  }
 
   /** Some servers just hang up after the finish reason and the usage. Nothing is missing then. */
   override complete(): boolean {
@@ -84,13 +109,13 @@ class ChatAccumulator extends StreamAccumulator {
   }
 
   override finalCalls(): ToolCall[] {
-    for (const call of this.#callsWithNull) call.arguments ||= '{}';
+    const saved = this.#pieces.finish();
+    if (saved.some((call) => Object.keys(call).length > 0)) this.#saved.tool_calls = saved;
     return super.finalCalls();
   }
 
-  /** DeepSeek refuses the next turn unless its reasoning comes back. */
   saved(): unknown {
-    return this.#reasoning === undefined ? null : { reasoning_content: this.#reasoning };
+    return Object.keys(this.#saved).length > 0 ? this.#saved : null;
   }
 
   protected read({ usage, choices }: WireObject): void {
@@ -103,26 +128,29 @@ class ChatAccumulator extends StreamAccumulator {
     }
   }
 
-  #readDelta({ content, reasoning_content, refusal, tool_calls }: WireObject): void {
+  #readDelta({ content, reasoning_content, reasoning_details, refusal, tool_calls }: WireObject): void {
     if (typeof content === 'string') this.say(content);
     // Mistral sends a list of thinking and text.
     else for (const { type, text } of objectsOf(content)) if (type === 'text') this.say(textOf(text));
-    if (typeof reasoning_content === 'string') this.#reasoning = (this.#reasoning ?? '') + reasoning_content;
+    const saved = this.#saved;
+    if (typeof reasoning_content === 'string') {
+      saved.reasoning_content = (saved.reasoning_content ?? '') + reasoning_content;
+    }
+    for (const piece of objectsOf(reasoning_details)) {
+      saved.reasoning_details = withDetail(saved.reasoning_details ?? [], piece);
+    }
     if (refusal) this.#refused = true;
-    for (const piece of objectsOf(tool_calls)) this.#addToCall(piece);
+    for (const piece of objectsOf(tool_calls)) this.#pieces.add(piece);
   }
+}
 
-  #addToCall(piece: WireObject): void {
-    // Mistral's whole calls have an id and no index.
-    const index = requireIndex(piece.index ?? (textOf(piece.id) ? this.#nextCallIndex : undefined));
-    this.#nextCallIndex = Math.max(this.#nextCallIndex, index + 1);
-    const call = this.calls.get(index) ?? { id: '', name: '', arguments: '' };
-    const { name, arguments: json } = fieldsOf(piece.function);
-    // Some servers repeat the whole id and name with every piece of the arguments.
-    if (piece.id !== call.id) call.id += textOf(piece.id);
-    if (name !== call.name) call.name += textOf(name);
-    call.arguments += textOf(json);
-    if (json === null) this.#callsWithNull.add(call);
-    this.calls.set(index, call);
+/** An entry's text may come in pieces, and its signature with the last of them. */
+function withDetail(details: WireObject[], piece: WireObject): WireObject[] {
+  const last = details.at(-1);
+  if (!last || last.type !== piece.type || last.index !== piece.index || 'data' in piece) return [...details, piece];
+  for (const [member, value] of Object.entries(piece)) {
+    if (member === 'text' || member === 'summary') last[member] = textOf(last[member]) + textOf(value);
+    else last[member] = value ?? last[member];
   }
+  return details;
 }

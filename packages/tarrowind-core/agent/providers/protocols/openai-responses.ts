@@ -3,7 +3,7 @@ import type { ConversationMessage } from '../contract.ts';
 import { inIndexOrder, StreamAccumulator, type WireObject } from '../stream-accumulator.ts';
 import { openaiUsage } from './openai-usage.ts';
 import { answeredCallId, bearerToken, checkedArguments, type Protocol, savedReply } from './protocol.ts';
-import { objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
+import { jsonTextOf, objectsOf, requireIndex, requireObject, textOf } from './reading.ts';
 
 /** The member or its one value, but not the verb of "must include". */
 const NAMES_INCLUDE =
@@ -102,12 +102,14 @@ class ResponsesAccumulator extends StreamAccumulator {
 
   #finish(response: WireObject, status: 'completed' | 'incomplete'): void {
     if (response.status !== status) throw new Error('The response contradicts its event.');
-    this.#output = Array.isArray(response.output) ? objectsOf(response.output) : this.#assembledOutput();
+    const listed = objectsOf(response.output);
+    // Some servers list in their last event nothing, or not all, of what they have streamed.
+    this.#output = listed.length < this.#items.size ? this.#assembledOutput() : listed;
     for (const [position, item] of this.#output.entries()) {
       if (objectsOf(item.content).some(({ type }) => type === 'refusal')) this.#refused = true;
       if (item.type !== 'function_call') continue;
-      const json = item.arguments === null ? '{}' : textOf(item.arguments);
-      this.calls.set(position, { id: textOf(item.call_id), name: textOf(item.name), arguments: json });
+      const { call_id, name, arguments: json } = item;
+      this.calls.set(position, { id: textOf(call_id), name: textOf(name), arguments: jsonTextOf(json) });
     }
     this.usage = openaiUsage(fieldsOf(response.usage), 'input_tokens', 'output_tokens');
     if (status === 'completed') this.reason = this.#refused ? 'refused' : 'complete';

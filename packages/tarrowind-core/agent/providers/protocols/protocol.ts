@@ -22,7 +22,7 @@ export interface Protocol {
   modelList: string;
   /** The smallest output limit that its providers accept. */
   leastOutputTokens: number;
-  /** Without a stop reason for tool calls, a reply with calls simply completes. */
+  /** Calls always end with a stop reason of their own. Elsewhere a reply with calls may simply complete. */
   hasToolStop: boolean;
   /** The data of the event that ends a reply, where that is no JSON. */
   endMark?: string;

@@ -10,6 +10,11 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
+/** A call's arguments, which some servers send as the object itself. */
+export function jsonTextOf(value: unknown): string {
+  return isRecord(value) ? JSON.stringify(value) : textOf(value);
+}
+
 /** Null when any of them is. */
 export function sumOf(...counts: (number | null)[]): number | null {
   return counts.reduce((sum, count) => (sum === null || count === null ? null : countOrNull(sum + count)), 0);

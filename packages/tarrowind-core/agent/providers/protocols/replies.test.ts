@@ -86,6 +86,9 @@ describe('Chat Completions', () => {
     '[DONE]',
   ];
 
+  /** Of two calls. */
+  const SEALED = ['x', 'y'].map((data) => ({ type: 'reasoning.encrypted', data, index: 0 }));
+
   cases('openai-chat', [
     [
       'interleaved calls',
@@ -113,6 +116,38 @@ describe('Chat Completions', () => {
       [piece(0, 'a', '{"at"'), piece(0, 'a', ':0}'), ...called],
       { calls: [{ id: 'a', name: 'look', arguments: '{"at":0}' }] },
     ],
+    ['no arguments', [piece(0, 'a', ''), ...called], { calls: [{ arguments: '{}' }] }],
+    ['arguments that are no text', [piece(0, 'a', { at: 1 }), ...called], { calls: [{ arguments: '{"at":1}' }] }],
+    [
+      'calls with neither an index nor an id',
+      [
+        piece(undefined, '', '{"at"', 'look'),
+        piece(undefined, '', ':1}'),
+        piece(undefined, '', '{}', 'look'),
+        ...called,
+      ],
+      { calls: [{ id: 'R-0', arguments: '{"at":1}' }, { id: 'R-1' }], continuation: { value: null } },
+    ],
+    [
+      'an id that no run could keep',
+      [piece(0, 'a', '{}'), piece(1, 'a'.repeat(201), '{}'), ...called],
+      { calls: [{ id: 'a' }, { id: 'R-1' }], continuation: { value: { tool_calls: [{}, { id: 'a'.repeat(201) }] } } },
+    ],
+    ['an older name for calls', [piece(0, 'a', '{}'), finish('function_call'), '[DONE]'], { stop: 'tool_calls' }],
+    [
+      'reasoning in pieces',
+      [
+        delta({ reasoning_details: [{ type: 'reasoning.text', text: 'a', signature: null, index: 0 }] }),
+        delta({ reasoning_details: [{ type: 'reasoning.text', text: 'b', index: 0 }] }),
+        delta({ reasoning_details: [{ type: 'reasoning.text', signature: 's', index: 0 }, ...SEALED] }),
+        ...counted(1),
+      ],
+      {
+        continuation: {
+          value: { reasoning_details: [{ type: 'reasoning.text', text: 'ab', signature: 's', index: 0 }, ...SEALED] },
+        },
+      },
+    ],
     ['no end mark and a usage without counts', [finish('stop'), { usage: {} }], 'incomplete_stream'],
     ['reasoning beside the output', counted(1, 301), { usage: { outputTokens: 291, reasoningTokens: 290 } }],
     ['reasoning in the output', counted(291, 301), { usage: { outputTokens: 291 } }],
@@ -123,9 +158,7 @@ describe('Chat Completions', () => {
     ['a second answer', [{ choices: [{ index: 1 }] }], 'provider_error'],
     ['an error after the finish reason', [finish('stop'), { error: 'late' }], 'provider_error'],
     ['one id twice', [piece(0, 'a', '{}'), piece(1, 'a', '{}'), ...called], 'malformed_reply'],
-    ['arguments cut before they began', [piece(0, 'a', ''), ...called], 'malformed_reply'],
     ['arguments that are a list', [piece(0, 'a', '[]'), ...called], 'malformed_reply'],
-    ['an id that no run could keep', [piece(0, 'a'.repeat(201), '{}'), ...called], 'malformed_reply'],
     ['a name that no run could keep', [piece(0, 'a', '{}', 'a'.repeat(129)), ...called], 'malformed_reply'],
   ]);
 });

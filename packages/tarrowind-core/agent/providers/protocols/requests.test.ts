@@ -127,15 +127,37 @@ test('merging leaves a saved reply as it is, and passes over one of another prot
   expect(Object.keys(body)).toEqual(['model', 'max_tokens', 'stream', 'messages']);
 });
 
-test('reasoning goes back on the message that brought it, and on no other', async () => {
+test('what only its server understands goes back on the message that brought it, and on no other', async () => {
+  const reasoning = { reasoning_content: 'hm', reasoning_details: [{ type: 'reasoning.encrypted', data: 'x' }] };
+  const extra_content = { google: { thought_signature: 's' } };
+  const value = { ...reasoning, tool_calls: [{ id: 'signed-id', extra_content }] };
+  const calls = [{ id: 'c', name, arguments: json }];
   const { body } = await requestFor('openai-chat', [
-    { role: 'assistant', content: 'a', continuation: { protocol: 'openai-chat', value: { reasoning_content: 'hm' } } },
+    { role: 'assistant', content: 'a', calls, continuation: { protocol: 'openai-chat', value } },
+    { role: 'tool', callId: 'c', content: 'no' },
     { role: 'assistant', content: 'b', continuation: { protocol: 'openai-chat', value: null } },
   ]);
+  const sentCall = { id: 'signed-id', type: 'function', function: { name, arguments: json }, extra_content };
   expect(body.messages).toEqual([
-    { role: 'assistant', content: 'a', reasoning_content: 'hm' },
+    { role: 'assistant', content: 'a', ...reasoning, tool_calls: [sentCall] },
+    { role: 'tool', content: 'no', tool_call_id: 'signed-id' },
     { role: 'assistant', content: 'b' },
   ]);
+});
+
+test.each<[WireProtocol, object[]]>([
+  [
+    'anthropic-messages',
+    [
+      { type: 'text', text: '\n' },
+      { type: 'thinking', thinking: '', signature: 's' },
+    ],
+  ],
+  ['google-gemini', [{ text: '' }, { text: '', thoughtSignature: 's' }, { text: '\n' }]],
+])('%s does not get an empty text back', async (protocol, value) => {
+  const { body } = await requestFor(protocol, [{ role: 'assistant', content: '', continuation: { protocol, value } }]);
+  const [{ content, parts }] = body.messages ?? body.contents;
+  expect(content ?? parts).toEqual(value.slice(1));
 });
 
 test('Responses is told the effort', async () => {

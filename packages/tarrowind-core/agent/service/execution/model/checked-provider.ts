@@ -6,15 +6,22 @@ import { type CreditAdapter, createCreditAdapter } from '../../../credit/adapter
 import { creditUsageView } from '../../../credit/notices.ts';
 import { listCreditRecords } from '../../../credit/records.ts';
 import { createProviderAdapter } from '../../../providers/adapter.ts';
-import type { ProviderAdapter } from '../../../providers/contract.ts';
+import { LONGEST_SILENCE_MS, type ProviderAdapter } from '../../../providers/contract.ts';
 import { AgentProviderError } from '../../../providers/provider-error.ts';
 import type { ModelRun } from './model-run.ts';
 import { explainProviderFailure } from './why-it-stopped.ts';
 
 export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefined): ProviderAdapter {
-  const { protocol, baseUrl } = model.endpoint;
+  const { protocol, baseUrl, localInference } = model.endpoint;
   const adapter =
-    credit?.adapter ?? createProviderAdapter({ protocol, endpoint: baseUrl, apiKey: () => providerKey(model) });
+    credit?.adapter ??
+    createProviderAdapter({
+      protocol,
+      endpoint: baseUrl,
+      apiKey: () => providerKey(model),
+      // Its address may be a name, which does not tell that it is local.
+      ...(localInference && { idleTimeoutMs: LONGEST_SILENCE_MS }),
+    });
   return {
     async *stream(messages, tools, options) {
       await model.beforehand(options.invocationId, async () => {

@@ -14,6 +14,10 @@ const plays: Record<string, Play> = {
   ...allPlays,
   'goes-in-circles': searching('{"query":"again"}'),
   'never-learns': searching('{"question":"again"}'),
+  'signs-its-search': ({ turn }) =>
+    turn > 0
+      ? { text: 'Found.' }
+      : { thinking: 'It is known.', calls: [{ name: 'vextal_search', input: { query: 'a' } }], habits: ['signed'] },
 };
 
 test('each way of failing has its sentence and its cause, and is never tried again', async () => {
@@ -121,13 +125,14 @@ test('a reply that came in is kept through an outage', async () => {
 });
 
 test('a lost usage reply stops the task; resumed, it goes on where it was and is counted once', async () => {
-  const agent = await startModelAgent();
+  const agent = await startModelAgent({ server: { plays } });
   const { standIn, models } = agent;
-  const helper = await agent.agentPlaying();
+  // Without its own signatures, which were saved, the model would refuse to go on.
+  const helper = await agent.agentPlaying('signs-its-search');
   // The context's receipt and the first turn pass.
   await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
   await standIn.fault({ path: '/agent/native/sessions/*', loseReply: true, times: 1 });
-  const runId = await agent.startTask(helper, SEARCH);
+  const runId = await agent.startTask(helper, 'Look it up.');
   expect(await agent.ended(runId)).toMatchObject({
     state: 'needs_attention',
     stopCause: { reason: 'usage_unconfirmed' },

@@ -47,7 +47,7 @@ export function listAssignments(call: AccountCall): Reply {
   const assignments = stagesWhere(call.store, { run_id }).map(({ handoff: { id, lease_id, output }, device }) => ({
     handoff_id: id,
     node_id: device.id,
-    status: status === 'running' ? (lease_id ? 'accepted' : 'pending') : status,
+    status: output ? 'completed' : status === 'running' ? (lease_id ? 'accepted' : 'pending') : status,
     execution_status: output?.execution_status ?? null,
     protected_result: output?.protected_result ?? null,
     host_evidence: output?.host_evidence ?? null,

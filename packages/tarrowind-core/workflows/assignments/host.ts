@@ -17,7 +17,7 @@ import { assertNotCancelled, GRACEFUL_SHUTDOWN, unavailable } from '../refusals.
 import { mergeRunNotices } from '../results/run-progress.ts';
 import { ActiveHandoff } from './active-handoff.ts';
 import type { AssignmentHostOptions } from './host-options.ts';
-import { isFor, nextHandoff } from './inbox.ts';
+import { firstToTake, nextHandoff, ownHandoffs } from './inbox.ts';
 import { RoleStanding } from './role-standing.ts';
 import { runnerOptions } from './wiring/runner-options.ts';
 
@@ -80,7 +80,8 @@ export class WorkflowAssignmentHost {
   /** For a role that was idle at its last poll: whether there is something to poll for. Only a poll may take it. */
   async hasMail(): Promise<boolean> {
     const { watcher, approval } = this.#options;
-    return (await watcher.inbox()).some((handoff) => isFor(approval, handoff));
+    const own = ownHandoffs(approval, await watcher.inbox());
+    return (await firstToTake(this.#options, this.#standing.onDevice, own)) !== undefined;
   }
 
   /** Only a quit is graceful: it parks a wait for permission, and leaves granted children running. */

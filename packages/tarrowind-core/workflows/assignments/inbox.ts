@@ -1,6 +1,8 @@
 import type { InboxHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import type { RoleOnDevice } from '../handoff/options.ts';
+import { wayInto } from '../handoff/enter.ts';
+import type { Restoring, RoleOnDevice } from '../handoff/options.ts';
 import { suspendedPermissionWaits } from '../handoff/permission-waits.ts';
+import { readHandoff } from '../handoff/record.ts';
 import { unavailable } from '../refusals.ts';
 import type { RoleApproval } from '../role-approval.ts';
 import type { ActiveHandoff } from './active-handoff.ts';
@@ -18,17 +20,29 @@ export function bindingOfRole({ hostEvidence, crypto: { identity } }: RoleOnDevi
   return { version: 1 as const, ...hostEvidence, deviceId: identity.deviceId, deviceEpoch: identity.epoch };
 }
 
-export function isFor({ persona }: RoleApproval, { persona_id, persona_revision }: InboxHandoff): boolean {
-  return persona_id === persona.id && persona_revision === persona.revision;
+/** Whether the agent's run of a handoff that was cut off can go on in this process. */
+export function restorerOf(
+  { approval, service }: AssignmentHostOptions,
+  role: RoleOnDevice,
+  handoffId: string,
+): Restoring['canRestore'] {
+  return (runId, leaseId, claimDigest) =>
+    service.savedStages.canRestoreWorkflowWait(approval.cwd, runId, {
+      ...bindingOfRole(role),
+      handoffId,
+      leaseId,
+      claimDigest,
+    });
 }
 
-/** The oldest of the role's handoffs at the service, else one that this computer has parked. */
+/** The oldest of the role's handoffs at the service that it can work on, else one that this computer has parked. */
 export async function nextHandoff(
-  { approval, client, service }: AssignmentHostOptions,
+  options: AssignmentHostOptions,
   role: RoleOnDevice,
 ): Promise<ActiveHandoff['entry'] | undefined> {
+  const { approval, client, service } = options;
   const inbox = await client.inbox();
-  const own = inbox.filter((handoff) => isFor(approval, handoff));
+  const own = ownHandoffs(approval, inbox);
   const parked = canBeRestored(approval)
     ? [
         ...(await suspendedPermissionWaits(role)),
@@ -38,5 +52,30 @@ export async function nextHandoff(
   const agrees = ({ id, run_id }: ActiveHandoff['entry']) =>
     inbox.every((listed) => listed.id !== id || (listed.run_id === run_id && own.includes(listed)));
   unavailable.need(inbox.length <= MAX_INBOX && parked.every(agrees));
-  return own[0] ?? parked[0];
+  return firstToTake(options, role, [...own, ...parked]);
+}
+
+export function ownHandoffs({ persona }: RoleApproval, inbox: readonly InboxHandoff[]): InboxHandoff[] {
+  return inbox.filter((handoff) => handoff.persona_id === persona.id && handoff.persona_revision === persona.revision);
+}
+
+/**
+ * One that failed is taken too, and holds the role until the user retries. Only then is it passed over if it can't be
+ * entered again, and left for last if it could not even be claimed.
+ */
+export async function firstToTake(
+  options: AssignmentHostOptions,
+  role: RoleOnDevice,
+  entries: readonly ActiveHandoff['entry'][],
+): Promise<ActiveHandoff['entry'] | undefined> {
+  let last: ActiveHandoff['entry'] | undefined;
+  for (const entry of entries) {
+    const record = await readHandoff(role, entry.id);
+    if (!record?.retried) return entry;
+    const canRestore = canBeRestored(options.approval) ? restorerOf(options, role, entry.id) : undefined;
+    if (!(await wayInto(record, role, canRestore))) continue;
+    if (record.status !== 'claim_pending') return entry;
+    last ??= entry;
+  }
+  return last;
 }

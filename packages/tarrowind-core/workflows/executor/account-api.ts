@@ -43,18 +43,7 @@ export type WorkflowRun = z.output<typeof WorkflowRun>;
 
 const NativeAssignments = open({
   run_id: z.string(),
-  project_id: z.string(),
-  status: z.string(),
-  assignments: list(
-    open({
-      handoff_id: z.string().nullish(),
-      node_id: z.string().nullish(),
-      status: z.string(),
-      execution_status: z.string().nullish(),
-      protected_result: Unchecked,
-      host_evidence: Unchecked,
-    }),
-  ),
+  assignments: list(open({ handoff_id: z.string().nullish(), status: z.string() })),
 });
 export type NativeAssignments = z.output<typeof NativeAssignments>;
 

@@ -3,7 +3,7 @@ import type { Persistence } from '../../devices/sealed/crypto-context.ts';
 import { checkResultsDigest, evidenceDigest } from '../results/host-evidence.ts';
 import { type HandoffRecord, handoffKey } from './record.ts';
 
-export interface ExpectedReceipt {
+interface ExpectedReceipt {
   accountId: string;
   projectId: string;
   nodeId: string;
@@ -13,28 +13,20 @@ export interface ExpectedReceipt {
   clientRequestId: string;
   approvalId: string;
   approvalDigest: string;
-  /** As the service lists it. */
-  deliveredReceipt?: { protected_result: unknown; host_evidence: unknown } | undefined;
 }
 
-/** Whether this computer's record proves that it completed this very stage, with the receipt that the service has. Never fails. */
+/** Whether this computer's record proves that it completed this very stage. Never fails. */
 export async function verifyDeliveredReceipt(
   store: Pick<Persistence, 'read'>,
   expected: ExpectedReceipt,
 ): Promise<boolean> {
-  const { accountId, projectId, nodeId, nodeEpoch, workflowRunId, handoffId, deliveredReceipt } = expected;
+  const { accountId, projectId, nodeId, nodeEpoch, workflowRunId, handoffId } = expected;
   const record = await store.read<HandoffRecord>(handoffKey(accountId, projectId, handoffId)).catch(() => null);
   const output = record?.receipt?.output;
   // Of any status: a kill during the delivery leaves "completing", and the service may have the receipt all the same.
   if (record?.version !== 1 || record.clientRequestId !== expected.clientRequestId) return false;
   if (output?.execution_status !== 'completed' || !output.protected_result || !output.host_evidence) return false;
   const { protected_result, host_evidence } = output;
-  if (
-    deliveredReceipt &&
-    !sameRecord([deliveredReceipt.protected_result, deliveredReceipt.host_evidence], [protected_result, host_evidence])
-  )
-    return false;
-
   const isSealedHere = sameRecord(protected_result, {
     ...protected_result,
     accountId,

@@ -1,8 +1,7 @@
-/** Decides from a handoff's record whether a run may go on with it. What is uncertain is never entered again. */
 import { randomUUID } from 'node:crypto';
 import type { WorkflowOwnershipLease } from '../../agent/service/workflow/saved-stages.ts';
 import { unavailable } from '../refusals.ts';
-import { type HandoffRunnerOptions, timeOn } from './options.ts';
+import { type HandoffRunnerOptions, type Restoring, type RoleOnDevice, timeOn } from './options.ts';
 import { permissionWaitValid, readWaitList } from './permission-waits.ts';
 import { EnteredRecord, type HandoffRecord, handoffKey } from './record.ts';
 
@@ -23,7 +22,8 @@ export function enterHandoff(
         ? stored.version === 1 && stored.handoffId === handoffId
         : !(await readWaitList(options)).includes(handoffId),
     );
-    const way = stored ? await wayInto(stored, options, owner) : 'afresh';
+    await owner?.assertOwned();
+    const way = stored ? await wayInto(stored, options, options.restoring?.canRestore) : 'afresh';
     if (stored && !way) return stored;
 
     const record: HandoffRecord = {
@@ -32,26 +32,28 @@ export function enterHandoff(
       status: stored?.receipt ? 'completing' : 'claiming',
       recovering: way !== 'afresh',
       permissionRecovering: way === 'parked',
+      retried: undefined,
     };
     await persistence.write(key, record);
     return new EnteredRecord(persistence, key, record);
   });
 }
 
-async function wayInto(
+/**
+ * How a handoff that has a record may be entered again, if at all: the one rule for who looks for work and for the run
+ * itself. What is uncertain never is. Only a role whose stages outlive a restart can restore any.
+ */
+export async function wayInto(
   record: HandoffRecord,
-  options: HandoffRunnerOptions,
-  owner: WorkflowOwnershipLease | undefined,
+  role: RoleOnDevice,
+  canRestore: Restoring['canRestore'] | undefined,
 ): Promise<Way | undefined> {
   const { status, confirmedInput, leaseId, leaseUntil = 0 } = record;
-  if (status === 'claim_pending' || status === 'result_ready' || (status === 'needs_attention' && record.receipt))
-    return 'afresh';
-  if (!owner) return undefined;
-  await owner.assertOwned();
-  if (status === 'permission_suspended') return permissionWaitValid(record, options) ? 'parked' : undefined;
-  if (status !== 'running' || !confirmedInput || !leaseId || leaseUntil <= timeOn(options) || record.renewalKey)
-    return undefined;
-  return (await options.restoring?.canRestore(record.clientRequestId, leaseId, confirmedInput.claimDigest))
-    ? 'interrupted'
-    : undefined;
+  const isLeased = leaseUntil > timeOn(role);
+  if (status === 'claim_pending' || status === 'result_ready') return 'afresh';
+  if (status === 'needs_attention') return record.receipt && isLeased ? 'afresh' : undefined;
+  if (!canRestore) return undefined;
+  if (status === 'permission_suspended') return permissionWaitValid(record, role) ? 'parked' : undefined;
+  if (status !== 'running' || !confirmedInput || !leaseId || !isLeased || record.renewalKey) return undefined;
+  return (await canRestore(record.clientRequestId, leaseId, confirmedInput.claimDigest)) ? 'interrupted' : undefined;
 }

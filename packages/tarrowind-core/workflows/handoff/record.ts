@@ -62,6 +62,8 @@ export interface HandoffRecord extends RunProgress {
   attentionReason?: AttentionReason | undefined;
   /** A stop or a quit ended it, not a failure. */
   interrupted?: boolean;
+  /** The user has told the role to go on since this one failed. */
+  retried?: true | undefined;
 }
 
 export function handoffKey(accountId: string, projectId: string, handoffId: string): string {
@@ -77,6 +79,15 @@ export async function readHandoff(
     handoffKey(crypto.identity.accountId, projectId, handoffId),
   );
   return record?.version === 1 && record.handoffId === handoffId ? record : null;
+}
+
+/** The role then waits for this handoff no more. */
+export function markRetried({ persistence, identity }: RoleOnDevice['crypto'], projectId: string, handoffId: string) {
+  const key = handoffKey(identity.accountId, projectId, handoffId);
+  return persistence.exclusive(key, async () => {
+    const record = await persistence.read<HandoffRecord>(key);
+    if (record) await persistence.write(key, { ...record, retried: true });
+  });
 }
 
 /** A handoff's record in the hands of the one run that entered it. */

@@ -73,14 +73,13 @@ test('work that a stop left behind does not report over the stop', async () => {
   expect(activities.at(-1)).toMatchObject({ phase: 'interrupted', attentionReason: 'stopped' });
 });
 
-test('a stored receipt proves its own stage, and only the delivery that the service lists', async () => {
+test('a stored receipt proves its own stage, and no other', async () => {
   const { options, client, claimed, run, record } = await oneHandoff();
   const { crypto, projectId, hostEvidence } = options;
   const claim = claimed();
   claim.step.executor_binding = { executor_id: randomUUID(), approval_id: hostEvidence.approvalId };
   client.claim.mockResolvedValue(claim);
   await run();
-  const { protected_result, host_evidence } = client.complete.mock.lastCall![2].output;
   const expected = {
     ...hostEvidence,
     projectId,
@@ -90,7 +89,6 @@ test('a stored receipt proves its own stage, and only the delivery that the serv
     workflowRunId: claim.run_id,
     handoffId: claim.id,
     clientRequestId: (await record())!.clientRequestId,
-    deliveredReceipt: { protected_result, host_evidence },
   };
   expect(await verifyDeliveredReceipt(crypto.persistence, expected)).toBe(true);
   const key = handoffKey(expected.accountId, projectId, claim.id);
@@ -101,7 +99,6 @@ test('a stored receipt proves its own stage, and only the delivery that the serv
     { clientRequestId: randomUUID() },
     { nodeEpoch: 2 },
     { approvalDigest: 'b'.repeat(64) },
-    { deliveredReceipt: { protected_result, host_evidence: undefined } },
   ])
     expect(await verifyDeliveredReceipt(crypto.persistence, { ...expected, ...other }), Object.keys(other)[0]).toBe(
       false,

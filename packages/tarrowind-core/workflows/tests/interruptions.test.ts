@@ -4,6 +4,7 @@ import { signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../agent/testing/spawn-engine.ts';
+import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
 import { type StartedWorkflows, startWorkflows, WAIT } from '../testing/start-workflows.ts';
 
 const LONG_TASK = { task: 'wait: 600' };
@@ -107,6 +108,41 @@ test('a quit ends the agent, and the next start does not begin again', async () 
   const { activity } = await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
   expect(activity).toMatchObject([{ phase: 'interrupted' }]);
   expect(taskPids('codex')).toHaveLength(1);
+});
+
+test('a stage that failed holds its role until a Retry, and then never again', async () => {
+  const first = await startWorkflows();
+  const { phone, phoneClock, standIn, devices, cwd } = first;
+  const { role, stage: stopped } = await atWork(first);
+  const isHeldBy = (id: string) => (status: FolderStatus) =>
+    status.roles?.[0]?.attentionSince && status.activity[0]?.handoffId === id;
+  const retryAfter = async ({ handoffId }: { handoffId: string }) => {
+    await first.roleStatusWhen(role.approvalId, isHeldBy(handoffId));
+    await devices.workflowRetry({ cwd });
+  };
+
+  await first.handlers['agent.cancel']({ runId: (await first.roleStatus()).activity[0]!.task!.runId });
+  await first.roleStatusWhen(role.approvalId, isHeldBy(stopped.handoffId));
+  phoneClock.aheadMs = -61 * 60_000;
+  const tooOld = await phone.startStage(role, { task: 'say: Old.' });
+  phoneClock.aheadMs = 0;
+  const tooLong = await phone.startStage(role, { task: 'say: Long.'.padEnd(29_900) });
+  const unclaimable = await phone.startStage(role, { task: 'say: At last.' });
+  await standIn.fault({ path: `/workflow-handoffs/${unclaimable.handoffId}/claim`, status: 422 });
+  const sound = await phone.startStage(role, { task: 'say: Next.' });
+
+  await first.someTicks();
+  expect((await tooOld.state()).handoff.lease_id).toBeNull();
+  for (const stage of [stopped, tooOld, tooLong, unclaimable]) await retryAfter(stage);
+  expect((await sound.result()).text).toBe('Next.');
+  await first.roleStatusWhen(role.approvalId, isHeldBy(unclaimable.handoffId));
+  await standIn.clearFaults();
+  await retryAfter(unclaimable);
+  expect((await unclaimable.result()).text).toBe('At last.');
+
+  const again = await first.restart();
+  expect((await (await phone.startStage(role, { task: 'say: Again.' })).result()).text).toBe('Again.');
+  expect(again.taskPids('codex')).toHaveLength(4);
 });
 
 test('a lease is renewed under fresh keys, and the agent ends with it', async () => {

@@ -1,6 +1,7 @@
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
+import type { PhoneStage } from '@tarrowind/stand-ins/phone/stages.ts';
 import { expect, test } from 'vitest';
 import { git } from '../../agent/coding/testing/repository.ts';
 import type { FolderStatus } from '../../devices/device-service/workflow-roles.ts';
@@ -115,15 +116,24 @@ test('a stage for another agent is never begun', async () => {
   expect([taskPids('codex'), taskPids('claude')]).toEqual([[], []]);
 });
 
-test('a stage that was never begun stops troubling a delegating model once it is cancelled', async () => {
-  const { approveRole, phone, roleStatusWhen, devices, cwd } = await startWorkflows();
+test('a stage that was never begun stops troubling a delegating model once it is cancelled, or completed elsewhere', async () => {
+  const { approveRole, phone, roleStatusWhen, devices, cwd, standIn } = await startWorkflows();
   const role = await approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
-  const stage = await phone.startStage(
-    { ...role, execution: { kind: 'cli', provider: 'codex' } },
-    { task: 'say: No.' },
-  );
-  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
-
-  await stage.cancel();
-  expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'ready' });
+  const { output } = await (await phone.startStage(role, { task: 'say: Yes.' })).result();
+  const ends: ((stage: PhoneStage) => Promise<unknown>)[] = [
+    (stage) => stage.cancel(),
+    ({ runId }) => standIn.update('runs', runId, { status: 'completed' }),
+    // Its run goes on with the next stage.
+    ({ handoffId }) => standIn.update('handoffs', handoffId, { output }),
+  ];
+  for (const end of ends) {
+    const stage = await phone.startStage(
+      { ...role, execution: { kind: 'cli', provider: 'codex' } },
+      { task: 'say: No.' },
+    );
+    await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+    expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'needs_attention' });
+    await end(stage);
+    expect(await devices.workflowRetry({ cwd }), String(end)).toMatchObject({ state: 'ready' });
+  }
 });

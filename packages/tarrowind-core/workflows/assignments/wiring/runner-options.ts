@@ -5,7 +5,7 @@ import type { HandoffRunnerOptions, Restoring } from '../../handoff/options.ts';
 import { agentOf } from '../../role-approval.ts';
 import { modelStepRequest } from '../../stage/run-requests.ts';
 import type { ActiveHandoff } from '../active-handoff.ts';
-import { bindingOfRole, canBeRestored } from '../inbox.ts';
+import { canBeRestored, restorerOf } from '../inbox.ts';
 import { checkRunners } from './checks.ts';
 import { bindClaim, checkGrantedChild, endpointsOf } from './claim-binding.ts';
 import { executeStage } from './execute.ts';
@@ -57,16 +57,12 @@ async function reserveCapacity(active: ActiveHandoff, runId: string): Promise<((
 function restoringOf(active: ActiveHandoff): Restoring {
   const { approval, service } = active.host;
   const handoffId = active.entry.id;
+  const canRestore = restorerOf(active.host, active.standing.onDevice, handoffId);
   return {
     acquireOwnership: () => service.savedStages.acquireWorkflowOwnership(approval.cwd, handoffId),
-    async canRestore(runId, leaseId, claimDigest) {
+    async canRestore(...run) {
       await active.recheck();
-      return service.savedStages.canRestoreWorkflowWait(approval.cwd, runId, {
-        ...bindingOfRole(active.standing.onDevice),
-        handoffId,
-        leaseId,
-        claimDigest,
-      });
+      return canRestore(...run);
     },
     async waitForPermission(stage, deadline) {
       // Nobody should be asked to grant children to a stage that could not run.

@@ -1,19 +1,33 @@
 /** What the user can do about a role. */
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
+import { markRetried } from '../../handoff/record.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { credentialKey, credentialName, isInForce, type RoleGrant } from '../grants/grant.ts';
 import { readGrant, removeGrant, saveGrant, withGrantsLocked } from '../grants/grant-store.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
+import { FAILED_PHASES, LIVE_PHASES, readActivity } from '../status/activity-log.ts';
 import { readCredential, refreshCredential } from './credentials.ts';
 
-/** Lets the next tick poll a held role again, if it can work. */
+/** Lets the next tick poll a held role again, if it can work. Its failed stages don't hold it another time. */
 export async function releaseRole(parts: RoleParts, session: RoleSession, stored: RoleGrant): Promise<void> {
   const grant = await refreshCredential(parts, session, stored);
   setupRefusal.need(isInForce(grant));
   await parts.validity.valid(session, grant);
   await readCredential(session, grant);
+  await passOverFailures(parts, session, grant);
   parts.attention.release(grant);
+}
+
+async function passOverFailures({ hosts }: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
+  const entry = hosts.entryOf(grant);
+  const active = entry?.host.activeHandoffId;
+  const failed = (await readActivity(session, grant)).filter(
+    ({ handoffId, phase }) => FAILED_PHASES.includes(phase) || (LIVE_PHASES.includes(phase) && handoffId !== active),
+  );
+  // One that is just ending would hold the role again.
+  if (failed.some(({ handoffId }) => handoffId === active)) await entry?.pending;
+  for (const { handoffId } of failed) await markRetried(session.crypto, grant.approval.projectId, handoffId);
 }
 
 /** The role stops at once. Until the service has deleted its credential it stays in the list, to be disabled again. */

@@ -3,7 +3,7 @@ import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/rol
 import { canonicalDigest } from '../../../agent/records/digests.ts';
 import { bindingOfRole, canBeRestored } from '../../assignments/inbox.ts';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
-import { type ExpectedReceipt, verifyDeliveredReceipt } from '../../handoff/delivered-receipt.ts';
+import { verifyDeliveredReceipt } from '../../handoff/delivered-receipt.ts';
 import { expiredPermissionWait } from '../../handoff/permission-waits.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
@@ -11,7 +11,7 @@ import type { RoleGrant } from '../grants/grant.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 
-/** True only when the service shows that its workflow run is over. What cannot be found out counts as false. */
+/** True only when the service shows that the stage or its run is over. What cannot be found out counts as false. */
 export async function historicalFailureIsTerminal(
   parts: RoleParts,
   session: RoleSession,
@@ -34,14 +34,18 @@ async function isOver(
   const api = new WorkflowAccountApi(session.identity, setupRefusal);
   const run = await api.workflowRun(runId);
   if (run.id !== runId || run.binding.project_id !== projectId) return false;
-  const hasEnded = run.state.status === 'failed' || run.state.status === 'cancelled';
-  // It was refused before anything ran here.
-  if (!task) return hasEnded;
+  const { status } = run.state;
+  if (status === 'completed') return true;
+  // Someone else may have completed the stage, and its run goes on.
+  if (status !== 'failed' && status !== 'cancelled') return isCompleted(api, runId, handoffId);
+  // A task that was refused before anything ran here, or cut off, has noted no failure; and only that of a role that can
+  // be restored has a binding to look for.
+  if (!task || phase === 'interrupted' || !canBeRestored(approval)) return true;
 
   const { crypto } = session;
   const hostEvidence = { approvalId: approval.id, approvalDigest: canonicalDigest(approval) };
   const ofRun = { workflowRunId: runId, handoffId };
-  const expected = {
+  const receipt = {
     accountId,
     projectId,
     nodeId,
@@ -50,10 +54,7 @@ async function isOver(
     clientRequestId: task.runId,
     ...hostEvidence,
   };
-  if (await verifyDeliveredReceipt(crypto.persistence, expected))
-    return hasEnded || (run.state.status === 'completed' && (await wasDelivered(api, session, expected)));
-  // A run that was cut off has noted no failure, and only that of a role that can be restored has a binding to look for.
-  if (!hasEnded || phase === 'interrupted' || !canBeRestored(approval)) return hasEnded;
+  if (await verifyDeliveredReceipt(crypto.persistence, receipt)) return true;
 
   const role = { crypto, projectId, hostEvidence };
   if (await savedStages.observeFailedWorkflowRun(cwd, task.runId, agentId, { ...bindingOfRole(role), ...ofRun }))
@@ -66,18 +67,9 @@ async function isOver(
   );
 }
 
-/** The service holds the very receipt that this computer made. */
-async function wasDelivered(
-  api: WorkflowAccountApi,
-  session: RoleSession,
-  expected: ExpectedReceipt,
-): Promise<boolean> {
-  const { workflowRunId, projectId, handoffId, nodeId } = expected;
-  const listing = await api.nativeAssignments(workflowRunId);
-  if (listing.run_id !== workflowRunId || listing.project_id !== projectId || listing.status !== 'completed')
-    return false;
-  const own = listing.assignments.find((listed) => listed.handoff_id === handoffId && listed.node_id === nodeId);
-  if (own?.status !== 'completed' || own.execution_status !== 'completed') return false;
-  const deliveredReceipt = { protected_result: own.protected_result, host_evidence: own.host_evidence };
-  return verifyDeliveredReceipt(session.crypto.persistence, { ...expected, deliveredReceipt });
+async function isCompleted(api: WorkflowAccountApi, runId: string, handoffId: string): Promise<boolean> {
+  const { run_id, assignments } = await api.nativeAssignments(runId);
+  return (
+    run_id === runId && assignments.some((listed) => listed.handoff_id === handoffId && listed.status === 'completed')
+  );
 }

@@ -1,9 +1,10 @@
 /** For code that refuses everything with one sentence, so that nothing about the cause reaches a peer. */
 import type { z } from 'zod';
 
-export interface Refusal {
-  error(): Error;
-  need(condition: unknown): asserts condition;
+/** Where it can be given a cause, that is told to the person who asked. */
+export interface Refusal<Cause extends string = never> {
+  error(cause?: Cause): Error;
+  need(condition: unknown, cause?: Cause): asserts condition;
   /** The value, if it is such a record. */
   read<Kind extends z.ZodType>(record: Kind, value: unknown): z.output<Kind>;
 }
@@ -13,11 +14,11 @@ export interface Refusal {
  *
  * @example const rejected: Refusal = refusal(() => new Error('The message was rejected.'));
  */
-export function refusal(error: () => Error): Refusal {
+export function refusal<Cause extends string = never>(error: (cause?: Cause) => Error): Refusal<Cause> {
   return {
     error,
-    need(condition) {
-      if (!condition) throw error();
+    need(condition, cause) {
+      if (!condition) throw error(cause);
     },
     read(record, value) {
       const parsed = record.safeParse(value);

@@ -121,7 +121,7 @@ test('a device is approved only by what the user types: its listed fingerprint i
   expect(`${await page.content()} ${await panel.textContent()}`).not.toContain('Listed');
 
   const { trust } = host;
-  host.trust = () => Promise.reject(new Error('Refused. [NATIVE_DEVICE_UNAVAILABLE]'));
+  host.trust = () => Promise.reject(new Error('Refused. [NATIVE_DEVICE_FINGERPRINT]'));
   await page.keyboard.type(`${OWN_FINGERPRINT.replace(/..../g, '$& ')}\n`);
   await noted(/^That is not this device’s fingerprint\./);
   Object.assign(host, { trust });

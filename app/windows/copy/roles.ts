@@ -1,16 +1,15 @@
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { rowOf } from './row-of.ts';
 
 const MINUTE_MS = 60_000;
 const ROLE_EXPIRY_WARNING_MS = 90 * MINUTE_MS;
 
 const roleAttentionText = {
-  credential_expired: 'This role’s 24-hour approval has expired. Stop and disable it, then approve the role again.',
-  credential_missing:
-    'This role’s saved access is missing from this computer’s protected storage. Stop and disable it, then approve the role again.',
+  credential_expired: deviceCodeMessages.NATIVE_WORKFLOW_ACCESS_EXPIRED,
+  credential_missing: deviceCodeMessages.NATIVE_WORKFLOW_ACCESS_MISSING,
   approval_incomplete:
     'This role’s approval did not finish, so it has no working access. Stop and disable it, then approve the role again.',
-  setup_changed:
-    'The agent, model, paired device or check files this role was approved with changed or could not be read. Review them, then choose Retry. If they changed on purpose, stop and disable the role and approve it again.',
+  setup_changed: deviceCodeMessages.NATIVE_WORKFLOW_SETUP_CHANGED,
   server_unreachable:
     'This computer could not reach Vextal after several tries. Check its connection, then choose Retry.',
   server_unavailable: 'Vextal did not answer this role’s checks after several tries. Wait a moment, then choose Retry.',

@@ -1,9 +1,19 @@
-import { deviceCodeMessages } from '../failures/host-code-messages.ts';
+import { UNEXPLAINED } from '../failures/app.ts';
+import { Failure } from '../failures/failure.ts';
+import { type DeviceCode, deviceCodeMessages } from '../failures/host-code-messages.ts';
 import { isKeyOf } from '../json.ts';
 import { AgentRefusal } from './agent-refusal.ts';
 import { failureFacts, isStatusBetween } from './errors.ts';
 
-type DeviceCode = keyof typeof deviceCodeMessages;
+/** A refusal in the words of its area. Where the cause is one that a person can see to, its code brings them that. */
+export class DeviceFailure extends Failure {
+  readonly code: DeviceCode | undefined;
+
+  constructor(message: string, code?: DeviceCode) {
+    super(code ? deviceCodeMessages[code] : UNEXPLAINED, message);
+    this.code = code;
+  }
+}
 
 /** The failure as one of the few that a request about devices may tell. */
 export function toDeviceRefusal(failure: unknown): AgentRefusal {

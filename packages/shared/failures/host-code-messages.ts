@@ -40,7 +40,48 @@ export const deviceCodeMessages = sentences({
     'Open this agent’s Models settings and save a context size at least as large as its output limit, or lower the output limit to fit the model’s context. Then review the Workflow role again.',
   NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT:
     'Open this agent’s Models settings and set the output limit between 128 and 8,192 tokens. Then review the Workflow role again.',
+  // Why a device can't be paired, approved or given a key.
+  NATIVE_DEVICE_PAIRING_BEGUN:
+    'An earlier pairing of this computer was not finished. Wait until ten minutes have passed since it began, then begin again.',
+  NATIVE_DEVICE_PAIRING_CODE: 'That is not the confirmation code of this pairing. Type the code that is shown above.',
+  NATIVE_DEVICE_PAIRING_EXPIRED: 'This confirmation code has expired. Begin pairing again.',
+  NATIVE_DEVICE_FINGERPRINT:
+    'That is not this device’s fingerprint. Check each group against the device. If they all agree, revoke the device and pair it again.',
+  NATIVE_DEVICE_KEY_MISSING: 'No API key is saved for this model connection. Save its key in Models first.',
+  NATIVE_DEVICE_KEY_CONNECTION: 'Approve the matching model connection in Models first.',
+  // Why a role can't be set up as it was chosen.
+  NATIVE_WORKFLOW_ROLE_EXISTS:
+    'This agent already has this workflow role in this folder. Choose another agent or role, or stop and disable the earlier one first.',
+  NATIVE_WORKFLOW_ROLES_FULL: 'This folder has as many workflow roles as it can hold. Stop and disable one first.',
+  NATIVE_WORKFLOW_ROLE_CHANGED:
+    'This workflow role changed, or can’t be run on this computer. Refresh paired devices, then choose a role again.',
+  NATIVE_WORKFLOW_SKILL_CHANGED:
+    'A skill of this workflow role was changed or archived since the role was made, or is too long. Update the role’s skills in Vextal, then choose its new revision.',
+  NATIVE_WORKFLOW_ROLE_TOO_LONG:
+    'This workflow role’s instructions and skills leave no room for a task. Shorten them or remove a skill in Vextal, then choose the role’s new revision.',
+  NATIVE_WORKFLOW_AGENT_NOT_READY:
+    'This agent is paused or not ready. Check it in Agents, then review the workflow role again.',
+  NATIVE_WORKFLOW_MEMORY_REQUIRED:
+    'This workflow role saves project memories, which this agent may not do. Turn on Remember in the agent’s settings, or choose another agent.',
+  NATIVE_WORKFLOW_CHECK_FILE:
+    'A required check has no usable test file. Choose a .test.mjs, .test.cjs or .test.js file of at most 1 MB inside this project.',
+  NATIVE_WORKFLOW_REVIEW_EXPIRED: 'This review has expired or changed. Review the workflow access again.',
+  // Why an approved role can't go on.
+  NATIVE_WORKFLOW_SETUP_CHANGED:
+    'The agent, model, paired device or check files this role was approved with changed or could not be read. Review them, then choose Retry. If they changed on purpose, stop and disable the role and approve it again.',
+  NATIVE_WORKFLOW_ACCESS_EXPIRED:
+    'This role’s 24-hour approval has expired. Stop and disable it, then approve the role again.',
+  NATIVE_WORKFLOW_ACCESS_MISSING:
+    'This role’s saved access is missing from this computer’s protected storage. Stop and disable it, then approve the role again.',
+  // Why a role may not receive another's tasks.
+  NATIVE_RECEIVING_CHANGED: 'The receiving policy changed or is unavailable. Review the exact agents and limits again.',
+  NATIVE_RECEIVING_CAPACITY:
+    'Same-computer child tasks need capacity for at least two agents. Review the device task limit first.',
+  NATIVE_RECEIVING_SAME_AGENT: 'An agent can’t receive tasks from itself. Choose two roles of different agents.',
+  NATIVE_RECEIVING_CODING_AGENTS:
+    'Two coding agents can’t work in the same folder at once, so neither can receive tasks from the other. Choose an agent with a saved model for one of the two.',
 });
+export type DeviceCode = keyof typeof deviceCodeMessages;
 
 /** The failures of an agent request that the user can act on. */
 export const agentCodeMessages = sentences({

@@ -1,4 +1,6 @@
+import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 
 export type WorkflowErrorCode = 'unavailable' | 'cancelled' | 'lease_lost' | 'permission_wait_expired';
@@ -18,15 +20,15 @@ export class NativeWorkflowError extends Error {
 export const unavailable: Refusal = refusal(() => new NativeWorkflowError());
 
 /** The one refusal of the side that sets roles up and keeps them. */
-export class WorkflowSetupError extends Error {
+export class WorkflowSetupError extends DeviceFailure {
   override readonly name = 'WorkflowSetupError';
 
-  constructor() {
-    super('Workflow setup needs review. Check the project, paired computer and provider sign-in.');
+  constructor(code?: DeviceCode) {
+    super('Workflow setup needs review. Check the project, paired computer and provider sign-in.', code);
   }
 }
 
-export const setupRefusal: Refusal = refusal(() => new WorkflowSetupError());
+export const setupRefusal: Refusal<DeviceCode> = refusal((code) => new WorkflowSetupError(code));
 
 /** The reason of an abort when the app quits: a stage that only waits for a permission is then parked, not failed. */
 export const GRACEFUL_SHUTDOWN = Symbol('graceful shutdown');

@@ -1,15 +1,10 @@
 import { batch } from '@preact/signals';
 import type { DeviceRecord } from '@tarrowind/core/devices/requests/table.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
-import { hostCode } from '../../../windows/copy/failures/error.ts';
 import { act, actIfAgreed, call, note } from '../panel/act.ts';
-import { devices } from '../panel/panel-state.ts';
 import { refresh } from '../panel/refresh.ts';
 import { withoutSpaces } from './fingerprint-text.ts';
 import { challenge, deviceName, trusting, typedCode, typedFingerprint } from './pairing-state.ts';
-
-const WRONG_FINGERPRINT =
-  'That is not this device’s fingerprint. Check each group against the device. If they all agree, revoke the device and pair it again.';
 
 export function beginPairing(): Promise<void> {
   return act(async (cwd) => {
@@ -45,15 +40,7 @@ export function reviewDevice({ deviceId, label }: DeviceRecord): void {
 export function approveDevice(deviceId: string): Promise<void> {
   return act(async (cwd) => {
     const fingerprint = withoutSpaces(typedFingerprint.value);
-    try {
-      await call(bridge.nativeDevices.trust({ cwd, deviceId, fingerprint }));
-    } catch (refusal) {
-      // The refusal does not say that it was for this, and here a person must know.
-      const device = devices.value.find((listed) => listed.deviceId === deviceId);
-      if (hostCode(refusal) !== 'NATIVE_DEVICE_UNAVAILABLE' || device?.fingerprint === fingerprint) throw refusal;
-      note(WRONG_FINGERPRINT, 'danger');
-      return;
-    }
+    await call(bridge.nativeDevices.trust({ cwd, deviceId, fingerprint }));
     trusting.value = null;
     await refresh(cwd);
     note('Device approved on this computer.', 'ok');

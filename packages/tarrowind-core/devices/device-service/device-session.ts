@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
+import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
@@ -19,8 +20,8 @@ import { loadSodium, type SodiumPrimitives } from '../sealed/sodium.ts';
 const PROFILE = 'device-profile';
 const DEVICE_PATH = /^\/(?:(?:devices|pairing)(?:\/|$)|relay(?:\?|$))/;
 
-export const notCompleted: Refusal = refusal(
-  () => new Failure(UNEXPLAINED, 'Encrypted device request could not be completed'),
+export const notCompleted: Refusal<DeviceCode> = refusal(
+  (code) => new DeviceFailure('Encrypted device request could not be completed', code),
 );
 
 /** A folder's way to its account's devices. Every step of it checks that the sign-in and the folder are still the same. */

@@ -33,7 +33,10 @@ test('a device is trusted only by its own fingerprint, and no longer once it is 
       { trusted, revoked, isSelf },
     ]);
   const misread = (fingerprint[0] === 'A' ? 'B' : 'A') + fingerprint.slice(1);
-  await expect(devices.trust({ cwd, deviceId, fingerprint: misread })).rejects.toMatchObject(UNAVAILABLE);
+  await expect(devices.trust({ cwd, deviceId, fingerprint: misread })).rejects.toHaveProperty(
+    'code',
+    'NATIVE_DEVICE_FINGERPRINT',
+  );
   await expect(
     devices.trust({ cwd, deviceId: own.identity?.deviceId, fingerprint: own.fingerprint }),
   ).rejects.toMatchObject(UNAVAILABLE);
@@ -46,7 +49,7 @@ test('a device is trusted only by its own fingerprint, and no longer once it is 
   await standIn.fault({ method: 'DELETE', loseReply: true, times: 1 });
   await expect(devices.revoke({ cwd, deviceId })).rejects.toHaveProperty('code', 'NATIVE_DEVICE_NETWORK_UNAVAILABLE');
   await devices.revoke({ cwd, deviceId });
-  await expect(devices.trust({ cwd, deviceId, fingerprint })).rejects.toMatchObject(UNAVAILABLE);
+  await expect(devices.trust({ cwd, deviceId, fingerprint })).rejects.toHaveProperty('code', 'NATIVE_DEVICE_CHANGED');
   expect((await listed())[1]).toMatchObject(['Phone', { trusted: false, revoked: true }]);
 
   await standIn.fault({ path: '/agent/native/devices', status: 503, body: { code: 'native_capability_disabled' } });
@@ -65,7 +68,7 @@ test('a key goes out and comes in only for a connection approved alike, is taken
 
   const { offers } = await devices.keyOffers({ cwd });
   const accept = (at: number) => devices.keyAccept({ cwd, endpointId, offerId: offers[at]?.offerId });
-  await expect(accept(0)).rejects.toMatchObject(UNAVAILABLE);
+  await expect(accept(0)).rejects.toHaveProperty('code', 'NATIVE_DEVICE_KEY_CONNECTION');
   expect(await accept(1)).toEqual(await accept(1));
   expect(await handlers['agent.endpoint.probe']({ cwd, endpointId })).toMatchObject({ healthy: true });
 

@@ -94,7 +94,7 @@ export function deviceHandlers({ sessions, roots, relay, keyOffers, roles }: Dev
     }),
     trust: inSession('trust', async ({ client }, { deviceId, fingerprint }) => {
       const record = (await client.devices()).find((device) => device.deviceId === deviceId);
-      notCompleted.need(record && !record.revoked);
+      notCompleted.need(record && !record.revoked, 'NATIVE_DEVICE_CHANGED');
       await client.approvePeer(record, fingerprint);
       return { trusted: true };
     }),

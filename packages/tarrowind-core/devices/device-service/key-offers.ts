@@ -105,6 +105,7 @@ export class KeyOffers {
         endpoint.auth !== 'none' &&
         endpoint.protocol === wanted.protocol &&
         endpointFingerprint(endpoint) === wanted.fingerprint,
+      'NATIVE_DEVICE_KEY_CONNECTION',
     );
     await approvedPeer(session, sender.deviceId, sender);
   }

@@ -33,6 +33,6 @@ export async function approvedPeer(
   expected?: DeviceIdentity,
 ): Promise<DeviceIdentity> {
   const peer = (await approvedPeers(session)).find((approved) => approved.deviceId === deviceId);
-  notCompleted.need(peer && sameDeviceIdentity(peer, expected ?? peer));
+  notCompleted.need(peer && sameDeviceIdentity(peer, expected ?? peer), 'NATIVE_DEVICE_CHANGED');
   return peer;
 }

@@ -92,7 +92,7 @@ export async function openWorkflowSession(
     authorize,
     async peer(deviceId) {
       const peer = (await peers()).find((approved) => approved.deviceId === deviceId);
-      notCompleted.need(peer);
+      notCompleted.need(peer, 'NATIVE_DEVICE_CHANGED');
       return peer;
     },
     async sendMessage(peer, runId, messageId, payload) {
@@ -130,7 +130,7 @@ async function observeStatus<Status>(
     },
     async peer(deviceId) {
       const peer = approved.find((other) => other.deviceId === deviceId);
-      notCompleted.need(peer);
+      notCompleted.need(peer, 'NATIVE_DEVICE_CHANGED');
       usedPeers.add(peer);
       return peer;
     },

@@ -146,11 +146,13 @@ test('a pairing whose reply was lost is not sent again, and another can begin wh
   const { standIn, a, pass } = await pair();
   await standIn.fault({ path: '/agent/native/pairing', loseReply: true, times: 1 });
   await expect(a.client.beginPairing('Again')).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
-  await expect(a.client.beginPairing('Again')).rejects.toThrow(REFUSED);
+  await expect(a.client.beginPairing('Again')).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PAIRING_BEGUN');
   await pass(10 * MINUTE);
 
   const challenge = await a.client.beginPairing('Again');
   expect(await a.client.beginPairing('Again')).toEqual(challenge);
+  const wrongCode = a.client.confirmPairing(challenge.challengeId, '0'.repeat(7));
+  await expect(wrongCode).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PAIRING_CODE');
   await expect(a.client.beginPairing('Other')).rejects.toThrow(REFUSED);
   const confirm = ({ challengeId, confirmationCode } = challenge) =>
     a.client.confirmPairing(challengeId, confirmationCode);

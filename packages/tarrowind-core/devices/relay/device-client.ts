@@ -91,9 +91,8 @@ export class DeviceClient {
   async approvePeer(identity: DeviceIdentity, fingerprint: string): Promise<void> {
     const { accountId, deviceId, sodium } = this.#device;
     const peer = publicDeviceIdentity(identity);
-    refused.need(
-      peer.accountId === accountId && peer.deviceId !== deviceId && pairingFingerprint(sodium, peer) === fingerprint,
-    );
+    refused.need(peer.accountId === accountId && peer.deviceId !== deviceId);
+    refused.need(pairingFingerprint(sodium, peer) === fingerprint, 'NATIVE_DEVICE_FINGERPRINT');
     await withState(this.#device, (state) => {
       const earlier = state.peers.find((other) => other.deviceId === peer.deviceId);
       refused.need(!earlier || earlier.epoch < peer.epoch || sameDeviceIdentity(earlier, peer));

@@ -1,5 +1,7 @@
 /** This device, as every step of the device client needs it. */
+import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { z } from 'zod';
@@ -7,7 +9,9 @@ import type { Persistence } from '../sealed/crypto-context.ts';
 import { type OwnIdentity, publicDeviceIdentity, sameDeviceIdentity } from '../sealed/identity.ts';
 import { decode, KEY_BYTES, type SodiumPrimitives } from '../sealed/sodium.ts';
 
-export const refused: Refusal = refusal(() => new Error('Encrypted device operation rejected.'));
+export const refused: Refusal<DeviceCode> = refusal(
+  (code) => new DeviceFailure('Encrypted device operation rejected.', code),
+);
 
 /** 32 bytes in base64url: a key, a token or a proof. */
 export const Bytes32 = z.string().refine((text) => decode(text, KEY_BYTES));

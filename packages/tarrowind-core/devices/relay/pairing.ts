@@ -40,7 +40,10 @@ export function beginPairing(device: OwnDevice, label: string): Promise<PairingC
     const isOver = !earlier || earlier.phase === 'confirmed' || hasExpired(device, earlier);
     const record = isOver ? await askForChallenge(device, identity, label) : earlier;
     const { id: challengeId, confirmationCode, expiresAt } = record;
-    refused.need(record.phase === 'pending' && record.label === label && challengeId && confirmationCode);
+    refused.need(
+      record.phase === 'pending' && record.label === label && challengeId && confirmationCode,
+      'NATIVE_DEVICE_PAIRING_BEGUN',
+    );
     return {
       challengeId,
       confirmationCode,
@@ -56,7 +59,8 @@ export function confirmPairing(device: OwnDevice, challengeId: string, code: str
   return device.store.exclusive(stateId(device), async () => {
     const identity = await ownIdentity(device);
     const record = await readRecord(device, identity);
-    refused.need(record?.id === challengeId && record.confirmationCode === code);
+    refused.need(record?.id === challengeId, 'NATIVE_DEVICE_PAIRING_EXPIRED');
+    refused.need(record.confirmationCode === code, 'NATIVE_DEVICE_PAIRING_CODE');
     // Its token may have been renewed since, and the first one is then no longer good.
     if (record.phase === 'confirmed') return publicDeviceIdentity(identity);
 
@@ -67,7 +71,7 @@ export function confirmPairing(device: OwnDevice, challengeId: string, code: str
       return reply;
     };
     if (record.phase === 'pending') {
-      refused.need(!hasExpired(device, record));
+      refused.need(!hasExpired(device, record), 'NATIVE_DEVICE_PAIRING_EXPIRED');
       await writeRecord(device, { ...record, phase: 'confirming' });
       const reply = await device.request('POST', '/pairing/confirm', {
         challenge_id: challengeId,
@@ -78,8 +82,9 @@ export function confirmPairing(device: OwnDevice, challengeId: string, code: str
         JSON.stringify({ challengeId, reply: checked(refused.read(Confirmation, reply)) }),
       );
     }
-    const kept = refused.read(KeptConfirmation, await readVaultJson(device, `${tokenKey}:pairing`));
-    refused.need(kept.challengeId === challengeId);
+    // Without it, the service's answer was lost, and a confirmation is never sent twice.
+    const kept = KeptConfirmation.safeParse(await readVaultJson(device, `${tokenKey}:pairing`)).data;
+    refused.need(kept?.challengeId === challengeId, 'NATIVE_DEVICE_PAIRING_BEGUN');
     const paired = { ...identity, epoch: checked(kept.reply).epoch };
     await vault.set(device.identityKey, JSON.stringify(paired));
     await vault.set(tokenKey, kept.reply.device_token);

@@ -9,6 +9,7 @@ import { coverSkills } from '../skills.ts';
 import { assignmentInstructions as told } from './assignment-instructions.ts';
 
 const MAX_LENGTH = 32_000;
+const MAX_CLI_LENGTH = 30_000;
 
 /** Whether an input says that its stage must wait until the user has granted it children. */
 export function asksForPermission(input: unknown): boolean {
@@ -17,7 +18,7 @@ export function asksForPermission(input: unknown): boolean {
 
 /** One that is too long is refused, not cut. */
 export function stepAssignmentText(approval: RoleApproval, assignment: StepAssignment): string {
-  const { step, persona, input, nativeChild, nativeGrantChild } = assignment;
+  const { step, persona } = assignment;
   unavailable.need(
     sameRecord(persona, approval.persona) && (step.executor_binding?.approval_id ?? approval.id) === approval.id,
   );
@@ -28,8 +29,41 @@ export function stepAssignmentText(approval: RoleApproval, assignment: StepAssig
       coverSkills(approval.skillSnapshots ?? [], approval.persona),
   );
 
+  const text = writeAssignment(approval, assignment);
+  unavailable.need(text.length <= longestFor(approval));
+  return text;
+}
+
+/** What is left for a stage's instructions and its input beside all that the role itself says. */
+export function roomForStage(approval: RoleApproval): number {
+  const { persona, cliAgent, nodeId } = approval;
+  const cli_binding = cliAgent?.execution && {
+    ...cliAgent.execution,
+    funding: 'subscription' as const,
+    node_id: nodeId,
+    agent_id: cliAgent.id,
+  };
+  const id = approval.id;
+  const step = { id, kind: 'task', instructions: '', cli_binding } as StepAssignment['step'];
+  const stage = {
+    handoffId: id,
+    runId: id,
+    clientRequestId: id,
+    step,
+    persona,
+    input: { task_connection: 1, task: '' },
+  };
+  return longestFor(approval) - writeAssignment(approval, stage).length;
+}
+
+function longestFor({ cliAgent }: RoleApproval): number {
+  return cliAgent ? MAX_CLI_LENGTH : MAX_LENGTH;
+}
+
+function writeAssignment(approval: RoleApproval, assignment: StepAssignment): string {
+  const { step, persona, input, nativeChild, nativeGrantChild } = assignment;
   const isPrivate = nativeChild?.privateResult !== undefined;
-  const text = JSON.stringify({
+  return JSON.stringify({
     kind: 'approved_native_workflow_step',
     execution_context: executionContext(approval, assignment),
     ...(input.task_connection === 1 && { task_connection: { instructions: told.taskConnection } }),
@@ -46,8 +80,6 @@ export function stepAssignmentText(approval: RoleApproval, assignment: StepAssig
       !nativeGrantChild && { childDelegation: { instructions: told.childDelegation } }),
     ...(hasCapability(approval, 'agent_chat') && !isPrivate && { conversation: { instructions: told.conversation } }),
   });
-  unavailable.need(text.length <= MAX_LENGTH);
-  return text;
 }
 
 function executionContext(approval: RoleApproval, { runId, handoffId, step }: StepAssignment) {

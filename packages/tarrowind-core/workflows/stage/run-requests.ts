@@ -12,8 +12,6 @@ import { agentOf, type RoleApproval } from '../role-approval.ts';
 import { stepAssignmentText } from './assignment-text.ts';
 import { isPlainExternalStep, stepModelRoutes, writesMemoryAsItsAgent } from './model-routes.ts';
 
-const MAX_CLI_TASK_LENGTH = 30_000;
-
 /** The model and effort of a step that binds exactly the role's coding CLI, as its agent is saved. */
 export function stepCliSelection(approval: RoleApproval, step: WorkflowStep): CliSelection {
   const { cliAgent: agent, nodeId } = approval;
@@ -42,7 +40,6 @@ export function cliStepRequest(approval: RoleApproval, assignment: StepAssignmen
   const { clientRequestId, featureId } = assignment;
   const cliOverride = stepCliSelection(approval, assignment.step);
   const task = stepAssignmentText(approval, assignment);
-  unavailable.need(task.length <= MAX_CLI_TASK_LENGTH);
   return {
     cwd: approval.cwd,
     task,

@@ -1,6 +1,8 @@
 /** A key goes from one paired device to another only for a destination that both have approved alike. */
 
+import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import type { Endpoints } from './endpoints.ts';
 import { isProviderKey } from './provider-key.ts';
@@ -25,17 +27,9 @@ export class KeyTransfer {
     cwd: string,
     endpointId: string,
   ): Promise<KeyInTransfer & { protocol: WireProtocol }> {
-    try {
-      const [folder] = await this.#endpoints.open({ cwd });
-      const { endpoint } = await this.#endpoints.endpoint(folder.identity, endpointId);
-      await this.#endpoints.recheck(folder, endpoint);
-      const key = await this.#keys.read(folder.identity, endpoint);
-      if (!isProviderKey(key)) throw rejected();
-      await this.#endpoints.recheck(folder, endpoint);
-      return { endpointId, fingerprint: endpointFingerprint(endpoint), protocol: endpoint.protocol, key };
-    } catch {
-      throw rejected();
-    }
+    const { endpoint, key } = await this.#readKey(cwd, endpointId).catch(() => Promise.reject(rejected()));
+    if (!isProviderKey(key)) throw rejected('NATIVE_DEVICE_KEY_MISSING');
+    return { endpointId, fingerprint: endpointFingerprint(endpoint), protocol: endpoint.protocol, key };
   }
 
   async importApprovedEndpointKey(cwd: string, sent: KeyInTransfer): Promise<StoredKeyStatus> {
@@ -50,9 +44,18 @@ export class KeyTransfer {
       throw rejected();
     }
   }
+
+  async #readKey(cwd: string, endpointId: string) {
+    const [folder] = await this.#endpoints.open({ cwd });
+    const { endpoint } = await this.#endpoints.endpoint(folder.identity, endpointId);
+    await this.#endpoints.recheck(folder, endpoint);
+    const key = await this.#keys.read(folder.identity, endpoint);
+    await this.#endpoints.recheck(folder, endpoint);
+    return { endpoint, key };
+  }
 }
 
-/** One sentence for every reason: it may reach the other device. */
-function rejected(): Error {
-  return new Error('Provider credential transfer rejected');
+/** One message for every reason: it may reach the other device. */
+function rejected(code?: DeviceCode): Error {
+  return new DeviceFailure('Provider credential transfer rejected', code);
 }

@@ -1,4 +1,5 @@
 /** Holds a stored policy against the role and its parent as they are now. */
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { RecipientPolicy } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
@@ -6,7 +7,7 @@ import { sortedKeyDigest } from '../../digests.ts';
 import { isOutage } from '../../outages.ts';
 import { peerIdentityOf } from '../granted/mailbox.ts';
 import { hasExpired, type RecipientPolicyRow } from './policy-store.ts';
-import { policyChanged, RecipientPolicyError, type RecipientPorts, type RoleEntry } from './ports.ts';
+import { policyChanged, type RecipientPorts, type RoleEntry } from './ports.ts';
 import { configurationDigest, findEligibleRole, rolePeer } from './recipient-roles.ts';
 
 /** Gives the receiving role. */
@@ -49,14 +50,10 @@ async function checkLocalParent(
   { parent, recipient }: RecipientPolicy,
   role: RoleEntry,
 ): Promise<void> {
-  if ((await ports.capacity()) < 2) {
-    throw new RecipientPolicyError(
-      'Same-computer child tasks need capacity for at least two agents. Review the device task limit first.',
-    );
-  }
+  if ((await ports.capacity()) < 2) throw new AgentRefusal('NATIVE_RECEIVING_CAPACITY');
   const parentRole = await findEligibleRole(ports, parent.approval_id);
   policyChanged.need(parentRole && sameRecord(rolePeer(ports, parentRole), parent));
-  policyChanged.need((['agent_id', 'executor_id', 'approval_id'] as const).every((id) => parent[id] !== recipient[id]));
-  // Two coding CLIs cannot share a working folder.
-  policyChanged.need(!(parentRole.approval.cliAgent && role.approval.cliAgent));
+  const isAnother = (['agent_id', 'executor_id', 'approval_id'] as const).every((id) => parent[id] !== recipient[id]);
+  policyChanged.need(isAnother, 'NATIVE_RECEIVING_SAME_AGENT');
+  policyChanged.need(!(parentRole.approval.cliAgent && role.approval.cliAgent), 'NATIVE_RECEIVING_CODING_AGENTS');
 }

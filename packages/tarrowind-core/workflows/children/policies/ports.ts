@@ -1,19 +1,14 @@
 /** What the role manager lends the registry of receiving policies for one call. */
+import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import { type DeviceCode, deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import type { Persistence } from '../../../devices/sealed/crypto-context.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import type { RoleApproval } from '../../role-approval.ts';
 
-export class RecipientPolicyError extends Error {
-  override readonly name = 'RecipientPolicyError';
-}
-
-export const policyChanged: Refusal = refusal(
-  () =>
-    new RecipientPolicyError(
-      'The receiving policy changed or is unavailable. Review the exact agents and limits again.',
-    ),
+export const policyChanged: Refusal<DeviceCode> = refusal(
+  (code = 'NATIVE_RECEIVING_CHANGED') => new DeviceFailure(deviceCodeMessages.NATIVE_RECEIVING_CHANGED, code),
 );
 
 /** A role that is enabled and whose executor is registered. */

@@ -88,8 +88,13 @@ function minutesPass(minutes: number): void {
 test('an impossible parent is refused before there is a review', async () => {
   const { prepare, ports, model, cli, otherCli } = startRegistry();
   await prepare(model, rolePeer(ports, cli));
-  const parents = [rolePeer(ports, cli), rolePeer(ports, otherCli), { ...ON_LAPTOP, node_epoch: 2 }, peer];
-  for (const parent of parents) await expect(prepare(cli, parent)).rejects.toThrow(CHANGED);
+  const parents = [
+    [rolePeer(ports, cli), 'NATIVE_RECEIVING_SAME_AGENT'],
+    [rolePeer(ports, otherCli), 'NATIVE_RECEIVING_CODING_AGENTS'],
+    [{ ...ON_LAPTOP, node_epoch: 2 }, 'NATIVE_RECEIVING_CHANGED'],
+    [peer, 'NATIVE_RECEIVING_CHANGED'],
+  ] as const;
+  for (const [parent, code] of parents) await expect(prepare(cli, parent)).rejects.toHaveProperty('code', code);
   ports.capacity = async () => 1;
   await expect(prepare(model, rolePeer(ports, cli))).rejects.toThrow('need capacity for at least two agents');
 });

@@ -1,6 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
-import { setupRefusal } from '../../refusals.ts';
 
 export const MAX_RUNTIME_BYTES = 256 * 1024 * 1024;
 export const MAX_TEST_FILE_BYTES = 1024 * 1024;
@@ -14,12 +13,12 @@ const SMALL_BYTES = MAX_TEST_FILE_BYTES;
 export class FileHashes {
   readonly #known = new Map<string, { stamp: string; sha256: Promise<string> }>();
 
-  /** Refuses unless the path is a real one, of a file within the size. */
-  async sha256(path: string, maxBytes: number): Promise<string> {
+  /** Undefined unless the path is a real one, of a file within the size. */
+  async sha256(path: string, maxBytes: number): Promise<string | undefined> {
     const found = await Promise.all([realpath(path), stat(path, { bigint: true })]).catch(() => undefined);
-    setupRefusal.need(found);
+    if (!found) return undefined;
     const [real, status] = found;
-    setupRefusal.need(real === path && status.isFile() && status.size <= maxBytes);
+    if (real !== path || !status.isFile() || status.size > maxBytes) return undefined;
     const stamp = [status.dev, status.ino, status.size, status.mtimeNs, status.ctimeNs].join();
     const known = this.#known.get(path);
     if (known?.stamp === stamp) return known.sha256;

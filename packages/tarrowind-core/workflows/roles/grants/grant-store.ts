@@ -46,7 +46,8 @@ export async function selectGrant(
 /** Refuses when the folder is full, or that agent already acts as that persona. */
 export async function admitRole(session: RoleSession, personaId: string, agentId: string): Promise<void> {
   const grants = await readGrants(session);
-  setupRefusal.need(grants.length < MAX_GRANTS && !grants.map(postOf).includes(post(personaId, agentId)));
+  setupRefusal.need(!grants.map(postOf).includes(post(personaId, agentId)), 'NATIVE_WORKFLOW_ROLE_EXISTS');
+  setupRefusal.need(grants.length < MAX_GRANTS, 'NATIVE_WORKFLOW_ROLES_FULL');
 }
 
 /** Every write happens in here. */

@@ -7,6 +7,7 @@ import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
 import { coverSkills } from '../../skills.ts';
+import { roomForStage } from '../../stage/assignment-text.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
 import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
 import { actionHashOf, hostKeyOf, type RoleGrant } from './grant.ts';
@@ -51,15 +52,16 @@ export class GrantValidity {
   }
 
   async #assertFiles({ approval }: RoleGrant): Promise<void> {
-    for (const command of approval.commandChecks) await this.#assertPinned(command, approval.cwd);
+    for (const command of approval.commandChecks)
+      setupRefusal.need(await this.#isPinned(command, approval.cwd), 'NATIVE_WORKFLOW_SETUP_CHANGED');
   }
 
-  async #assertPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<void> {
-    setupRefusal.need(cwd === folder && (await this.hashes.sha256(executable, MAX_RUNTIME_BYTES)) === executableSha256);
+  async #isPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<boolean> {
+    if (cwd !== folder || (await this.hashes.sha256(executable, MAX_RUNTIME_BYTES)) !== executableSha256) return false;
     for (const { path, sha256 } of files)
-      setupRefusal.need(
-        isSameOrInside(path, folder) && (await this.hashes.sha256(path, MAX_TEST_FILE_BYTES)) === sha256,
-      );
+      if (!isSameOrInside(path, folder) || (await this.hashes.sha256(path, MAX_TEST_FILE_BYTES)) !== sha256)
+        return false;
+    return true;
   }
 }
 
@@ -69,7 +71,9 @@ async function assertStands(session: RoleSession, grant: RoleGrant, now: Surroun
   await now.authorize();
   setupRefusal.need(isUnaltered(grant) && belongsTo(grant, session));
   setupRefusal.need(coverSkills(approval.skillSnapshots ?? [], approval.persona));
-  setupRefusal.need(isAgentAsApproved(grant, await now.agent(agentOf(approval).id)));
+  setupRefusal.need(roomForStage(approval) > 0, 'NATIVE_WORKFLOW_ROLE_TOO_LONG');
+  const isAsApproved = isAgentAsApproved(grant, await now.agent(agentOf(approval).id));
+  setupRefusal.need(isAsApproved, 'NATIVE_WORKFLOW_SETUP_CHANGED');
   for (const peer of [inputSender, resultRecipient]) await assertPeer(now, peer);
   await now.authorize();
 }

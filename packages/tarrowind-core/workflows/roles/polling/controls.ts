@@ -12,7 +12,7 @@ import { readCredential, refreshCredential } from './credentials.ts';
 /** Lets the next tick poll a held role again, if it can work. Its failed stages don't hold it another time. */
 export async function releaseRole(parts: RoleParts, session: RoleSession, stored: RoleGrant): Promise<void> {
   const grant = await refreshCredential(parts, session, stored);
-  setupRefusal.need(isInForce(grant));
+  setupRefusal.need(isInForce(grant), 'NATIVE_WORKFLOW_ACCESS_EXPIRED');
   await parts.validity.valid(session, grant);
   await readCredential(session, grant);
   await passOverFailures(parts, session, grant);

@@ -16,7 +16,7 @@ export async function isStillInForce(session: RoleSession, grant: RoleGrant): Pr
 
 export async function readCredential(session: RoleSession, grant: RoleGrant): Promise<string> {
   const credential = await session.vault.get(credentialKey(grant));
-  setupRefusal.need(credential);
+  setupRefusal.need(credential, 'NATIVE_WORKFLOW_ACCESS_MISSING');
   return credential;
 }
 

@@ -29,11 +29,15 @@ export async function pinCheckCommands(
   if (commandFiles.length === 0) return [];
   const executable = await realpath(await checkRuntime());
   const executableSha256 = await hashes.sha256(executable, MAX_RUNTIME_BYTES);
+  setupRefusal.need(executableSha256);
 
   const pin = async ({ check, file }: CommandFile): Promise<CheckCommand> => {
     const path = await realpath(resolve(cwd, file)).catch(() => undefined);
-    setupRefusal.need(TEST_FILE.test(file) && path && isSameOrInside(path, cwd));
-    const files = [{ path, sha256: await hashes.sha256(path, MAX_TEST_FILE_BYTES) }];
+    // One cause for all, so that a peer can't learn what lies outside the folder.
+    const isOffered = path !== undefined && TEST_FILE.test(file) && isSameOrInside(path, cwd);
+    const sha256 = isOffered && (await hashes.sha256(path, MAX_TEST_FILE_BYTES));
+    setupRefusal.need(sha256, 'NATIVE_WORKFLOW_CHECK_FILE');
+    const files = [{ path, sha256 }];
     const args = ['--test', path];
     return {
       id: randomUUID(),

@@ -15,6 +15,7 @@ import {
   type RoleApproval,
   SAME_HOST_CHILD_POLICY,
 } from '../../role-approval.ts';
+import { roomForStage } from '../../stage/assignment-text.ts';
 import type { FileHashes } from '../grants/file-hashes.ts';
 import { actionHashOf, type RoleGrant } from '../grants/grant.ts';
 import { admitRole } from '../grants/grant-store.ts';
@@ -23,6 +24,8 @@ import { pinCheckCommands } from './check-commands.ts';
 import { chosenPersona } from './personas.ts';
 
 const REVIEW_LIFE_MS = 300_000;
+/** About two pages for the stage's instructions and its input. */
+const ROOM_FOR_A_TASK = 4000;
 /** A CLI spends its own subscription, and reports no price. */
 const CLI_BUDGET = { maxTurns: 100, maxTokens: 64_000, maxCostUsd: 0 };
 
@@ -43,7 +46,7 @@ export async function draftGrant(sources: DraftSources, session: RoleSession, ch
   const agent = await usableAgent(sources.agent, cwd, choice.agentId);
   const peer = publicDeviceIdentity(await session.peer(choice.peerDeviceId));
   const allowMemoryWrites = agent.memoryMode === 'read-write';
-  setupRefusal.need(allowMemoryWrites || !hasCapability(acted, 'vextal_write'));
+  setupRefusal.need(allowMemoryWrites || !hasCapability(acted, 'vextal_write'), 'NATIVE_WORKFLOW_MEMORY_REQUIRED');
   const model = agent.execution ? undefined : await resolveWorkflowModelRoute(agent, cwd, sources.agent.handlers);
 
   const approval: RoleApproval = {
@@ -64,6 +67,7 @@ export async function draftGrant(sources: DraftSources, session: RoleSession, ch
     resultRecipient: peer,
     ...(delegates && { reviewedChildPolicy: PAIRED_CHILD_POLICY }),
   };
+  setupRefusal.need(roomForStage(approval) >= ROOM_FOR_A_TASK, 'NATIVE_WORKFLOW_ROLE_TOO_LONG');
   return {
     version: 1,
     subject: identity.subject,
@@ -78,7 +82,10 @@ export async function draftGrant(sources: DraftSources, session: RoleSession, ch
 
 async function usableAgent({ handlers }: NativeAgentService, cwd: string, id: string): Promise<LocalAgentDefinition> {
   const listed = (await handlers['agent.local.list']({ cwd })).agents.find((agent) => agent.id === id);
-  setupRefusal.need(listed?.availability === 'ready' || listed?.availability === 'busy');
+  setupRefusal.need(
+    listed?.availability === 'ready' || listed?.availability === 'busy',
+    'NATIVE_WORKFLOW_AGENT_NOT_READY',
+  );
   const { availability: _, activeTasks: _active, recentTasks: _recent, readinessMessage: _message, ...saved } = listed;
   return parseLocalAgentDefinition(saved);
 }

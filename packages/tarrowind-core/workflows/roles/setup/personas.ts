@@ -37,20 +37,20 @@ export async function chosenPersona(
   const entry = (await api.persona(personaId)).find(
     ({ definition }) => definition.id === personaId && definition.revision === revision,
   );
-  setupRefusal.need(entry && canBeActed(entry.definition));
+  setupRefusal.need(entry && canBeActed(entry.definition), 'NATIVE_WORKFLOW_ROLE_CHANGED');
   const persona = entry.definition;
   if (persona.skill_bindings.length === 0) return { persona };
 
   const skillSnapshots = Array.isArray(entry.skill_snapshots)
     ? setupRefusal.read(SkillSnapshots, entry.skill_snapshots)
     : await Promise.all(persona.skill_bindings.map(({ document_id }) => readSkill(api, document_id)));
-  setupRefusal.need(coverSkills(skillSnapshots, persona));
+  setupRefusal.need(coverSkills(skillSnapshots, persona), 'NATIVE_WORKFLOW_SKILL_CHANGED');
   return { persona, skillSnapshots };
 }
 
 async function readSkill(api: WorkflowAccountApi, documentId: string): Promise<SkillSnapshot> {
   const { id, kind, status, version_id, version_number, content } = await api.skillDocument(documentId);
-  setupRefusal.need(id === documentId && kind === 'skill' && status !== 'archived');
+  setupRefusal.need(id === documentId && kind === 'skill' && status !== 'archived', 'NATIVE_WORKFLOW_SKILL_CHANGED');
   return { documentId, versionId: version_id, revision: version_number, body: content };
 }
 

@@ -2,6 +2,8 @@ import { symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { PersonaChoices, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WorkflowStatusView } from '../../../devices/requests/roles.ts';
@@ -11,7 +13,7 @@ import { grantKey } from '../grants/grant-store.ts';
 
 const REFUSED = 'Workflow setup needs review. Check the project, paired computer and provider sign-in.';
 
-test('a role that could not work as it is shown is not prepared', async () => {
+test('a role that could not work as it is shown is not prepared, and its user is told why', async () => {
   const { devices, roleChoice, cwd, saveCliAgent, stopTicking } = await startWorkflows();
   await stopTicking();
   writeFiles(cwd, { 'a.test.mjs': '', 'a.test.ts': '', 'large.test.js': ' '.repeat(1024 * 1024 + 1) });
@@ -22,22 +24,22 @@ test('a role that could not work as it is shown is not prepared', async () => {
     persona: { checks },
     commandFiles: [{ check: 'A', file }],
   });
-  const orders: RoleOrder[] = [
-    ...['a.test.ts', 'large.test.js', '../outside.test.js', 'link.test.js', 'missing.test.js'].map((file) =>
-      checkedBy(file),
-    ),
-    checkedBy('a.test.mjs', ['A', 'B']),
-    checkedBy('a.test.mjs', ['B']),
-    { persona: { capabilities: ['shell'] } },
-    { persona: { capabilities: ['vextal_write'] } },
-    { persona: { skills: ['inline'] } },
-    { sameHostChildren: true },
-    { agent: await saveCliAgent('codex', { paused: true }) },
+  const files = ['a.test.ts', 'large.test.js', '../outside.test.js', 'link.test.js', 'missing.test.js'];
+  const orders: [RoleOrder, DeviceCode?][] = [
+    ...files.map((file): [RoleOrder, DeviceCode] => [checkedBy(file), 'NATIVE_WORKFLOW_CHECK_FILE']),
+    [checkedBy('a.test.mjs', ['A', 'B'])],
+    [checkedBy('a.test.mjs', ['B'])],
+    [{ persona: { capabilities: ['shell'] } }, 'NATIVE_WORKFLOW_ROLE_CHANGED'],
+    [{ persona: { capabilities: ['vextal_write'] } }, 'NATIVE_WORKFLOW_MEMORY_REQUIRED'],
+    [{ persona: { skills: ['inline'] } }, 'NATIVE_WORKFLOW_ROLE_CHANGED'],
+    [{ sameHostChildren: true }],
+    [{ agent: await saveCliAgent('codex', { paused: true }) }, 'NATIVE_WORKFLOW_AGENT_NOT_READY'],
   ];
-  for (const order of orders)
-    await expect(devices.workflowPrepare(await roleChoice({ agent, ...order })), JSON.stringify(order)).rejects.toThrow(
-      REFUSED,
-    );
+  for (const [order, code] of orders)
+    await expect(
+      devices.workflowPrepare(await roleChoice({ agent, ...order })),
+      JSON.stringify(order),
+    ).rejects.toMatchObject({ message: REFUSED, code });
   const endless = await roleChoice({ agent, approvalLifetime: 'for_ever' as never });
   await expect(devices.workflowPrepare(endless)).rejects.toThrow('could not be completed');
 
@@ -59,26 +61,35 @@ test('a review is good for one attempt and five minutes, and sixteen may be open
   await expect(devices.workflowPrepare(choice)).rejects.toThrow(REFUSED);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 301_000, shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
-  await expect(devices.workflowApprove({ cwd, ...open[0] })).rejects.toThrow(REFUSED);
+  await expect(devices.workflowApprove({ cwd, ...open[0] })).rejects.toHaveProperty(
+    'code',
+    'NATIVE_WORKFLOW_REVIEW_EXPIRED',
+  );
   await devices.workflowPrepare(choice);
   expect(await roleStatus()).toMatchObject({ state: 'disabled', review: null, configurations: [] });
 });
 
-test('a role keeps the text of its skills, and only of the bound version', async () => {
+test('a role keeps the text of its skills, only of the bound version, and only if they leave room for a task', async () => {
   const { approveRole, roleChoice, devices, standIn, projectId, engine, cwd, phone, models } = await startWorkflows();
-  const skill = await standIn.seed('documents', {
-    project_id: projectId,
-    kind: 'skill',
-    title: 'Tone',
-    body: 'Always rhyme.',
-  });
   const { request } = await engine.nativeAgent.nativeIdentity(cwd);
-  const { version_id } = (await request(`/documents/${skill.id}`, undefined, 'GET')) as { version_id: string };
-  const persona = { skill_bindings: [{ document_id: skill.id, version_id, revision: 1 }] };
+  const addSkill = async (body: string) => {
+    const skill = { project_id: projectId, kind: 'skill' as const, title: 'Tone', body };
+    const { id: document_id } = await standIn.seed('documents', skill);
+    const { version_id } = (await request(`/documents/${document_id}`, undefined, 'GET')) as { version_id: string };
+    return { document_id, version_id, revision: 1 };
+  };
+  const skill = await addSkill('Always rhyme.');
+  const persona = { skill_bindings: [skill] };
   const role = await approveRole({ persona });
+  const refusal = async (skill_bindings: (typeof skill)[]) => {
+    const choice = await roleChoice({ agent: 'codex', persona: { skill_bindings } });
+    return devices.workflowPrepare(choice).then(() => undefined, errorCode);
+  };
+  const long = [await addSkill('a'.repeat(16_000)), await addSkill('b'.repeat(8000))];
+  expect([await refusal(long), await refusal(long.slice(0, 1))]).toEqual(['NATIVE_WORKFLOW_ROLE_TOO_LONG', undefined]);
 
-  await standIn.update('documents', skill.id, { body: 'Never rhyme.' });
-  await expect(devices.workflowPrepare(await roleChoice({ agent: 'codex', persona }))).rejects.toThrow(REFUSED);
+  await standIn.update('documents', skill.document_id, { body: 'Never rhyme.' });
+  expect(await refusal([skill])).toBe('NATIVE_WORKFLOW_SKILL_CHANGED');
   await (await phone.startStage(role, { task: 'say: Hello.' })).result();
   expect(models.requests.at(-1)?.text).toContain('Always rhyme.');
 });
@@ -119,7 +130,7 @@ test('an approval that failed halfway shows, blocks its twin, and can be removed
     roles: [{ attentionReason: 'approval_incomplete' }],
     configurations: [],
   });
-  await expect(devices.workflowPrepare(choice)).rejects.toThrow(REFUSED);
+  await expect(devices.workflowPrepare(choice)).rejects.toHaveProperty('code', 'NATIVE_WORKFLOW_ROLE_EXISTS');
   expect(await devices.workflowDisable({ cwd })).toMatchObject({ state: 'disabled' });
 });
 

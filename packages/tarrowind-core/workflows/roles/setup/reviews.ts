@@ -52,10 +52,13 @@ export class RoleReviews {
   /** A review is used up by its reviewer's first attempt, whatever comes of that. Gives the enabled grant. */
   async approve(cwd: string, id: string, actionHash: string, controller?: DeviceIdentity): Promise<RoleGrant> {
     const pending = this.#pending.get(id);
-    setupRefusal.need(pending && sameRecord(pending.controller, controller));
+    setupRefusal.need(pending && sameRecord(pending.controller, controller), 'NATIVE_WORKFLOW_REVIEW_EXPIRED');
     this.#pending.delete(id);
     const { grant, intentId } = pending;
-    setupRefusal.need(isAhead(grant.review.expiresAt) && grant.review.actionHash === actionHash);
+    setupRefusal.need(
+      isAhead(grant.review.expiresAt) && grant.review.actionHash === actionHash,
+      'NATIVE_WORKFLOW_REVIEW_EXPIRED',
+    );
     this.#approving.set(id, pending);
     try {
       const session = await this.#sessions.open(cwd);
@@ -99,7 +102,7 @@ export class RoleReviews {
 
   #assertRoom(): void {
     for (const [id, { grant }] of this.#pending) if (!isAhead(grant.review.expiresAt)) this.#pending.delete(id);
-    setupRefusal.need(this.#pending.size < MAX_PENDING);
+    setupRefusal.need(this.#pending.size < MAX_PENDING, 'NATIVE_DEVICE_RATE_LIMITED');
   }
 
   /** The grant is stored before its credential is asked for, so that the user can always revoke what was issued. */

@@ -65,10 +65,16 @@ export const deviceCodeMessages = sentences({
     'This workflow role saves project memories, which this agent may not do. Turn on Remember in the agent’s settings, or choose another agent.',
   NATIVE_WORKFLOW_CHECK_FILE:
     'A required check has no usable test file. Choose a .test.mjs, .test.cjs or .test.js file of at most 1 MB inside this project.',
+  NATIVE_WORKFLOW_RUNTIME_UNAVAILABLE:
+    'Tarrowind’s included Node runtime, which runs the required checks, could not be prepared. Restart Tarrowind, then review the workflow role again.',
   NATIVE_WORKFLOW_REVIEW_EXPIRED: 'This review has expired or changed. Review the workflow access again.',
   // Why an approved role can't go on.
   NATIVE_WORKFLOW_SETUP_CHANGED:
     'The agent, model, paired device or check files this role was approved with changed or could not be read. Review them, then choose Retry. If they changed on purpose, stop and disable the role and approve it again.',
+  NATIVE_WORKFLOW_CHECK_CHANGED:
+    'A test file of this role’s required checks changed or is missing. Restore it, then choose Retry. If it changed on purpose, stop and disable the role and approve it again.',
+  NATIVE_WORKFLOW_RUNTIME_CHANGED:
+    'Tarrowind’s included Node runtime, which runs the required checks, changed since this role was approved. Stop and disable the role, then approve it again.',
   NATIVE_WORKFLOW_ACCESS_EXPIRED:
     'This role’s 24-hour approval has expired. Stop and disable it, then approve the role again.',
   NATIVE_WORKFLOW_ACCESS_MISSING:

@@ -76,7 +76,7 @@ test('a CLI that edits its check in the folder itself delivers nothing, and its 
   const stage = await phone.startStage(role, { task: 'write: sum.test.mjs = // Nothing can fail now.' });
 
   await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
-  await expect(devices.workflowRetry({ cwd })).rejects.toThrow('Workflow setup needs review');
+  await expect(devices.workflowRetry({ cwd })).rejects.toHaveProperty('code', 'NATIVE_WORKFLOW_CHECK_CHANGED');
   expect((await stage.state()).handoff.output).toBeNull();
 });
 

@@ -52,16 +52,19 @@ export class GrantValidity {
   }
 
   async #assertFiles({ approval }: RoleGrant): Promise<void> {
-    for (const command of approval.commandChecks)
-      setupRefusal.need(await this.#isPinned(command, approval.cwd), 'NATIVE_WORKFLOW_SETUP_CHANGED');
+    for (const command of approval.commandChecks) await this.#assertPinned(command, approval.cwd);
   }
 
-  async #isPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<boolean> {
-    if (cwd !== folder || (await this.hashes.sha256(executable, MAX_RUNTIME_BYTES)) !== executableSha256) return false;
-    for (const { path, sha256 } of files)
-      if (!isSameOrInside(path, folder) || (await this.hashes.sha256(path, MAX_TEST_FILE_BYTES)) !== sha256)
-        return false;
-    return true;
+  async #assertPinned({ cwd, executable, executableSha256, files }: CheckCommand, folder: string): Promise<void> {
+    const runtime = await this.hashes.sha256(executable, MAX_RUNTIME_BYTES);
+    setupRefusal.need(runtime === executableSha256, 'NATIVE_WORKFLOW_RUNTIME_CHANGED');
+    for (const { path, sha256 } of files) {
+      const found = await this.hashes.sha256(path, MAX_TEST_FILE_BYTES);
+      setupRefusal.need(
+        cwd === folder && isSameOrInside(path, folder) && found === sha256,
+        'NATIVE_WORKFLOW_CHECK_CHANGED',
+      );
+    }
   }
 }
 

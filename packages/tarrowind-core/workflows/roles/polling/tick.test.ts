@@ -101,7 +101,7 @@ test('a role for a day ends with its credential', async () => {
     roles: [{ attentionReason: 'credential_expired', attentionSince }],
     configurations: [],
   });
-  await expect(devices.workflowRetry({ cwd })).rejects.toThrow('Workflow setup needs review');
+  await expect(devices.workflowRetry({ cwd })).rejects.toHaveProperty('code', 'NATIVE_WORKFLOW_ACCESS_EXPIRED');
 });
 
 test('an outage is tried again; a refusal holds the role until the user retries', async () => {

@@ -27,9 +27,11 @@ export async function pinCheckCommands(
     answered.length === checks.length && areDistinct(answered) && answered.every((check) => checks.includes(check)),
   );
   if (commandFiles.length === 0) return [];
-  const executable = await realpath(await checkRuntime());
-  const executableSha256 = await hashes.sha256(executable, MAX_RUNTIME_BYTES);
-  setupRefusal.need(executableSha256);
+  const executable = await checkRuntime()
+    .then((path) => realpath(path))
+    .catch(() => undefined);
+  const executableSha256 = executable && (await hashes.sha256(executable, MAX_RUNTIME_BYTES));
+  setupRefusal.need(executableSha256, 'NATIVE_WORKFLOW_RUNTIME_UNAVAILABLE');
 
   const pin = async ({ check, file }: CommandFile): Promise<CheckCommand> => {
     const path = await realpath(resolve(cwd, file)).catch(() => undefined);

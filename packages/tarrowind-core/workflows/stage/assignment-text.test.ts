@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { StepAssignment } from '../results/execution.ts';
 import { persona } from '../results/testing/executions.ts';
 import type { RoleApproval } from '../role-approval.ts';
-import { stepAssignmentText } from './assignment-text.ts';
+import { roomForStage, stepAssignmentText } from './assignment-text.ts';
 
 const task = 'Review it';
 const child = { requestId: id, parentHandoffId: id, agentId: id, approvalId: id };
@@ -14,16 +14,15 @@ const asChild = (claimed: object) => ({ nativeChild: claimed, input: { task, nat
 const asGranted = { nativeGrantChild: grant, input: { task, native_grant_child: grant } };
 const talker = { ...persona, capabilities: ['agent_chat'] };
 
+const role = { id, persona: talker, cliAgent: { id }, allowMemoryWrites: false } as RoleApproval;
+
 function textOf(assignment: object, approval: object = {}) {
-  return stepAssignmentText(
-    { id, persona: talker, cliAgent: { id }, allowMemoryWrites: false, ...approval } as RoleApproval,
-    {
-      persona: talker,
-      step: { id: 'build', kind: 'task' },
-      input: { task },
-      ...assignment,
-    } as unknown as StepAssignment,
-  );
+  return stepAssignmentText({ ...role, ...approval }, {
+    persona: talker,
+    step: { id: 'build', kind: 'task' },
+    input: { task },
+    ...assignment,
+  } as unknown as StepAssignment);
 }
 
 test.for<[string, object, string]>([
@@ -34,6 +33,19 @@ test.for<[string, object, string]>([
   expect(Object.keys(JSON.parse(textOf(assignment))).join(' ')).toBe(
     `kind execution_context persona skills ${members}`,
   );
+});
+
+test('the room that a role is found to leave is what a stage can fill', () => {
+  const room = roomForStage(role);
+  const filled = (length: number) =>
+    textOf({
+      handoffId: id,
+      runId: id,
+      step: { id, kind: 'task', instructions: '' },
+      input: { task_connection: 1, task: 'a'.repeat(length) },
+    });
+  expect(filled(room).length).toBe(30_000);
+  expect(() => filled(room + 1)).toThrow('requires local review');
 });
 
 test.for<[string, object, object?]>([

@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
 import { type KeyDialog, promptModelKey } from './key-prompt.ts';
 
@@ -10,6 +13,13 @@ const printing = (text: string, status = 0): KeyDialog => [
 test('the key is what the dialog printed, without the space around it', async () => {
   expect(await promptModelKey(printing('  sk-1 2\n'))).toBe('sk-1 2');
   expect(await promptModelKey(printing('k'.repeat(8192)))).toHaveLength(8192);
+});
+
+test.runIf(process.platform === 'linux')('the dialog asks for the API key, and hides it', async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'zenity'), '#!/bin/sh\necho "$@"', { mode: 0o700 });
+  process.env.PATH = `${folder}${delimiter}${process.env.PATH}`;
+  expect(await promptModelKey()).toMatch(/^--entry --hide-text .*--text=Enter the model API key\./);
 });
 
 test.each<[string, KeyDialog]>([

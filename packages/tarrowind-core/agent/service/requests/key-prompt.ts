@@ -4,9 +4,10 @@ import { promisify } from 'node:util';
 import { isProviderKey } from '../connections/provider-key.ts';
 
 const TITLE = 'Vextal model key';
+const QUESTION = 'Enter the model API key. Vextal stores it in this device’s protected vault.';
 const LIMITS = { timeout: 120_000, maxBuffer: 16_384, killSignal: 'SIGKILL', windowsHide: true } as const;
 
-const APPLE_SCRIPT = `text returned of (display dialog "Enter the model API key. Vextal stores it in this device’s protected vault." default answer "" with hidden answer with title "${TITLE}" buttons {"Cancel", "Save"} default button "Save")`;
+const APPLE_SCRIPT = `text returned of (display dialog "${QUESTION}" default answer "" with hidden answer with title "${TITLE}" buttons {"Cancel", "Save"} default button "Save")`;
 
 const POWERSHELL_SCRIPT = [
   'Add-Type -AssemblyName System.Windows.Forms',
@@ -23,7 +24,8 @@ export type KeyDialog = [program: string, ...args: string[]];
 function keyDialog(platform: NodeJS.Platform): KeyDialog {
   if (platform === 'darwin') return ['/usr/bin/osascript', '-e', APPLE_SCRIPT];
   if (platform === 'win32') return ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command', POWERSHELL_SCRIPT];
-  return ['zenity', '--password', `--title=${TITLE}`];
+  // Its password dialog cannot be told what to ask for, and asks for "your password".
+  return ['zenity', '--entry', '--hide-text', `--title=${TITLE}`, `--text=${QUESTION}`, '--ok-label=Save'];
 }
 
 export async function promptModelKey([program, ...args] = keyDialog(process.platform)): Promise<string> {

@@ -50,7 +50,7 @@ test('a folder holds at most 32 agents, and a full one can still be edited', asy
 
 test('a CLI agent is not ready in Read-only mode, nor under another login until it is approved there', async () => {
   standInAgents();
-  const { handlers, cwd, standIn, engine, service, saveCliAgent, startTask } = await startAgent();
+  const { handlers, cwd, intent, standIn, engine, service, saveCliAgent, startTask } = await startAgent();
   const agent = await saveCliAgent('codex');
   const listed = async () => {
     await service.readiness(cwd);
@@ -72,6 +72,9 @@ test('a CLI agent is not ready in Read-only mode, nor under another login until 
     availability: 'needs_setup',
     readinessMessage: expect.stringMatching(/^Edit and save this CLI agent/),
   });
+  const remembering = { ...agent, memoryMode: 'read-write' };
+  const switchedOn = { cwd, agent: remembering, intentId: await intent(), onlyMemory: true };
+  await expect(handlers['agent.local.save'](switchedOn)).rejects.toHaveProperty('code', 'NATIVE_CLI_APPROVAL');
   await expect(startTask(agent, 'say: no')).rejects.toHaveProperty('code', 'NATIVE_CLI_APPROVAL');
 });
 

@@ -12,7 +12,13 @@ import { agentTable, anyFolder } from '../requests/table.ts';
 import { hasCliConsent, localDefinitions, MAX_AGENTS, writeCliConsent } from './saved-agents.ts';
 
 /** The intent comes from the shell, never from a page. */
-const SaveRequest = agentTable.saveLocalAgent.takes.extend({ ...anyFolder, intentId: optional(z.string()) });
+const SaveRequest = agentTable.saveLocalAgent.takes.extend({
+  ...anyFolder,
+  intentId: optional(z.string()),
+  /** The user has switched memory on, which is no word on the use of a CLI. */
+  onlyMemory: optional(z.boolean()),
+});
+type SaveRequest = z.output<typeof SaveRequest>;
 
 /** Saves an agent. What gives it more power, writing memory or using a CLI's sign-in, needs the user's word. */
 export class AgentSaver {
@@ -27,14 +33,15 @@ export class AgentSaver {
   }
 
   async saveLocal(request: unknown): Promise<{ saved: true; agent: LocalAgentDefinition }> {
-    const { cwd, intentId, agent } = parseOrRefuse(SaveRequest, request, 'Invalid local agent definition');
-    const folder = await this.#ground.folders.open(cwd);
+    const asked = parseOrRefuse(SaveRequest, request, 'Invalid local agent definition');
+    const { agent } = asked;
+    const folder = await this.#ground.folders.open(asked.cwd);
     return this.#ground.queue.admitted(async () => {
       await folder.check();
       const agents = await localDefinitions(folder);
       const others = agents.filter(({ id }) => id !== agent.id);
       const saved = agents.find(({ id }) => id === agent.id);
-      await this.#approve(folder, agent, saved, intentId);
+      await this.#approve(folder, asked, saved);
 
       // Or an agent whose connection is gone could not even be paused.
       const isOnlyPaused = agent.paused && saved !== undefined && sameRecord(saved.defaultModel, agent.defaultModel);
@@ -51,9 +58,8 @@ export class AgentSaver {
 
   async #approve(
     folder: Folder,
-    agent: LocalAgentDefinition,
+    { agent, intentId, onlyMemory }: SaveRequest,
     saved: LocalAgentDefinition | undefined,
-    intentId: unknown,
   ): Promise<void> {
     const { policy } = this.#ground;
     const { loginAccountId } = folder.identity;
@@ -72,12 +78,12 @@ export class AgentSaver {
     if (!provider) return;
     policy.assertCliPolicy(await folder.check());
     if (saved?.execution?.provider === provider && (await hasCliConsent(folder, agent, loginAccountId))) return;
-    if (!intentId)
+    if (!intentId || onlyMemory)
       throw new AgentRefusal(
         'NATIVE_CLI_APPROVAL',
         'Approve use of this CLI and its signed-in profile before saving this agent.',
       );
-    // One intent covers both approvals of a save.
+    // The user's word on the CLI covers the memory too.
     if (!gainsMemory) this.#approvals.consumeLocalIntent(intentId, folder);
     await folder.check();
     await writeCliConsent(folder, agent.id, provider, loginAccountId);

@@ -30,26 +30,24 @@ export async function listAgents({ call }: Pick<AgentChannelHooks, 'call'>, cwd:
 }
 
 async function saveAgent(hooks: AgentChannelHooks, cwd: string, agent: LocalAgentDefinition) {
-  const save = (intentId: string | undefined) =>
-    hooks.call('agent.local.save', { cwd, agent, ...(intentId && { intentId }) });
-  const memoryIntent = async () => (agent.memoryMode === 'read-write' ? hooks.captureIntent(cwd) : undefined);
+  const save = (approval: object = {}) => hooks.call('agent.local.save', { cwd, agent, ...approval });
+  const memoryApproval = async () =>
+    agent.memoryMode === 'read-write' ? { intentId: await hooks.captureIntent(cwd), onlyMemory: true } : {};
 
   if (!agent.execution) {
-    const intentId = await memoryIntent();
-    return withCreditConsent(hooks, cwd, () => save(intentId));
+    const approval = await memoryApproval();
+    return withCreditConsent(hooks, cwd, () => save(approval));
   }
 
   const { provider } = agent.execution;
   const before = (await listAgents(hooks, cwd)).agents.find(({ id }) => id === agent.id);
   if (before?.execution?.provider === provider) {
-    // An intent also renews a consent that has gone stale, unasked: so one goes along only when the memory needs it.
-    const intentId = before.memoryMode === 'read-write' ? undefined : await memoryIntent();
     try {
-      return await save(intentId);
+      return await save(before.memoryMode === 'read-write' ? {} : await memoryApproval());
     } catch (error) {
       if (errorCode(error) !== 'NATIVE_CLI_APPROVAL') throw error;
     }
   }
   const intentId = await hooks.captureIntent(cwd);
-  return (await hooks.approveCli({ cwd, provider })) ? save(intentId) : { saved: false as const };
+  return (await hooks.approveCli({ cwd, provider })) ? save({ intentId }) : { saved: false as const };
 }

@@ -92,19 +92,21 @@ test('a reply is rebuilt from what the page may see', async () => {
 
 const SAVE = 'agent.local.save';
 const ASKED = ['intent', 'dialog', `${SAVE} with intent`];
+const BEGINS = ['intent', `${SAVE} with intent`];
 const remembering = { ...codex, memoryMode: 'read-write' };
 
 test.each([
   ['is new', undefined, codex, true, ASKED],
   ['is unchanged', codex, codex, true, [SAVE]],
   ['changes its CLI', codex, { ...codex, execution: { kind: 'cli', provider: 'cursor' } }, true, ASKED],
-  ['begins to remember', codex, remembering, true, ['intent', `${SAVE} with intent`]],
+  ['begins to remember', codex, remembering, true, BEGINS],
   ['has a stale consent', codex, codex, false, [SAVE, ...ASKED]],
   ['remembers and has a stale consent', remembering, remembering, false, [SAVE, ...ASKED]],
+  ['begins to remember and has a stale consent', codex, remembering, false, [...BEGINS, ...ASKED]],
 ])('who is asked when an agent %s', async (_, before, agent, consented, expected) => {
-  const { channels, steps } = channelsOn((key, { intentId }) => {
+  const { channels, steps } = channelsOn((key, { intentId, onlyMemory }) => {
     if (key !== SAVE) return before ? listOf(before) : listOf();
-    if (!consented && !intentId) throw codedError('NATIVE_CLI_APPROVAL', 'Approve it.');
+    if (!consented && (!intentId || onlyMemory)) throw codedError('NATIVE_CLI_APPROVAL', 'Approve it.');
     return { saved: true, agent };
   });
   expect(await channels.saveLocalAgent({ cwd, agent })).toEqual({ saved: true, agent });

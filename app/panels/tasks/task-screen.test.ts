@@ -9,6 +9,16 @@ const RUN = idOf(10);
 const approval = { id: 'a', turnId: 't', tool: 'run', summary: 'Run a command', detail: null, action: 'make' };
 
 describe('the composer', () => {
+  test('keeps what is typed, without the colour codes and form feeds of a terminal, and whatever is suggested', async () => {
+    const { openTasks, taskBox, button } = await openAgents();
+    await openTasks(builder);
+    await taskBox.fill('Why?\n\t\u001b[31mError\u001b[0m: no such table\f');
+    await taskBox.press('ArrowLeft');
+    await taskBox.pressSequentially('s');
+    await button('Find project guidance').click({ force: true });
+    expect(await taskBox.inputValue()).toBe('Why?\n\tError: no such tablse');
+  });
+
   test('Ctrl+Enter sends the task with its choices; Enter and an input method’s Enter do not', async () => {
     const { page, openTasks, taskBox, field, callsOf, button } = await openAgents();
     await openTasks(builder);

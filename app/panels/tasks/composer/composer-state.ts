@@ -72,12 +72,6 @@ export function typeTask(text: string): void {
   viewChanged('after-a-pause');
 }
 
-export function suggestTask(text: string): void {
-  if (!composer.value.canType) return;
-  typeTask(text);
-  focusOn('composer');
-}
-
 export function chooseModel(model: SavedModelRef): void {
   taskModelChoice.value = model;
   viewChanged('after-a-pause');

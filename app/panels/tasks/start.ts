@@ -11,6 +11,7 @@ import { leaveFolder } from './opening/context-reset.ts';
 import { followOpenedAgent, openAgent } from './opening/open-agent.ts';
 import { selectFromOutside } from './opening/open-from-outside.ts';
 import { startPolling } from './runs/poll.ts';
+import { followSentTask } from './runs/start.ts';
 import { startCheckingAgain } from './workspace/check-again.ts';
 import { followRoster, refreshRoster } from './workspace/refresh-roster.ts';
 import { isRosterInSight } from './workspace/task-screen.ts';
@@ -31,6 +32,7 @@ export function startTaskWorkspace(): void {
   followRoster(followOpenedAgent);
   followRoster((whole) => whole && dropNoticesOfReadyClis());
   followTaskCli();
+  followSentTask();
   followEditorCli();
   effect(() => {
     if (timesLoaded.value > 0) untracked(catchUp);

@@ -2,9 +2,8 @@ import { computed, signal } from '@preact/signals';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { root } from '../../models/folder/folder-state.ts';
 import { whyRefused } from '../../models/folder/why-refused.ts';
-import { persistView } from '../drafts/save-view.ts';
 import { refreshRoster, rosterSettled } from '../workspace/refresh-roster.ts';
-import { selectedAgent, selectedCli } from '../workspace/workspace-state.ts';
+import { offeredModel } from '../workspace/workspace-state.ts';
 import { type AgentDraft, definitionOf } from './editor-rules.ts';
 import { canSaveAgent, chosenModel, closeEditor, editor, editorErrors } from './editor-state.ts';
 
@@ -24,7 +23,8 @@ export async function saveAgent(): Promise<void> {
     if (editor.value !== draft) return;
     if (!saved) return editorErrors.say('Agent setup was cancelled. Your choices are still here.');
     closeEditor();
-    forgetOtherCli(draft);
+    // What was said last counts.
+    offeredModel.value = null;
     // A reading under way began before the save.
     await rosterSettled();
     await refreshRoster();
@@ -35,12 +35,4 @@ export async function saveAgent(): Promise<void> {
   } finally {
     if (beingSaved.value === draft) beingSaved.value = null;
   }
-}
-
-/** A model that was chosen for the next task means nothing to another CLI. */
-function forgetOtherCli({ id, provider }: AgentDraft): void {
-  const before = selectedAgent.value;
-  if (before?.id !== id || before.execution?.provider === provider) return;
-  selectedCli.value = null;
-  persistView();
 }

@@ -7,19 +7,22 @@ import { findEndpoint, preferences, readiness, ready } from '../../models/folder
 import { viewChanged } from '../drafts/save-view.ts';
 import { runs, selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { catalogLoader } from '../workspace/cli-catalog.ts';
+import { runtimeOf } from '../workspace/picked-model.ts';
 import { isLive } from '../workspace/run-states.ts';
 import { focusOn, isTaskScreenShown, taskListOpen } from '../workspace/task-screen.ts';
 import {
   capacity,
   continueFromRunId,
+  conversationModel,
   draft,
+  offeredModel,
+  picked,
   selectedAgent,
-  selectedCli,
   selectedFeatureId,
   selectedId,
   selectedRunId,
+  sentAs,
   taskModel,
-  taskModelChoice,
   viewHydrating,
 } from '../workspace/workspace-state.ts';
 import { type ComposerFacts, composerRule } from './why-not.ts';
@@ -69,27 +72,30 @@ export function followTaskCli(): void {
 
 export function typeTask(text: string): void {
   draft.value = text;
-  viewChanged('after-a-pause');
+  composerChanged('after-a-pause');
 }
 
 export function chooseModel(model: SavedModelRef): void {
-  taskModelChoice.value = model;
-  viewChanged('after-a-pause');
+  batch(() => {
+    picked.value = { runtime: runtimeOf(selectedAgent.value), model };
+    offeredModel.value = null;
+  });
+  composerChanged('after-a-pause');
 }
 
-/** A model that was saved just now is meant for the next task. A conversation goes on with its own. */
+/** A conversation goes on with its own. */
 export function offerSavedModel({ model }: PageEvents['vextal:model-saved']): void {
-  if (continueFromRunId.value === null) taskModelChoice.value = model;
+  if (continueFromRunId.value === null) offeredModel.value = model;
 }
 
 export function chooseCli(selection: CliSelection): void {
-  selectedCli.value = selection;
-  viewChanged('after-a-pause');
+  picked.value = { runtime: runtimeOf(selectedAgent.value), cli: selection };
+  composerChanged('after-a-pause');
 }
 
 export function chooseFeature(id: string): void {
   selectedFeatureId.value = id;
-  viewChanged();
+  composerChanged();
 }
 
 /** The typed text stays. The conversation goes on with its own model and feature. */
@@ -99,21 +105,28 @@ export function continueTask(run: TaskRunEntry): void {
   batch(() => {
     continueFromRunId.value = run.id;
     selectedFeatureId.value = record?.featureId ?? '';
-    if (model) taskModelChoice.value = { endpointId: model.endpointId, model: model.model };
+    conversationModel.value = model ? { endpointId: model.endpointId, model: model.model } : null;
   });
-  viewChanged();
+  composerChanged();
   focusOn('composer');
 }
 
 /** The typed text stays. */
 export function newTask(): void {
   batch(() => {
+    if (selectedRun.value?.state.value === 'uncertain') sentAs.value = null;
     selectedRunId.value = null;
     continueFromRunId.value = null;
     taskListOpen.value = false;
   });
   viewChanged();
   focusOn('composer');
+}
+
+/** What stands in the composer now is not what was sent. */
+function composerChanged(when?: 'after-a-pause'): void {
+  sentAs.value = null;
+  viewChanged(when);
 }
 
 function modelFact(): ComposerFacts['model'] {

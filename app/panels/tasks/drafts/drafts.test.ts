@@ -1,3 +1,4 @@
+import type { ListedAgent } from '@tarrowind/shared/agent/views/agents.ts';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { provider, SHOP, TIDES } from '../../testing/records.ts';
@@ -16,6 +17,10 @@ async function openBuilder(world = workspaceHost()) {
     async write(text: string) {
       await shown.taskBox.fill(text);
       await shown.pass(350);
+    },
+    async tick() {
+      await shown.pass(1_800);
+      await shown.settled();
     },
     /** Keeps every save from now on waiting until the function given is called. */
     holdSaves() {
@@ -104,7 +109,11 @@ describe('saving', () => {
 
   test('a model that is no longer saved is asked for anew, and does not keep the draft from being saved', async () => {
     const world = workspaceHost();
-    world.storeView(reader, { draft: 'Old', model: { endpointId: provider.id, model: 'gone' } });
+    world.storeView(reader, {
+      draft: 'Old',
+      model: { endpointId: provider.id, model: 'gone' },
+      runtime: provider.id,
+    });
     const { openTasks, taskBox, pass, storedView, page } = await openAgents(world);
     await openTasks(reader);
     await page.getByText('Choose a model for this task.', { exact: true }).waitFor();
@@ -119,6 +128,33 @@ describe('saving', () => {
   });
 });
 
+test('a picked model lasts as long as the agent runs on what it was picked for, and its own model is no pick', async () => {
+  const small = { endpointId: provider.id, model: 'small' };
+  const mover: ListedAgent = { ...builder, id: idOf(3), name: 'Mover', execution: { kind: 'cli', provider: 'cursor' } };
+  const world = workspaceHost([builder, mover, reader]);
+  for (const agent of [builder, mover]) world.storeView(agent, { cli: { model: 'codex-max' }, runtime: 'codex' });
+  // As earlier versions stored the agent's own model.
+  world.storeView(reader, { model: small });
+  const { openTasks, page, write, storedView, agents, tick } = await openBuilder(world);
+  const shown = page.locator('.runtime-settings > summary > .truncate');
+  const models: (string | null)[] = [];
+  for (const agent of [builder, mover, reader]) {
+    await openTasks(agent);
+    models.push(await shown.textContent());
+  }
+  expect(models).toEqual([
+    'Codex CLI · Max of codex',
+    'Cursor CLI · Provider default model',
+    'Reader · Team API · large',
+  ]);
+
+  await write('A draft');
+  expect(storedView(reader)).not.toHaveProperty('model');
+  agents.set(reader.id, { ...reader, defaultModel: small });
+  await tick();
+  await expect.poll(() => shown.textContent()).toBe('Reader · Team API · small');
+});
+
 describe('reading', () => {
   test('the folder’s last agent comes back with its task and choices, without leaving the screen', async () => {
     const world = workspaceHost();
@@ -131,6 +167,7 @@ describe('reading', () => {
       continueFromRunId: runId,
       featureId,
       cli,
+      runtime: 'codex',
     });
     const { callsOf, title, openTasks, taskBox, page, field, askToFlush, button } = await openAgents(world);
     await expect.poll(() => callsOf('nativeAgent.status')).toEqual([[runId, SHOP]]);

@@ -1,43 +1,45 @@
 /** The way between the signals of the task screen and the record that is saved of them. */
 import { batch } from '@preact/signals';
 import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
-import { ready } from '../../models/folder/folder-state.ts';
+import { findPreference, ready } from '../../models/folder/folder-state.ts';
 import { selectedRun } from '../runs/task-run.ts';
 import {
   continueFromRunId,
+  conversationModel,
   draft,
-  selectedCli,
+  picked,
+  selectedAgent,
   selectedFeatureId,
   selectedId,
-  selectedModel,
   selectedRunId,
-  taskModel,
-  taskModelChoice,
+  sentAs,
 } from '../workspace/workspace-state.ts';
+import { withChoices } from './view-record.ts';
 
 export function viewState(): LocalViewState {
   const continued = continueFromRunId.value;
-  // The store refuses a model that is no longer saved. Until the folder is ready, that cannot be told.
-  const model = (taskModel.value || !ready.value) && selectedModel.value;
-  return {
+  const view: LocalViewState = {
     selectedAgentId: selectedId.value,
     selectedRunId: selectedRun.value?.confirmed.value === false ? null : selectedRunId.value,
     draft: draft.value,
     draftMode: continued ? 'continue' : 'new',
     ...(continued && { continueFromRunId: continued }),
-    ...(model && { model }),
-    ...(selectedCli.value && { cli: selectedCli.value }),
     ...(selectedFeatureId.value && { featureId: selectedFeatureId.value }),
+    ...(sentAs.value && { sentAs: sentAs.value }),
   };
+  const choices = continued ? { ...picked.value, model: conversationModel.value ?? undefined } : picked.value;
+  // Until the folder is ready, nothing is known of its saved models.
+  return withChoices(view, choices, selectedAgent.value, (model) => !ready.value || findPreference(model));
 }
 
-export function applyView(view: LocalViewState): void {
+export function applyView({ continueFromRunId: continued, runtime, model, cli, ...view }: LocalViewState): void {
   batch(() => {
     selectedRunId.value = view.selectedRunId ?? null;
     draft.value = view.draft;
-    continueFromRunId.value = view.continueFromRunId ?? null;
-    taskModelChoice.value = view.model ?? null;
-    selectedCli.value = view.cli ?? null;
+    sentAs.value = view.sentAs ?? null;
+    continueFromRunId.value = continued ?? null;
+    conversationModel.value = (continued && model) || null;
+    picked.value = { runtime, cli, model: continued ? undefined : model };
     selectedFeatureId.value = view.featureId ?? '';
   });
 }

@@ -2,6 +2,7 @@
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
+import { type PickedModel, pickFor } from '../workspace/picked-model.ts';
 
 /** Two views are the same when this is. */
 export function stateSignature(view: LocalViewState): string {
@@ -13,6 +14,8 @@ export function stateSignature(view: LocalViewState): string {
     view.draftMode === 'continue' ? view.continueFromRunId : null,
     view.model ? [view.model.endpointId, view.model.model] : null,
     view.cli ? [view.cli.model ?? '', view.cli.effort ?? ''] : null,
+    view.runtime ?? null,
+    view.sentAs ?? null,
   ]);
 }
 
@@ -22,15 +25,33 @@ export function loadedViewState(
   agent: LocalAgentDefinition,
   isSaved: (model: SavedModelRef) => unknown,
 ): LocalViewState {
-  const { model: chosen, ...rest }: LocalViewState = stored ?? { draft: '', draftMode: 'new' };
-  const model = agent.defaultModel && (chosen ?? agent.defaultModel);
-  return { ...rest, selectedAgentId: agent.id, ...(model && isSaved(model) ? { model } : {}) };
+  const { runtime, model, cli, ...view }: LocalViewState = stored ?? { draft: '', draftMode: 'new' };
+  return withChoices({ ...view, selectedAgentId: agent.id }, { runtime, model, cli }, agent, isSaved);
+}
+
+/** Only the choices that still mean something: the store refuses a model that is no longer saved. */
+export function withChoices(
+  view: LocalViewState,
+  choices: PickedModel,
+  agent: LocalAgentDefinition | undefined,
+  isSaved: (model: SavedModelRef) => unknown,
+): LocalViewState {
+  const { runtime, cli, model: pickedModel } = pickFor(agent, choices);
+  const model = view.draftMode === 'continue' ? choices.model : pickedModel;
+  const stored = agent?.defaultModel && model && isSaved(model) ? model : undefined;
+  return {
+    ...view,
+    ...(stored && { model: stored }),
+    ...(cli && { cli }),
+    ...(runtime && (stored || cli) && { runtime }),
+  };
 }
 
 /** A view that was changed before the stored one could be read, laid over that one. It clashes if both have a text. */
 export function mergeUnread(edit: LocalViewState, stored: LocalViewState): { view: LocalViewState; clashes: boolean } {
+  const { draft, sentAs } = edit.draft ? edit : stored;
   return {
-    view: { ...edit, draft: edit.draft || stored.draft },
+    view: { ...edit, draft, ...(sentAs && { sentAs }) },
     clashes: edit.draft !== '' && stored.draft !== '' && edit.draft !== stored.draft,
   };
 }

@@ -7,8 +7,8 @@ import { builder, idOf, reader } from '../testing/records.ts';
 import { workspaceHost } from '../testing/workspace-host.ts';
 
 /** The host admits each start at once, and answers when the test says so. */
-async function withSlowStart() {
-  const shown = await openTasks();
+async function withSlowStart(world = workspaceHost()) {
+  const shown = await openTasks(world);
   const admit = shown.host.startLocalAgent!;
   const answer = Promise.withResolvers<void>();
   shown.host.startLocalAgent = async (request) => {
@@ -16,7 +16,8 @@ async function withSlowStart() {
     await answer.promise;
     return started;
   };
-  await shown.submit('Tidy up');
+  if (await shown.taskBox.inputValue()) await shown.taskBox.press('Control+Enter');
+  else await shown.submit('Tidy up');
   await expect.poll(() => shown.statuses.size).toBe(1);
   return { ...shown, answer, runId: [...shown.statuses.keys()][0]! };
 }
@@ -35,6 +36,19 @@ test('a task is sent once, and leaves the composer only when its start is confir
     [{ cwd: SHOP, agentId: builder.id, task: 'Tidy up', clientRequestId: runId, cliOverride: {} }],
   ]);
   await expect.poll(() => storedView(builder)).toMatchObject({ draft: '', selectedRunId: runId });
+});
+
+test('what a closed window had sent is sent under the same id, and leaves the composer even if that is out of sight', async () => {
+  const world = workspaceHost();
+  world.storeView(builder, { draft: 'Tidy up', sentAs: idOf(77) });
+  const { answer, runId, openTasks: open, taskBox, settled, storedView } = await withSlowStart(world);
+  expect(runId).toBe(idOf(77));
+  await open(reader);
+  answer.resolve();
+  await settled();
+  await open(builder);
+  expect(await taskBox.inputValue()).toBe('');
+  await expect.poll(() => storedView(builder)).toMatchObject({ draft: '' });
 });
 
 test('only a model other than the agent’s own is named in the request', async () => {

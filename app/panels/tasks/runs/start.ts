@@ -1,36 +1,32 @@
 /** From the composer's text to a task that the host has confirmed. */
 
-import { batch } from '@preact/signals';
+import { batch, effect, untracked } from '@preact/signals';
 import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import type { ListedAgent } from '@tarrowind/shared/agent/views/agents.ts';
 import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready, referenceTo, root } from '../../models/folder/folder-state.ts';
-import { persistView, viewChanged } from '../drafts/save-view.ts';
+import { persistView, viewChanged, writesSettled } from '../drafts/save-view.ts';
 import { refreshRoster } from '../workspace/refresh-roster.ts';
 import {
   continueFromRunId,
   draft,
   selectedAgent,
   selectedFeatureId,
-  selectedId,
   selectedRunId,
+  sentAs,
   signIn,
   taskCli,
   taskModel,
-  unchangedView,
 } from '../workspace/workspace-state.ts';
 import { readAfresh } from './read.ts';
 import { note, whileDoing } from './run-facts.ts';
 import { holdersText, isStartConflict, type StartConflict } from './start-conflict.ts';
 import { stopUnasked } from './stop-and-resume.ts';
-import { addRun, knownRuns, type TaskOutline, type TaskRunEntry } from './task-run.ts';
+import { addRun, knownRuns, runs, type TaskOutline, type TaskRunEntry } from './task-run.ts';
 
 const UNCONFIRMED = 'Couldn’t confirm the start. Retry checks this same task, without creating a duplicate.';
-
-/** For each task of this window: whether the composer is still as it was when the task was sent. */
-const composerUntouched = new WeakMap<TaskRunEntry, () => boolean>();
 
 /** The caller has made sure that a task may start. The text stays in the composer until the start is confirmed. */
 export function submitTask(): void {
@@ -49,10 +45,24 @@ export function submitTask(): void {
   batch(() => {
     const run = addRun(agent.id, request.cwd, outline, request);
     selectedRunId.value = run.id;
+    sentAs.value = run.id;
     viewChanged();
-    const isUnchanged = unchangedView.ask();
-    composerUntouched.set(run, () => isUnchanged() && selectedId.value === agent.id && draft.value === submitted);
     void dispatchStart(run);
+  });
+}
+
+/** Empties the composer once its text is a task, whether the start is answered or the roster lists it. */
+export function followSentTask(): void {
+  effect(() => {
+    if (!runs.value.get(sentAs.value ?? '')?.confirmed.value) return;
+    untracked(() =>
+      batch(() => {
+        draft.value = '';
+        sentAs.value = null;
+        continueFromRunId.value = null;
+        viewChanged();
+      }),
+    );
   });
 }
 
@@ -74,7 +84,8 @@ function startRequest(agent: ListedAgent, task: string, model: SavedModelRef | u
     cwd: root.value,
     agentId: agent.id,
     task,
-    clientRequestId: crypto.randomUUID(),
+    // A window that closed before the answer may have sent it. The host starts nothing twice for one id.
+    clientRequestId: sentAs.value ?? crypto.randomUUID(),
     ...(continueFromRunId.value && { continueFromRunId: continueFromRunId.value }),
     ...(model && !isUsual && { modelOverride: model }),
     ...(selectedFeatureId.value && { featureId: selectedFeatureId.value }),
@@ -86,24 +97,20 @@ async function send(run: TaskRunEntry, request: LocalStartRequest): Promise<void
   const [isCurrent, isSameUser] = [agentFolder.ask(), signIn.ask()];
   run.state.value = 'starting';
   run.notes.value = {};
+  // First the draft is stored as sent, or the app could end with the task started and its text still a draft.
+  await writesSettled();
+  if (!isSameUser()) return;
   try {
     const { runId } = await bridge.nativeAgent.startLocalAgent(request);
     if (!isSameUser()) return stopUnasked(runId);
     knownRuns.add(runId);
-    if (isCurrent()) batch(() => confirm(run));
+    if (!isCurrent()) return;
+    run.confirmed.value = true;
+    persistView();
   } catch (failure) {
     // The roster may have confirmed the task meanwhile.
     if (isCurrent() && !run.confirmed.value) batch(() => leaveUnconfirmed(run, failure));
   }
-}
-
-function confirm(run: TaskRunEntry): void {
-  run.confirmed.value = true;
-  if (composerUntouched.get(run)?.()) {
-    draft.value = '';
-    continueFromRunId.value = null;
-    viewChanged();
-  } else persistView();
 }
 
 function leaveUnconfirmed(run: TaskRunEntry, failure: unknown): void {

@@ -11,6 +11,7 @@ import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import { Scope } from '../../../windows/kit/scope.ts';
 import { agentFolder, findPreference } from '../../models/folder/folder-state.ts';
 import { cliSelection } from './cli-models.ts';
+import { type PickedModel, pickFor } from './picked-model.ts';
 
 /** Ends at sign-out. What was started for the user before that must be stopped. */
 export const signIn = new Scope();
@@ -41,31 +42,41 @@ export const selectedRunId = openedAgent.state<string | null>(() => null);
 /** The composer's text. */
 export const draft = openedAgent.state(() => '');
 
+/** The task as which that text was sent; null once anything is changed in the composer. */
+export const sentAs = openedAgent.state<string | null>(() => null);
+
 /** The task that the composer continues; null while it starts a new one. */
 export const continueFromRunId = openedAgent.state<string | null>(() => null);
+
+/** The model of that task's conversation, which goes on with it. */
+export const conversationModel = openedAgent.state<SavedModelRef | null>(() => null);
 
 /** Empty for none. */
 export const selectedFeatureId = agentFolder.state(() => '');
 
-/** What the "Model" chooser was set to; null for the agent's own model. The list may have changed since. */
-export const taskModelChoice = openedAgent.state<SavedModelRef | null>(() => null);
+/** Read `taskCli` and `selectedModel`: the agent may run on something else by now. */
+export const picked = openedAgent.state<PickedModel>(() => ({}));
 
-/** Null while the agent's own model and effort apply. Read `taskCli`. */
-export const selectedCli = openedAgent.state<CliSelection | null>(() => null);
+/** A model that was saved a moment ago, and is meant for the next task. */
+export const offeredModel = openedAgent.state<SavedModelRef | null>(() => null);
 
 /** The opened agent's saved view is being read. */
 export const viewHydrating = openedAgent.state(() => false);
 
 /** The model and effort of a CLI agent's next task. */
 export const taskCli = computed<CliSelection>(() => {
-  const { model, effort } = selectedCli.value ?? selectedAgent.value?.execution ?? {};
+  const agent = selectedAgent.value;
+  const { model, effort } = pickFor(agent, picked.value).cli ?? agent?.execution ?? {};
   return cliSelection(model, effort);
 });
 
 /** The model that a model agent's next task asks for, whether or not it is still among the saved ones. */
 export const selectedModel = computed(() => {
-  const usual = selectedAgent.value?.defaultModel;
-  return usual && (taskModelChoice.value ?? usual);
+  const agent = selectedAgent.value;
+  const chosen = continueFromRunId.value
+    ? conversationModel.value
+    : (offeredModel.value ?? pickFor(agent, picked.value).model);
+  return agent?.defaultModel && (chosen ?? agent.defaultModel);
 });
 
 /** The saved model of a model agent's next task. */

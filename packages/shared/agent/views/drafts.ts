@@ -14,8 +14,14 @@ export const LocalViewState = closed({
   /** Present exactly when the mode is "continue". */
   continueFromRunId: optional(Uuid),
   featureId: optional(Uuid),
+  /** Picked by hand for the next tasks, as is `model`; for the agent that ran on `runtime` then. */
   cli: optional(CliSelection),
+  /** In the mode "continue" it is the conversation's own. */
   model: optional(SavedModelRef),
+  /** A coding CLI, or the id of a model connection. */
+  runtime: optional(text(1, 100)),
+  /** The id of the task as which the text was sent, while the window does not know whether that has started. */
+  sentAs: optional(Uuid),
 });
 export type LocalViewState = z.output<typeof LocalViewState>;
 

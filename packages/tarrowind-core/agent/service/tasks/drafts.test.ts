@@ -47,6 +47,22 @@ test('of two writers with one revision, one wins; and a draft names nothing that
   expect(await read()).toMatchObject({ state: { draft: 'a' }, revision: 1 });
 });
 
+test('a text is a draft until there is a task of it, whoever was told of the start', async () => {
+  standInAgents();
+  const { handlers, cwd, saveCliAgent, ended } = await startAgent();
+  const { id: agentId } = await saveCliAgent('codex');
+  const read = () => handlers['agent.local.view.get']({ cwd, agentId });
+  const clientRequestId = randomUUID();
+  const draft = { selectedRunId: null, draft: 'say: done', draftMode: 'new', sentAs: clientRequestId };
+  const { scopeKey: expectedScopeKey } = await read();
+  await handlers['agent.local.view.set']({ cwd, agentId, state: draft, expectedRevision: 0, expectedScopeKey });
+  expect((await read()).state).toEqual(draft);
+
+  const task = { cwd, agentId, task: 'say: done', clientRequestId };
+  await ended((await handlers['agent.local.start'](task)).runId);
+  expect(await read()).toMatchObject({ state: { draft: '', selectedRunId: clientRequestId }, revision: 1 });
+});
+
 test('an agent’s history comes in pages, newest first, without the tasks of others', async () => {
   const models = await startModels();
   const { handlers, cwd, saveModelAgent, startTask, ended } = await startAgent();

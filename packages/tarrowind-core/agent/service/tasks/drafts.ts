@@ -22,6 +22,8 @@ const unavailable = () =>
 
 interface OpenView {
   folder: Folder;
+  /** Undefined for the folder's own view. */
+  agentId: string | undefined;
   agents: LocalAgentDefinition[];
   key: string;
   scopeKey: string;
@@ -42,9 +44,11 @@ export class Drafts {
   }
 
   async read(request: unknown): Promise<SavedView> {
-    return this.#withView(parseOrRefuse(ReadRequest, request, unavailable), async ({ saved, scopeKey, check }) => {
+    return this.#withView(parseOrRefuse(ReadRequest, request, unavailable), async (view) => {
+      const { saved, scopeKey, check } = view;
+      const state = saved && (await this.#withoutStarted(parseSavedView(saved.state), view));
       await check();
-      return { state: saved && parseSavedView(saved.state), revision: saved?.revision ?? 0, scopeKey };
+      return { state, revision: saved?.revision ?? 0, scopeKey };
     });
   }
 
@@ -57,7 +61,7 @@ export class Drafts {
       if (request.expectedRevision !== (saved?.revision ?? 0)) {
         throw new AgentRefusal('NATIVE_VIEW_CONFLICT', 'A newer draft is saved. Reload it before saving again.');
       }
-      if (!(await this.#namesOnlyItsOwn(state, view, request.agentId))) throw unavailable();
+      if (!(await this.#namesOnlyItsOwn(state, view))) throw unavailable();
       if (state.model) await this.#connections.savedPreference(folder.identity, state.model);
 
       const revision = request.expectedRevision + 1;
@@ -84,25 +88,37 @@ export class Drafts {
     return folder.store.exclusive(key, async () => {
       const saved = await folder.store.read<NonNullable<OpenView['saved']>>(key);
       if (saved && !(Number.isSafeInteger(saved.revision) && saved.revision >= 1)) throw unavailable();
-      return work({ folder, agents, key, scopeKey, saved, check });
+      return work({ folder, agentId, agents, key, scopeKey, saved, check });
     });
   }
 
+  /** The window that sent a text may have closed before the answer. Once there is a task of it, it is no draft. */
+  async #withoutStarted({ sentAs, ...state }: LocalViewState, view: OpenView): Promise<LocalViewState> {
+    if (!sentAs) return state;
+    if (!(await this.#isOwnTask(sentAs, view))) return { ...state, sentAs };
+    const { continueFromRunId: _, ...rest } = state;
+    return { ...rest, draft: '', draftMode: 'new', selectedRunId: sentAs };
+  }
+
   /** The folder's own view keeps only which agent is selected. */
-  async #namesOnlyItsOwn(
-    state: LocalViewState,
-    { folder, agents }: OpenView,
-    agentId: string | undefined,
-  ): Promise<boolean> {
+  async #namesOnlyItsOwn(state: LocalViewState, view: OpenView): Promise<boolean> {
+    const { agents, agentId } = view;
     const { selectedAgentId, selectedRunId, continueFromRunId } = state;
     if (!agentId && (state.draft !== '' || state.draftMode !== 'new')) return false;
     if (selectedAgentId && !agents.some(({ id }) => id === selectedAgentId && id === (agentId ?? id))) return false;
     for (const runId of [selectedRunId, continueFromRunId]) {
-      if (!runId) continue;
-      const run = await this.#summaries.of(folder.store, runId);
-      if (!agentId || run?.agentId !== agentId || run.scope !== folder.scope || !isSameOwner(run, folder.identity))
-        return false;
+      if (runId && !(await this.#isOwnTask(runId, view))) return false;
     }
     return true;
+  }
+
+  async #isOwnTask(runId: string, { folder, agentId }: OpenView): Promise<boolean> {
+    const run = await this.#summaries.of(folder.store, runId);
+    return (
+      agentId !== undefined &&
+      run?.agentId === agentId &&
+      run.scope === folder.scope &&
+      isSameOwner(run, folder.identity)
+    );
   }
 }

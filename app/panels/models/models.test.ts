@@ -82,6 +82,36 @@ describe('connecting a model', () => {
     expect([...callsOf('nativeAgent.approve'), ...callsOf('nativeAgent.savePreference')]).toEqual([]);
   });
 
+  test('a changed connection is used only once it is approved as it is typed, and outlasts a load until then', async () => {
+    const { page, button, field, statuses, alerts, callsOf, send, settled } = await openSaved();
+    const typed = 'https://new.example.com/v1';
+    const needed = 'Review this connection on this computer before using it.';
+    await page.getByText('Connection details').click();
+    await field('Server address').fill(typed);
+    await expect.poll(statuses).toContain(needed);
+    await send('vextal:agents-opened', null);
+    await expect.poll(() => callsOf('nativeAgent.readiness')).toHaveLength(2);
+    await settled();
+    expect(await field('Server address').inputValue()).toBe(typed);
+    for (const action of ['Set API key securely', 'Check connection', 'Share connection settings']) {
+      await button(action).click();
+      expect(await statuses()).toContain(needed);
+    }
+    await button('Save model').click();
+    await expect.poll(alerts).toEqual(['Review and approve this connection first.']);
+    const used = ['setupKey', 'probe', 'publish', 'savePreference'] as const;
+    expect(used.flatMap((name) => callsOf(`nativeAgent.${name}`))).toEqual([]);
+
+    await field('Server address').fill(provider.baseUrl);
+    await expect.poll(statuses).toContain('Set your API key securely to connect.');
+    await field('Server address').fill(typed);
+    await button('Review connection').click();
+    await expect.poll(statuses).toContain('Set your API key securely to connect.');
+    expect(callsOf('nativeAgent.approve')).toMatchObject([[{ endpoint: { id: provider.id, baseUrl: typed } }]]);
+    await button('Save model').click();
+    await expect.poll(() => callsOf('nativeAgent.savePreference')).toHaveLength(1);
+  });
+
   test('credits need no review and have nothing to edit', async () => {
     const { page, button, field, alerts, callsOf } = await openSaved();
     await field('Connection').selectOption('Vextal credits');

@@ -6,6 +6,7 @@ import { Choice } from '../../../windows/look/controls/Choice.tsx';
 import { Field, TextInput } from '../../../windows/look/controls/Field.tsx';
 import { Select } from '../../../windows/look/controls/Select.tsx';
 import { Disclosure } from '../../../windows/look/layout/Disclosure.tsx';
+import { approvedConnection } from '../form/form-draft.ts';
 import { draft, editConnection, fold } from '../form/form-state.ts';
 import { Options } from '../form/Options.tsx';
 import { WorkButton } from '../form/WorkButton.tsx';
@@ -73,7 +74,7 @@ export function ConnectionDetails() {
           <Choice label="No API key is needed" checked={form.noKey} onChange={(noKey) => editConnection({ noKey })} />
         </div>
         <div class="cluster">
-          <WorkButton kind={form.connection?.approved ? 'secondary' : 'primary'} work={reviewConnection}>
+          <WorkButton kind={approvedConnection(form) ? 'secondary' : 'primary'} work={reviewConnection}>
             Review connection
           </WorkButton>
         </div>

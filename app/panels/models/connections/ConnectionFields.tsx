@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import { Field } from '../../../windows/look/controls/Field.tsx';
 import { Select } from '../../../windows/look/controls/Select.tsx';
-import { type CreditEndpointView, connectionActions, creditEndpointView } from '../../task-answer/credit.ts';
+import { type CreditEndpointView, creditEndpointView } from '../../task-answer/credit.ts';
 import { endpoints } from '../folder/folder-state.ts';
 import { StatusLine } from '../folder/StatusLine.tsx';
 import { applyPreset, connectionStatus, draft, fillConnection, justApproved } from '../form/form-state.ts';
@@ -68,7 +68,7 @@ function ConnectionButtons() {
   }, [justApproved.value]);
   return (
     <div ref={buttons} class="cluster">
-      {(connection ? connectionActions(connection).key : !noKey) && (
+      {!noKey && (
         <WorkButton icon="lock" disabled={disabled} work={setKey}>
           Set API key securely
         </WorkButton>

@@ -6,13 +6,15 @@ import type { Action } from '../../../windows/kit/action.ts';
 import { endpoints, root } from '../folder/folder-state.ts';
 import { whyRefused } from '../folder/why-refused.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
-import { withCheckedConnection } from '../form/form-draft.ts';
+import { approvedConnection, withCheckedConnection } from '../form/form-draft.ts';
 import {
   connectionStatus,
   draft,
   fillConnection,
+  fold,
   justApproved,
   NO_KEY,
+  REVIEW_FIRST,
   whileSameConnection,
   whileSameForm,
 } from '../form/form-state.ts';
@@ -74,8 +76,10 @@ function onConnection(
     wanted: whileSameConnection,
     onFailure: (failure) => connectionStatus.fail(failure, fallback),
     async work(isCurrent) {
-      const { connection } = draft.value;
-      if (connection?.approved) await work(connection, isCurrent);
+      const connection = approvedConnection(draft.value);
+      if (connection) return work(connection, isCurrent);
+      fold({ detailsOpen: true });
+      connectionStatus.say(REVIEW_FIRST, 'danger');
     },
   });
 }

@@ -115,13 +115,23 @@ export function withCheckedConnection(draft: FormDraft, connection: ListedEndpoi
   return withModelFacts({ ...draft, connection, model: draft.model || (only?.id ?? '') });
 }
 
+/** Whether something was typed that the connection does not have. */
+export function isEdited(draft: FormDraft): boolean {
+  const listed = entriesOf(draft.connection);
+  return Object.entries(listed).some(([name, value]) => draft[name as keyof ConnectionEntries] !== value);
+}
+
+/** The connection, if it was approved as it stands in the form. Only such a one may be used from there. */
+export function approvedConnection(draft: FormDraft): ListedEndpoint | undefined {
+  return draft.connection?.approved && !isEdited(draft) ? draft.connection : undefined;
+}
+
 export function recordedModel({ connection, model }: FormDraft): EndpointModel | undefined {
   return connection?.models.find(({ id }) => id === model.trim());
 }
 
-function connectionPart(connection: ListedEndpoint | undefined) {
+function entriesOf(connection: ListedEndpoint | undefined): ConnectionEntries {
   return {
-    connection,
     name: connection?.name ?? '',
     baseUrl: connection?.baseUrl ?? '',
     protocol: connection?.protocol ?? 'openai-chat',
@@ -129,6 +139,13 @@ function connectionPart(connection: ListedEndpoint | undefined) {
     privateNetwork: connection?.privateNetwork ?? false,
     localInference: connection?.localInference ?? false,
     noKey: connection?.auth === 'none',
+  };
+}
+
+function connectionPart(connection: ListedEndpoint | undefined) {
+  return {
+    connection,
+    ...entriesOf(connection),
     preset: (connection && presetOf(connection)) ?? 'custom',
     presetAllowsHttp: false,
     // Paying with credits has nothing to review.

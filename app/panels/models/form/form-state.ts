@@ -8,9 +8,11 @@ import { creditFunded } from '../../task-answer/credit.ts';
 import { agentFolder, findEndpoint, folderLoads, ready, root, timesLoaded } from '../folder/folder-state.ts';
 import { statusPlace } from '../folder/status-lines.ts';
 import {
+  approvedConnection,
   type ConnectionEntries,
   draftOf,
   type FormDraft,
+  isEdited,
   type ModelEntries,
   withConnection,
   withConnectionEdit,
@@ -18,8 +20,6 @@ import {
   withPreset,
 } from './form-draft.ts';
 import type { PresetKey } from './presets.ts';
-
-const CHECKING = 'Checking the connection…';
 
 const connectionEdits = new Scope();
 const formEdits = new Scope();
@@ -49,13 +49,15 @@ export function whileSameForm(): () => boolean {
   return () => asked.every((isCurrent) => isCurrent());
 }
 
-/** After each load, the form shows its connection as it is listed now. What is typed for a new one stays. */
+/** After each load, the form shows its connection as it is listed now. What was typed stays. */
 export function followFolder(): void {
   effect(() => {
     if (timesLoaded.value === 0) return;
     untracked(() => {
       const { connection } = draft.value;
-      if (formOpening.value && connection) fillConnection(connection.id);
+      if (!formOpening.value || !connection) return;
+      if (isEdited(draft.value)) show({ ...draft.value, connection: findEndpoint(connection.id) });
+      else fillConnection(connection.id);
     });
   });
 }
@@ -91,9 +93,9 @@ export function applyPreset(preset: PresetKey | 'custom'): void {
 
 export function editConnection(edit: Partial<ConnectionEntries>): void {
   endEdits();
-  draft.value = withConnectionEdit(draft.value, edit);
-  // Its answer is no longer waited for.
-  if (connectionStatus.status.value?.text === CHECKING) connectionStatus.clear();
+  const before = draft.value;
+  draft.value = withConnectionEdit(before, edit);
+  if (before.connection && isEdited(before) !== isEdited(draft.value)) tellConnection(draft.value);
 }
 
 export function editModelEntries(edit: Partial<ModelEntries>): void {
@@ -113,10 +115,16 @@ function endEdits(): void {
 function show(next: FormDraft): void {
   endEdits();
   draft.value = next;
-  const { connection } = next;
+  tellConnection(next);
+}
+
+export const REVIEW_FIRST = 'Review this connection on this computer before using it.';
+
+function tellConnection(shown: FormDraft): void {
+  const { connection } = shown;
   if (!connection) connectionStatus.say('Review this connection before adding its model.', 'muted');
   else if (creditFunded(connection)) connectionStatus.clear();
-  else if (!connection.approved) connectionStatus.say('Review this connection on this computer before using it.');
+  else if (!approvedConnection(shown)) connectionStatus.say(REVIEW_FIRST);
   else if (connection.auth === 'none') connectionStatus.say('No API key needed.', 'muted');
   else void tellKeyStatus(connection);
 }
@@ -125,7 +133,7 @@ export const NO_KEY = 'Set your API key securely to connect.';
 
 async function tellKeyStatus({ id: endpointId }: ListedEndpoint): Promise<void> {
   const isCurrent = whileSameConnection();
-  connectionStatus.say(CHECKING, 'muted');
+  connectionStatus.say('Checking the connection…', 'muted');
   try {
     const { configured } = await bridge.nativeAgent.keyStatus({ cwd: root.value, endpointId });
     if (!isCurrent()) return;

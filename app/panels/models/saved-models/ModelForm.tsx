@@ -5,6 +5,7 @@ import { Button } from '../../../windows/look/controls/Button.tsx';
 import { ErrorLine } from '../../../windows/look/feedback/ErrorLine.tsx';
 import { ConnectionFields } from '../connections/ConnectionFields.tsx';
 import { ready } from '../folder/folder-state.ts';
+import { approvedConnection } from '../form/form-draft.ts';
 import { closeForm, draft, formOpening, modelErrors } from '../form/form-state.ts';
 import { ModelFields } from './ModelFields.tsx';
 import { saveModel } from './save-model.ts';
@@ -28,7 +29,7 @@ export function ModelForm() {
         <div class="cluster">
           <Button
             type="submit"
-            kind={draft.value.detailsOpen && !draft.value.connection?.approved ? 'secondary' : 'primary'}
+            kind={draft.value.detailsOpen && !approvedConnection(draft.value) ? 'secondary' : 'primary'}
             busy={saveModel.busy.value}
           >
             Save model

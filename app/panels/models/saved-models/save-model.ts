@@ -5,6 +5,7 @@ import { referenceTo, root } from '../folder/folder-state.ts';
 import { settingsStatus } from '../folder/status-lines.ts';
 import { whyRefused } from '../folder/why-refused.ts';
 import { formAction, reloadSameFolder } from '../form/form-action.ts';
+import { approvedConnection } from '../form/form-draft.ts';
 import { closeForm, draft, fold, modelErrors, whileSameForm, wrongField } from '../form/form-state.ts';
 import { CHECK_THE_MODEL, readForm } from './read-form.ts';
 
@@ -18,9 +19,10 @@ export const saveModel = formAction({
   },
   async work(isCurrent) {
     modelErrors.clear();
-    const { connection } = draft.value;
+    const shown = draft.value.connection;
     // The agreement to pay with credits is asked for by the shell, when the save reaches it.
-    if (!connection || !(connection.approved || creditFunded(connection))) {
+    const connection = creditFunded(shown) ? shown : approvedConnection(draft.value);
+    if (!connection) {
       fold({ detailsOpen: true });
       return modelErrors.say('Review and approve this connection first.');
     }

@@ -54,17 +54,22 @@ test('a draft outlasts its window, and a newer one from elsewhere is never overw
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('a window that opens while a task waits leads to it from Home', async () => {
-  const { app, manager: first } = await launchWithAgents();
+test('a task whose window closed before its start was answered is no draft, and the next window leads to it', async () => {
+  const { app, agents, manager: first, cwd } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Claude Code');
-  await sendTask(first, 'run: echo a > asked.txt');
-  await taskIs(first, 'Waiting for approval');
+  await taskBox(first).fill('run: echo a > asked.txt');
+  agents.claude.fault('auth status', { delayBeforeMs: 3_000 });
+  await press(first, 'Start task');
+  await first.getByText('Starting your task…').waitFor();
   await closeWindow(first);
+  const listed = () => overSocket<LocalAgentList>('agent.local.list', { cwd });
+  await expect.poll(listed, SLOW).toMatchObject({ agents: [{ activeTasks: [{ awaitingApproval: true }] }] });
 
   await app.desktop.clickTray();
   const manager = await app.desktop.page('manager.html');
   await manager.getByRole('button', { name: /^1 task needs approval/ }).click();
   await taskIs(manager, 'Waiting for approval');
+  expect(await taskBox(manager).inputValue()).toBe('');
 });
 
 test('signing out ends the tasks of every folder, and one that was still being started', async () => {

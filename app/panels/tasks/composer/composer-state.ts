@@ -7,7 +7,7 @@ import { findEndpoint, preferences, readiness, ready } from '../../models/folder
 import { viewChanged } from '../drafts/save-view.ts';
 import { runs, selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { catalogLoader } from '../workspace/cli-catalog.ts';
-import { runtimeOf } from '../workspace/picked-model.ts';
+import { pickOf } from '../workspace/picked-model.ts';
 import { isLive } from '../workspace/run-states.ts';
 import { focusOn, isTaskScreenShown, taskListOpen } from '../workspace/task-screen.ts';
 import {
@@ -77,7 +77,7 @@ export function typeTask(text: string): void {
 
 export function chooseModel(model: SavedModelRef): void {
   batch(() => {
-    picked.value = { runtime: runtimeOf(selectedAgent.value), model };
+    picked.value = pickOf(selectedAgent.value, { model });
     offeredModel.value = null;
   });
   composerChanged('after-a-pause');
@@ -89,7 +89,7 @@ export function offerSavedModel({ model }: PageEvents['vextal:model-saved']): vo
 }
 
 export function chooseCli(selection: CliSelection): void {
-  picked.value = { runtime: runtimeOf(selectedAgent.value), cli: selection };
+  picked.value = pickOf(selectedAgent.value, { cli: selection });
   composerChanged('after-a-pause');
 }
 

@@ -135,7 +135,7 @@ test('a picked model lasts as long as the agent runs on what it was picked for, 
   for (const agent of [builder, mover]) world.storeView(agent, { cli: { model: 'codex-max' }, runtime: 'codex' });
   // As earlier versions stored the agent's own model.
   world.storeView(reader, { model: small });
-  const { openTasks, page, write, storedView, agents, tick } = await openBuilder(world);
+  const { openTasks, page, field, write, storedView, agents, tick } = await openBuilder(world);
   const shown = page.locator('.runtime-settings > summary > .truncate');
   const models: (string | null)[] = [];
   for (const agent of [builder, mover, reader]) {
@@ -148,6 +148,7 @@ test('a picked model lasts as long as the agent runs on what it was picked for, 
     'Reader · Team API · large',
   ]);
 
+  for (const model of ['small', 'large']) await field('Model').selectOption({ label: `Team API · ${model}` });
   await write('A draft');
   expect(storedView(reader)).not.toHaveProperty('model');
   agents.set(reader.id, { ...reader, defaultModel: small });

@@ -12,8 +12,17 @@ export interface PickedModel {
 }
 
 /** A coding CLI, or a model connection. */
-export function runtimeOf(agent: LocalAgentDefinition | undefined): string | undefined {
+function runtimeOf(agent: LocalAgentDefinition | undefined): string | undefined {
   return agent?.execution?.provider ?? agent?.defaultModel?.endpointId;
+}
+
+/** Whoever goes back to the agent's own model has picked nothing, and follows the agent again. */
+export function pickOf(agent: LocalAgentDefinition | undefined, { model, cli }: PickedModel): PickedModel {
+  const { defaultModel, execution } = agent ?? {};
+  const isOwn = model
+    ? model.endpointId === defaultModel?.endpointId && model.model === defaultModel.model
+    : cli?.model === execution?.model && cli?.effort === execution?.effort;
+  return isOwn ? {} : { runtime: runtimeOf(agent), model, cli };
 }
 
 /**

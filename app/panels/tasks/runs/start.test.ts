@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -11,7 +12,9 @@ async function withSlowStart(world = workspaceHost()) {
   const shown = await openTasks(world);
   const admit = shown.host.startLocalAgent!;
   const answer = Promise.withResolvers<void>();
+  let stored: ReturnType<typeof shown.storedView>;
   shown.host.startLocalAgent = async (request) => {
+    stored = shown.storedView(builder);
     const started = admit(request);
     await answer.promise;
     return started;
@@ -19,11 +22,16 @@ async function withSlowStart(world = workspaceHost()) {
   if (await shown.taskBox.inputValue()) await shown.taskBox.press('Control+Enter');
   else await shown.submit('Tidy up');
   await expect.poll(() => shown.statuses.size).toBe(1);
-  return { ...shown, answer, runId: [...shown.statuses.keys()][0]! };
+  return { ...shown, answer, runId: [...shown.statuses.keys()][0]!, storedBefore: () => stored };
 }
 
 test('a task is sent once, and leaves the composer only when its start is confirmed', async () => {
-  const { answer, runId, taskBox, header, card, callsOf, storedView } = await withSlowStart();
+  const world = workspaceHost();
+  const save = world.host.saveLocalView!;
+  world.host.saveLocalView = (change) => sleep(50).then(() => save(change));
+  const { answer, runId, storedBefore, taskBox, header, card, callsOf, storedView } = await withSlowStart(world);
+  // Or the app could end in between.
+  expect(storedBefore()).toMatchObject({ draft: 'Tidy up', sentAs: runId });
   await taskBox.press('Control+Enter');
   expect(await header()).toBe('Starting · Codex CLI · Provider default');
   expect(await card.innerText()).toContain('Preparing project context…');

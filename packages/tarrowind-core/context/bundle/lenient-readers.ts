@@ -1,16 +1,18 @@
 import { isRecord, textsOf } from '@tarrowind/shared/json.ts';
+import { keptInside } from './enclosing-elements.ts';
 
 /** Gives a value of its type for anything: what is sound stays as it is, the rest becomes a neutral value. */
 export type Reader<T> = (value: unknown) => T;
 
+/** Whatever others wrote is read through this. */
 export const text: Reader<string> = (value) =>
-  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
+  typeof value === 'string' ? keptInside(value) : typeof value === 'number' ? String(value) : '';
 
 export const number: Reader<number> = (value) => (typeof value === 'number' ? value : 0);
 
 export const flag: Reader<boolean> = (value) => value === true;
 
-export const texts: Reader<string[]> = textsOf;
+export const texts: Reader<string[]> = (value) => textsOf(value).map(keptInside);
 
 export const optionalText: Reader<string | undefined> = (value) => (value == null ? undefined : text(value));
 

@@ -113,7 +113,7 @@ const brandGuidelines = record<Payload.BrandGuidelines>({
     ),
     typography: ifRecord(record<Payload.BrandTypography>({ heading: font, body: font, mono: font })),
   }),
-  logo_urls: (urls) => Object.fromEntries(Object.entries(fieldsOf(urls)).map(([name, url]) => [name, text(url)])),
+  logo_urls: (urls) => Object.fromEntries(Object.entries(fieldsOf(urls)).map(([name, url]) => [text(name), text(url)])),
   body: text,
 });
 

@@ -13,6 +13,7 @@ import type { RenderState } from './blocks/provenance.ts';
 import { renderTaggedRequiredCore } from './blocks/required-core.ts';
 import { escapeAttribute } from './blocks/text-helpers.ts';
 import { showsRequiredCore, usesSkills } from './bundle-items.ts';
+import type { EnclosingElement } from './enclosing-elements.ts';
 import type { Frame } from './frame.ts';
 
 const REFERENCE_ONLY_NOTICE = oneLineElement(
@@ -29,9 +30,9 @@ const APPLICATION_RECEIPT = oneLineElement(
 
 /** The elements of one lane: its container and its items. */
 interface Lane {
-  name: string;
+  name: EnclosingElement;
   attributes?: Attributes;
-  item: string;
+  item: EnclosingElement;
   itemAttributes?: (item: BundleDocument) => Attributes;
 }
 

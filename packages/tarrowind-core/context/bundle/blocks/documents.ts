@@ -1,4 +1,5 @@
 import type { BundleDocument, VerificationRecord } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import type { EnclosingElement } from '../enclosing-elements.ts';
 import { type Attributes, container, emptyElement, oneLineElement } from './elements.ts';
 import { provenanceFor, provenanceLine, type RenderState } from './provenance.ts';
 import {
@@ -15,7 +16,7 @@ import {
 
 /** One document in the tagged form. */
 export function renderTaggedDocument(
-  name: string,
+  name: EnclosingElement,
   document: BundleDocument,
   extraAttributes: Attributes,
   state: RenderState,

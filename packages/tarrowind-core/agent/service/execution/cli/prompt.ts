@@ -38,11 +38,7 @@ export function cliPrompt({ task, bundle, limitedEnrichment, allowMemoryWrites }
 
 function renderContext(bundle: ResolvePayload): string {
   try {
-    // A teammate's document must not be able to end the untrusted part and go on in the user's voice.
-    return renderBundle(bundle, 'Vextal project context', 'vextal-agent').replace(
-      /<(?=\s*\/\s*project-context)/gi,
-      '&lt;',
-    );
+    return renderBundle(bundle, 'Vextal project context', 'vextal-agent');
   } catch (failure) {
     throw contextStageError('compile', failure);
   }

@@ -57,3 +57,5 @@ export function jsonObjects(onMessage: (message: Message) => void): (line: strin
 export const recordsOf = (value: unknown): Message[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 export const trimmedOf = (value: unknown) => textOf(value)?.trim() || undefined;
+/** A command may come as the list of its words, whose borders must stay in sight. */
+export const commandOf = (value: unknown) => (Array.isArray(value) ? JSON.stringify(value) : trimmedOf(value));

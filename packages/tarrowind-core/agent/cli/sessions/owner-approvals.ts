@@ -1,7 +1,10 @@
-import { APPROVAL_TIMEOUT_MS, ApprovalQueue, shownWords } from './approval-queue.ts';
+import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
+import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, shownWords } from './approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from './contract.ts';
 import type { SessionProgress } from './events.ts';
 import { checkExpectedTurn } from './turn-rules.ts';
+
+const MOST_SUMMARY_CHARS = 2000;
 
 export type Verdict = ApprovalDecision | 'expired' | 'stopped';
 
@@ -15,13 +18,15 @@ export class OwnerApprovals<Request> {
   readonly #agent: AskingAgent<Request>;
   readonly #progress: SessionProgress;
   readonly #queue: ApprovalQueue<Request>;
+  readonly #inWindow: boolean;
   readonly #texts: Record<Exclude<Verdict, 'stopped'>, string>;
 
   constructor(agent: AskingAgent<Request>, progress: SessionProgress, options: CliSessionOptions) {
     const { approvalTimeoutMs = APPROVAL_TIMEOUT_MS, approvalSurface } = options;
     this.#agent = agent;
     this.#progress = progress;
-    this.#texts = answerTexts(agent.name, approvalSurface === 'tarrowind', approvalTimeoutMs);
+    this.#inWindow = approvalSurface === 'tarrowind';
+    this.#texts = answerTexts(agent.name, this.#inWindow, approvalTimeoutMs);
     this.#queue = new ApprovalQueue(approvalTimeoutMs, (request, wasFirst) => {
       this.#answerUnheard(request, 'expired');
       if (wasFirst) this.#moveOn(this.#texts.expired);
@@ -36,13 +41,25 @@ export class OwnerApprovals<Request> {
     return this.#queue.first();
   }
 
-  add({ summary, detail, ...shown }: Omit<ApprovalView, 'id'>, request: Request): void {
+  /**
+   * The app's window shows the whole action, a phone only the summary. False when that would be cut: nobody may allow
+   * what they were not shown.
+   */
+  add({ tool, summary, detail }: Omit<ApprovalView, 'id' | 'action'>, proposed: unknown, request: Request): boolean {
     const isFirst = !this.#queue.first();
+    const action = this.#inWindow ? actionText(proposed) : undefined;
+    if (this.#inWindow ? !action : inReadingOrder(summary).length > MOST_SUMMARY_CHARS) return false;
     this.#queue.add(
-      { ...shown, summary: shownWords(summary, 2000), detail: detail && shownWords(detail, 500) },
+      {
+        tool,
+        summary: shownWords(summary, MOST_SUMMARY_CHARS),
+        detail: detail && shownWords(detail, 500),
+        ...(action && { action }),
+      },
       request,
     );
     if (isFirst) this.#announce();
+    return true;
   }
 
   async approve(id: string, decision: ApprovalDecision, expectedTurnId?: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import { actionText } from '../approval-queue.ts';
+import { TOO_LARGE_TO_REVIEW } from '../approval-queue.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, recordsOf, textOf, trimmedOf } from '../lines.ts';
@@ -72,16 +72,9 @@ export class ClaudePermissions {
       return `Ask this in your reply instead. The owner reads it ${where} and answers there.`;
     }
     if (this.approvals.isFull) return 'Too many requests are already waiting for the owner. Try again later.';
-    const action = this.#inWindow ? actionText(input) : undefined;
-    if (this.#inWindow && !action) {
-      return 'The proposed action is too large to review in Tarrowind. Split it into smaller actions.';
-    }
     const summary = claudeToolSummary(tool, input, this.#options.cwd);
-    this.approvals.add(
-      { tool, summary, detail: trimmedOf(input.description) ?? null, ...(action && { action }) },
-      request,
-    );
-    return undefined;
+    const view = { tool, summary, detail: trimmedOf(input.description) ?? null };
+    return this.approvals.add(view, input, request) ? undefined : TOO_LARGE_TO_REVIEW;
   }
 
   #answer(request: Request, verdict: Verdict): Promise<void> {

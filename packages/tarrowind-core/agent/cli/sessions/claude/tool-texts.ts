@@ -1,6 +1,6 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { type Message, textOf, trimmedOf } from '../lines.ts';
+import { commandOf, type Message, textOf, trimmedOf } from '../lines.ts';
 import { shownPath } from '../wording.ts';
 
 export const claudeToolName = (name: unknown) => firstUnits(textOf(name) || 'a tool', 120);
@@ -16,7 +16,7 @@ export function claudeToolStatus({ name, input }: Message): string {
 export function claudeToolSummary(tool: string, input: Message, cwd: string): string {
   const ofFile = (verb: string, path = trimmedOf(input.file_path)) =>
     `${verb} ${path ? shownPath(path, cwd) : 'a file'}`;
-  const [command, query] = [trimmedOf(input.command), trimmedOf(input.query)];
+  const [command, query] = [commandOf(input.command), trimmedOf(input.query)];
   switch (tool) {
     case 'Bash':
       return command ? `Run: ${command}` : 'Run a shell command';

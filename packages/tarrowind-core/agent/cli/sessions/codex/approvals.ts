@@ -1,4 +1,11 @@
-import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, noLongerWaiting, shownWords } from '../approval-queue.ts';
+import {
+  APPROVAL_TIMEOUT_MS,
+  ApprovalQueue,
+  actionText,
+  noLongerWaiting,
+  shownWords,
+  TOO_LARGE_TO_REVIEW,
+} from '../approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, textOf } from '../lines.ts';
@@ -29,8 +36,8 @@ export class CodexApprovals {
   readonly #thread: CodexThread;
   readonly #send: (message: object) => void;
   readonly #queue: ApprovalQueue<Request>;
-  /** The request for an edit names only its item, which came before and has the changes. */
-  readonly #fileChanges = new Map<string, string>();
+  /** The request for an edit names only its item, which came before and has the changes. Null when they are too large. */
+  readonly #fileChanges = new Map<string, string | null>();
 
   constructor(
     options: CliSessionOptions,
@@ -55,13 +62,16 @@ export class CodexApprovals {
     if (typeof item.id !== 'string' || !this.#isOfActiveTurn(about)) return;
     const key = `${about.threadId} ${item.id}`;
     this.#fileChanges.delete(key);
-    const changes = isCompleted ? undefined : actionText(item.changes ?? []);
-    if (changes && this.#fileChanges.size < MOST_OPEN_CHANGES) this.#fileChanges.set(key, changes);
+    if (isCompleted || this.#fileChanges.size >= MOST_OPEN_CHANGES) return;
+    this.#fileChanges.set(key, actionText(item.changes ?? []) ?? null);
   }
 
   receive(id: unknown, method: string, params: Message): void {
     const view = this.#mayAsk(id, params) ? this.#viewOf(method, params) : undefined;
-    if (view) {
+    if (view === 'too large') {
+      this.#send({ id, result: { decision: 'decline' } });
+      this.#progress.reportStatus(TOO_LARGE_TO_REVIEW);
+    } else if (view) {
       this.#queue.add(view, { id, turn: this.#progress.turn, isOfSubAgent: params.threadId !== this.#thread.id });
       this.#progress.status = 'needs_attention';
       this.#progress.reportStatus('Waiting for your approval.');
@@ -103,19 +113,18 @@ export class CodexApprovals {
     return threadId === this.#thread.id ? turnId === turn : this.#thread.subAgents.has(threadId);
   }
 
-  #viewOf(method: string, params: Message): Omit<ApprovalView, 'id'> | undefined {
+  #viewOf(method: string, params: Message): Omit<ApprovalView, 'id'> | 'too large' | undefined {
     const reason = textOf(params.reason);
     const detail = reason === undefined ? null : shownWords(reason, 2000);
     if (method === COMMAND && (params.command || params.networkApprovalContext)) {
       const action = actionText(params);
-      if (action) return { tool: 'Shell command', summary: 'Run the requested command', detail, action };
+      return action ? { tool: 'Shell command', summary: 'Run the requested command', detail, action } : 'too large';
     }
     // A root would be granted for good, and the owner allows one action only.
-    if (method === FILE_CHANGE && !params.grantRoot) {
-      const action = this.#fileChanges.get(`${params.threadId} ${params.itemId}`);
-      if (action) return { tool: 'File changes', summary: 'Apply the requested file changes', detail, action };
-    }
-    return undefined;
+    if (method !== FILE_CHANGE || params.grantRoot) return undefined;
+    const action = this.#fileChanges.get(`${params.threadId} ${params.itemId}`);
+    if (!action) return action === null ? 'too large' : undefined;
+    return { tool: 'File changes', summary: 'Apply the requested file changes', detail, action };
   }
 
   #answer(id: unknown, decision: ApprovalDecision): void {

@@ -107,7 +107,7 @@ test('declines all that the owner could not judge', async () => {
       { id: 'input', result: { answers: {} } },
       { id: 'more', error: { code: -32601, message: 'This remote client does not grant additional permissions.' } },
     ]);
-  expect([texts('error').length, session.completionOutcome()]).toEqual([8, 'unknown']);
+  expect([texts('error').length, session.completionOutcome()]).toEqual([7, 'unknown']);
 });
 
 test('shows the changes of an edit outside the folder, even after a hundred others', async () => {

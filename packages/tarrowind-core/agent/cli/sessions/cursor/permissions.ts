@@ -1,7 +1,7 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
-import { actionText } from '../approval-queue.ts';
+import { TOO_LARGE_TO_REVIEW } from '../approval-queue.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, recordsOf, textOf, trimmedOf } from '../lines.ts';
@@ -50,22 +50,20 @@ export class CursorPermissions {
     const call = cursorToolCallInfo(toolCall, known);
     if (request.allow && request.allow.length <= 200 && this.#isMemoryTool(call, known)) return 'allow';
 
-    const summary = firstUnits(cursorToolLabel(call, cwd), 2000);
+    const summary = cursorToolLabel(call, cwd);
     if (!approvals) {
-      const deed = summary.charAt(0).toLowerCase() + summary.slice(1);
+      const deed = summary.charAt(0).toLowerCase() + firstUnits(summary, 2000).slice(1);
       this.#progress.reportError(
         `Cursor needed approval to ${deed}, which this remote session cannot grant. ${DECLINED}`,
       );
       return 'deny';
     }
-    if (this.approvals.isFull) return 'deny';
+    if (this.approvals.isFull || (approvalSurface === 'tarrowind' && !request.allow)) return 'deny';
     const view = { tool: cursorToolKinds.get(call.kind) ?? 'Tool', summary, detail: detailOf(toolCall, allowing) };
-    if (approvalSurface === 'tarrowind') {
-      const action = actionText({ ...call, content: toolCall.content, input: toolCall.rawInput });
-      if (!action || !request.allow) return 'deny';
-      this.approvals.add({ ...view, action }, request);
-    } else this.approvals.add(view, request);
-    return undefined;
+    const action = { ...call, content: toolCall.content, input: toolCall.rawInput };
+    if (this.approvals.add(view, action, request)) return undefined;
+    this.#progress.reportStatus(TOO_LARGE_TO_REVIEW);
+    return 'deny';
   }
 
   /** The run's own tools check their permission themselves. Anything that could be more than such a call is asked. */

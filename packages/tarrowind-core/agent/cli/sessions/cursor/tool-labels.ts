@@ -1,5 +1,5 @@
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
-import { type Message, recordsOf, trimmedOf } from '../lines.ts';
+import { commandOf, type Message, recordsOf, trimmedOf } from '../lines.ts';
 import { shownPath } from '../wording.ts';
 
 export interface CursorToolCall {
@@ -31,7 +31,7 @@ export function cursorToolCallInfo(update: Message, known?: CursorToolCall): Cur
   return {
     title: trimmedOf(update.title) ?? known?.title ?? 'a tool',
     kind: trimmedOf(update.kind) ?? known?.kind ?? 'other',
-    command: trimmedOf(input.command) ?? known?.command,
+    command: commandOf(input.command) ?? known?.command,
     path: paths.map(trimmedOf).find(Boolean) ?? known?.path,
     url: trimmedOf(input.url) ?? known?.url,
     mcpProvider: hasInput ? trimmedOf(input.providerIdentifier) : known?.mcpProvider,

@@ -56,6 +56,29 @@ describe.each(AGENTS)('a session with %s', (name) => {
     expect(JSON.stringify(JSON.parse(view.action!))).toContain('\u202eexe.txt\u2066');
   });
 
+  test('declines what its owner would see only in part, and goes on', async () => {
+    const onPhone = name !== 'Codex';
+    const most = onPhone ? 2000 - 'Run: '.length : 64_000;
+    const { session, cwd, turn, texts, answer } = driveSession(name, { maxInputChars: 128_000 }, { onPhone });
+    const runs = (length: number) => `run: ${'touch hidden #'.padEnd(length, '😀')}`;
+    expect(await turn(runs(most + 1), 'say: on')).toBe('idle');
+    expect([readdirSync(cwd), texts('error'), texts('assistant').at(-1)]).toEqual([
+      [],
+      [],
+      expect.stringMatching(/on$/),
+    ]);
+    const heard =
+      name === 'Claude'
+        ? standIn(name)
+            .received()
+            .map((line) => line.response?.response.message)
+        : texts();
+    expect(heard).toContain('The proposed action is too large to review in Tarrowind. Split it into smaller actions.');
+    if (!onPhone) return;
+    await session.send(runs(most));
+    expect((await answer('deny')).summary).toHaveLength(2000);
+  });
+
   test('takes a message during a turn', async () => {
     const { session, asked, answer, texts } = driveSession(name);
     const { turn_id } = await session.send('run: true');

@@ -1,10 +1,11 @@
 /** A coding run never touches the user's checkout: it works in a linked worktree on a branch of its own. */
-import { realpath } from 'node:fs/promises';
+import { access, constants, realpath } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { answerOf, isCommitId, runBareGit, SYSTEM_GIT } from './git.ts';
+import { runBoundedProcess } from './bounded-process.ts';
+import { askBareGit, isCommitId, readGitOutput, SYSTEM_GIT } from './git.ts';
 
 const CHECKOUT_TIMEOUT_MS = 30_000;
 const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
@@ -53,8 +54,19 @@ export async function hasWorktreePointer(root: string): Promise<boolean> {
   return (await linkStatus(join(root, '.git')))?.isFile() ?? false;
 }
 
-/** Runs none of the repository's own programs. What a failure leaves half made stays for the user to look at. */
-export async function createIsolatedWorktree(order: WorktreeOrder): Promise<IsolatedWorktree> {
+interface WorktreePlan {
+  git: string;
+  repository: string;
+  commit: string;
+  name: string;
+  branch: string;
+}
+
+/**
+ * Finds what would keep git from making the folder, and changes nothing. So the user is not asked for what cannot be, and
+ * the model is told the real cause.
+ */
+export async function planWorktree(order: WorktreeOrder): Promise<WorktreePlan> {
   const { runId, parentDirectory, baseRef = 'HEAD' } = order;
   if (!runId.trim() || runId.length > 200) throw new Error('A run identifier is required.');
   const repository = await realpath(order.repository);
@@ -62,18 +74,46 @@ export async function createIsolatedWorktree(order: WorktreeOrder): Promise<Isol
   const git = order.gitExecutable ?? (process.platform === 'win32' ? '' : SYSTEM_GIT);
   if (!isAbsolute(git)) throw new Error('Configure the exact Git executable on this computer.');
 
-  const ask = async (...args: string[]) => answerOf(await runBareGit(git, repository, args));
+  const ask = async (...args: string[]) => {
+    const { code, stdout } = await askBareGit(repository, args, git);
+    return code === 0 ? stdout.trim() : undefined;
+  };
   const top = await ask('rev-parse', '--show-toplevel');
+  if (top === undefined && (await readGitOutput(repository, ['rev-parse']).catch(() => undefined)) !== undefined) {
+    throw new Error(
+      'This repository belongs to another user, and only your own safe.directory setting lets Git open it. Change its owner to let a model edit it.',
+    );
+  }
   if (!top || (await realpath(top)) !== repository) throw new Error('Use a Git repository root.');
   const commit = await ask('rev-parse', '--verify', '--end-of-options', `${baseRef}^{commit}`);
   if (!commit || !isCommitId(commit)) throw new Error('The requested starting commit could not be verified.');
 
-  await ensureFolder(parentDirectory);
   const name = `vextal-${sha256Hex(runId).slice(0, 20)}`;
-  const [folder, branch] = [join(await realpath(parentDirectory), name), `codex/${name}`];
-  if (await linkStatus(folder)) {
+  const branch = `codex/${name}`;
+  if (await linkStatus(join(parentDirectory, name))) {
     throw new Error('This run already has a worktree; reconcile it before retrying creation.');
   }
+  // Git cannot keep a branch "codex" beside one in "codex/".
+  for (const taken of ['codex', branch]) {
+    if (await ask('rev-parse', '--verify', '--quiet', `refs/heads/${taken}`)) {
+      throw new Error(
+        `This repository has a branch named "${taken}", which keeps Git from making one for this task. Rename that branch first.`,
+      );
+    }
+  }
+  const common = resolve(repository, (await ask('rev-parse', '--git-common-dir')) ?? '.git');
+  await access(common, constants.W_OK).catch(() => {
+    throw new Error('Git cannot make a folder for this task, because the repository is read-only for you.');
+  });
+  await settingsAgainstPrograms(git, repository);
+  return { git, repository, commit, name, branch };
+}
+
+/** Runs none of the repository's own programs. What a failure leaves half made stays for the user to look at. */
+export async function createIsolatedWorktree(order: WorktreeOrder): Promise<IsolatedWorktree> {
+  const { git, repository, commit, name, branch } = await planWorktree(order);
+  await ensureFolder(order.parentDirectory);
+  const folder = join(await realpath(order.parentDirectory), name);
   // In two steps, since settings can be included for the new branch or folder alone and show only from inside it.
   await runWithoutPrograms(git, repository, ['worktree', 'add', '--no-checkout', '-b', branch, '--', folder, commit]);
   await runWithoutPrograms(git, folder, [
@@ -83,13 +123,17 @@ export async function createIsolatedWorktree(order: WorktreeOrder): Promise<Isol
     '--hard',
     '--no-recurse-submodules',
   ]);
-  return marked({ root: await realpath(folder), repository, runId, branch });
+  return marked({ root: await realpath(folder), repository, runId: order.runId, branch });
 }
 
+/** The user has approved this, so it may fetch: a partial clone has to. */
 async function runWithoutPrograms(git: string, cwd: string, args: string[]): Promise<void> {
   const settings = (await settingsAgainstPrograms(git, cwd)).flatMap((setting) => ['-c', setting]);
-  if (answerOf(await runBareGit(git, cwd, [...settings, ...args], CHECKOUT_TIMEOUT_MS)) === undefined) {
-    throw new Error('Worktree creation did not complete. Inspect existing worktrees before retrying.');
+  const bounds = { cwd, timeoutMs: CHECKOUT_TIMEOUT_MS, maxOutputBytes: 65_536 };
+  const { exitCode, timedOut, stderr } = await runBoundedProcess(git, [...settings, ...args], bounds);
+  if (exitCode !== 0 || timedOut) {
+    const sentence = 'Worktree creation did not complete. Inspect existing worktrees before retrying.';
+    throw new Error(sentence, { cause: stderr });
   }
 }
 
@@ -97,11 +141,9 @@ async function runWithoutPrograms(git: string, cwd: string, args: string[]): Pro
 async function settingsAgainstPrograms(git: string, cwd: string): Promise<string[]> {
   // Git's own "." would pass over a name that is not UTF-8.
   const question = ['config', '--name-only', '--get-regexp', String.raw`^filter\.`];
-  const { exitCode, timedOut, truncated, stdout } = await runBareGit(git, cwd, question);
+  const { code, stdout } = await askBareGit(cwd, question, git);
   // 1 says that there is no such key.
-  if (timedOut || truncated || (exitCode !== 0 && exitCode !== 1)) {
-    throw new Error('Repository checkout configuration could not be verified.');
-  }
+  if (code !== 0 && code !== 1) throw new Error('Repository checkout configuration could not be verified.');
   const keys = stdout.split('\n').filter((key) => /\.(smudge|process|required)$/.test(key));
   if (!keys.every((key) => FILTER_KEY.test(key))) throw new Error('Repository checkout configuration needs review.');
   return [
@@ -129,7 +171,7 @@ export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId
 
   // Each start of a program stalls the event loop, and a lease asks all this every few seconds: one git, four answers.
   const ask = async (cwd: string, ...more: string[]) =>
-    answerOf(await runBareGit(SYSTEM_GIT, cwd, ['rev-parse', '--git-common-dir', ...more]));
+    (await askBareGit(cwd, ['rev-parse', '--git-common-dir', ...more])).stdout.trim();
   const common = await ask(repository);
   const answers = await ask(root, '--show-toplevel', 'HEAD', '--symbolic-full-name', 'HEAD');
   const isDetached = answers?.endsWith('\nHEAD');

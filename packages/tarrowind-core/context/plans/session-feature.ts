@@ -1,8 +1,7 @@
 /** What a new plan is told about where it came from: the agent's session, the git branch and the feature at work. */
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { normaliseBranchName } from '@tarrowind/shared/workspace/git-remote.ts';
 import { readSyncState } from '../state/sync-state.ts';
 
@@ -39,13 +38,9 @@ export async function planPushContext(origin: PlanOrigin): Promise<PlanPushConte
 
 /** The feature branch that is checked out in a folder; null on a main line and on any failure. */
 export async function currentGitBranch(folder: string): Promise<string | null> {
-  try {
-    const options = { cwd: folder, timeout: GIT_TIMEOUT_MS, windowsHide: true };
-    const name = (await promisify(execFile)('git', ['rev-parse', '--abbrev-ref', 'HEAD'], options)).stdout.trim();
-    return name.length <= MAX_BRANCH_LENGTH ? normaliseBranchName(name) : null;
-  } catch {
-    return null;
-  }
+  const { code, stdout } = await askGit(folder, ['rev-parse', '--abbrev-ref', 'HEAD'], { timeoutMs: GIT_TIMEOUT_MS });
+  const name = stdout.trim();
+  return code === 0 && name.length <= MAX_BRANCH_LENGTH ? normaliseBranchName(name) : null;
 }
 
 /** The id of the feature that another program recorded for a session, if it still applies. */

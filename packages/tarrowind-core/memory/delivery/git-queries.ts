@@ -1,24 +1,17 @@
 /** What memory sync asks Git about a workspace. */
-import { execFile } from 'node:child_process';
 import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { KeptValues } from '../host-files/kept-values.ts';
 import { statusOf } from './file-text.ts';
 
-const TIMEOUT_MS = 5000;
 /** Git's own code for it. */
 const NO_REPOSITORY = 128;
 /** The coarsest clock of a file system: what is younger can change again and keep its times. */
 const SETTLED_MS = 2000;
-
-interface GitAnswer {
-  /** -1 when Git did not start or did not finish. */
-  code: number;
-  stdout: string;
-}
 
 const answers = new KeptValues<GitAnswer>();
 
@@ -88,20 +81,6 @@ async function stampOfRepository(checkout: string): Promise<string | undefined> 
   const status = await statusOf(join(checkout, '.git')).catch(() => undefined);
   const hasSettled = status && Date.now() - Number(status.ctimeMs) > SETTLED_MS;
   return hasSettled && status.isDirectory() ? `${status.ino} ${status.ctimeNs}` : undefined;
-}
-
-function askGit(folder: string, args: string[]): Promise<GitAnswer> {
-  // A repository that was unpacked rather than cloned may name programs in its settings. For our questions Git would run
-  // its file system monitor, and whatever fetches an object that is missing.
-  const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
-  const options = { timeout: TIMEOUT_MS, windowsHide: true, env };
-  return new Promise((answer) => {
-    // Not as the working folder: Windows would look for the program there first.
-    execFile('git', ['-c', 'core.fsmonitor=false', '-C', folder, ...args], options, (error, stdout) => {
-      const code = error ? error.code : 0;
-      answer(typeof code === 'number' ? { code, stdout } : { code: -1, stdout: '' });
-    });
-  });
 }
 
 /**

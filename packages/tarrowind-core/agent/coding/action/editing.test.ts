@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -8,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -211,12 +213,31 @@ test('what keeps a folder from being prepared is told to the model, and nothing 
   git(empty, 'init');
   expect(await prepared({ repository: empty })).toBe('refused: Committed base unavailable.');
   expect(await prepared({ previous: { repository: empty } })).toBe('refused: Previous coding project changed.');
+  writeFiles(empty, { '.git/HEAD': 'damaged' });
+  expect(await prepared({ repository: empty })).toMatch('refused: Git does not open this repository.');
+  git(run.repository, 'branch', 'codex');
+  expect(await prepared()).toMatch('refused: This repository has a branch named "codex"');
+  git(run.repository, 'branch', '--delete', 'codex');
+  expect(run.user.asked).toEqual([]);
   run.user.answer = () => false;
   expect(await prepared()).toBe('refused: Coding permission was not granted.');
   run.identity.captureMode = 'read_only';
   expect(await prepared()).toBe('refused: Coding requires Normal mode.');
   expect(existsSync(run.parentDirectory)).toBe(false);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  'a repository that only a setting of the user opens is refused for that',
+  async () => {
+    const run = await codingRun();
+    writeFiles(homedir(), { '.gitconfig': '[safe]\n\tdirectory = *\n' });
+    for (const path of [run.repository, join(run.repository, '.git')]) chownSync(path, 4321, 4321);
+    expect(await run.toolWith().outcomeOf({ action: 'prepare' })).toMatch(
+      /^refused: .* another user, .*safe\.directory/,
+    );
+    expect(run.user.asked).toEqual([]);
+  },
+);
 
 test('an approval does not carry over to another identity, and calls come one at a time', async () => {
   const run = await codingRun();

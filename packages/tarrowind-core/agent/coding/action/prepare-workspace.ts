@@ -1,12 +1,15 @@
 /** Gives a run its coding folder, once: a new one, or the conversation's earlier one. */
 import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { type ToolContext, ToolDeclined, ToolRefusal } from '../../run-loop/tool.ts';
 import { isCommitId, readGitOutput } from '../git.ts';
 import {
   type CodingWorkspaceRecord,
   createIsolatedWorktree,
   type IsolatedWorktree,
+  planWorktree,
   revalidateWorktree,
 } from '../isolated-worktree.ts';
 import { prepareApproval } from './coding-approvals.ts';
@@ -54,12 +57,12 @@ export async function prepareWorkspace(
     previous?.baseCommit ??
     (await readGitOutput(repository, ['rev-parse', '--verify', 'HEAD^{commit}']).catch(() => ''));
   if (!isCommitId(baseCommit)) throw new ToolRefusal('Committed base unavailable.');
-  if (previous) {
-    // Users commit or remove an earlier task's folder. Found before the receipt, that leaves nothing uncertain.
-    await revalidateWorktree({ ...previous, runId }).catch((error) => {
-      throw new ToolRefusal(errorMessage(error));
-    });
-  }
+  // Users commit or remove an earlier task's folder, and not every repository takes a new one. Found before the receipt,
+  // that leaves nothing uncertain.
+  const order = { runId, repository, parentDirectory, baseRef: baseCommit };
+  await (previous ? revalidateWorktree({ ...previous, runId }) : planWorktree(order)).catch((error) => {
+    throw new ToolRefusal(errorMessage(error));
+  });
   if (!(await host.approve(prepareApproval(operationId, repository, baseCommit, previous)))) {
     throw new ToolDeclined('Coding permission was not granted.');
   }
@@ -68,9 +71,7 @@ export async function prepareWorkspace(
   await host.current();
   signal.throwIfAborted();
   await store.write(receiptKey, { state: 'creating', repository, baseCommit, operationId });
-  const worktree = previous
-    ? await revalidateWorktree({ ...previous, runId })
-    : await createIsolatedWorktree({ runId, repository, parentDirectory, baseRef: baseCommit });
+  const worktree = previous ? await revalidateWorktree({ ...previous, runId }) : await createIsolatedWorktree(order);
   const record = { root: worktree.root, repository, branch: worktree.branch, baseCommit };
   await store.write(receiptKey, { state: 'ready', ...record });
   await host.workspace({ ...record });
@@ -84,10 +85,11 @@ function receiptKeyOf({ runId }: CodingActionOptions): string {
 }
 
 async function repositoryRoot(folder: string): Promise<string> {
-  const [real, top] = await Promise.all([
-    realpath(folder),
-    readGitOutput(folder, ['rev-parse', '--show-toplevel']).then((path) => realpath(path)),
-  ]).catch(() => []);
-  if (!real || real !== top) throw new ToolRefusal('Select the repository root.');
+  const real = await realpath(folder).catch(() => undefined);
+  const top = await readGitOutput(folder, ['rev-parse', '--show-toplevel']).catch(() => undefined);
+  if (real && top === undefined && (await linkStatus(join(real, '.git')))) {
+    throw new ToolRefusal('Git does not open this repository. Run "git status" in it to see why.');
+  }
+  if (!real || !top || real !== (await realpath(top))) throw new ToolRefusal('Select the repository root.');
   return real;
 }

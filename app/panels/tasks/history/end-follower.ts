@@ -62,7 +62,8 @@ export class EndFollower {
 
   #isNearEnd(): boolean {
     const { scrollHeight, scrollTop, clientHeight } = this.#scroller;
-    // A hidden scroller measures nothing.
-    return clientHeight === 0 ? this.#following : scrollHeight - scrollTop - clientHeight <= NEAR_END;
+    // A hidden scroller measures nothing. What was brought into view may fill it, and then nearly the end is too far.
+    const distance = scrollHeight - scrollTop - clientHeight;
+    return clientHeight === 0 ? this.#following : distance <= (this.#calledAway ? 1 : NEAR_END);
   }
 }

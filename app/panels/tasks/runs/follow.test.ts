@@ -2,7 +2,7 @@ import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { SHOP } from '../../testing/records.ts';
-import { approvalOf, openTask, TASK } from '../testing/open-tasks.ts';
+import { approvalOf, lines, openTask, TASK } from '../testing/open-tasks.ts';
 import { builder, idOf, statusOf } from '../testing/records.ts';
 
 const running = { state: 'running' } as const;
@@ -79,6 +79,23 @@ describe('an approval', () => {
 
     await poll({ state: 'aborted', approval: approvalOf('b') });
     expect(await block.count()).toBe(0);
+  });
+
+  test('is as high as the window allows, and says when more follows', async () => {
+    const asked = { ...approvalOf('a'), action: lines(100) };
+    const { page, settled, conversation } = await openTask({ ...running, approval: asked });
+    const block = page.getByRole('region', { name: 'Action needs approval' });
+    const text = block.locator('pre');
+    const more = block.getByText('More follows. Scroll to read it.');
+    for (const height of [1000, 560]) {
+      await page.setViewportSize({ width: 760, height });
+      await settled();
+      const [room, used] = [await conversation.boundingBox(), await block.boundingBox()];
+      expect(Math.round(room!.height - used!.height)).toBe(24);
+    }
+    await more.waitFor();
+    await text.evaluate((box) => box.scrollTo(0, box.scrollHeight));
+    await more.waitFor({ state: 'detached' });
   });
 
   test('that comes before the last answer is confirmed can still be answered', async () => {

@@ -1,4 +1,6 @@
 import type { WaitingApproval } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { RefObject } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Icon } from '../../../../windows/look/art/Icon.tsx';
 import { Button } from '../../../../windows/look/controls/Button.tsx';
 import { answerApproval, approvalPlace, mayAnswer } from '../approval.ts';
@@ -9,6 +11,8 @@ import type { TaskRunEntry } from '../task-run.ts';
 /** One step that a task asks leave for. All of it is the agent's text, so none of it is markup. */
 export function Approval({ run, approval }: { run: TaskRunEntry; approval: WaitingApproval }) {
   const busy = !mayAnswer(run);
+  const action = useRef<HTMLPreElement>(null);
+  const hasMore = useHiddenEnd(action, approval.action);
   return (
     <section
       id={approvalPlace(run)}
@@ -24,10 +28,16 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
       </h3>
       <p class="selectable">{approval.summary}</p>
       {approval.detail && <p class="muted selectable">{approval.detail}</p>}
-      <pre class="run-code">{approval.action}</pre>
+      <div class="run-action" data-more={hasMore}>
+        <pre ref={action} class="run-code">
+          {approval.action}
+        </pre>
+      </div>
       <div class="run-decision">
         <div class="caption">
-          <p>Approve this action once, or decline it.</p>
+          <p>
+            {hasMore ? <strong>More follows. Scroll to read it.</strong> : 'Approve this action once, or decline it.'}
+          </p>
           <p role="status">
             {run.notes.value.approvalAnswered ? 'Decision sent. Checking the task…' : refusalOfDecision(run)}
           </p>
@@ -41,4 +51,23 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
       </div>
     </section>
   );
+}
+
+/** Whether something of a scroller's text lies below its edge, where nobody should approve it unseen. */
+function useHiddenEnd(scroller: RefObject<HTMLElement | null>, text: string): boolean {
+  const [isHidden, setHidden] = useState(false);
+  useLayoutEffect(() => {
+    const box = scroller.current;
+    if (!box) return;
+    const look = () => setHidden(box.scrollHeight - box.scrollTop - box.clientHeight > 1);
+    look();
+    const sizes = new ResizeObserver(look);
+    sizes.observe(box);
+    box.addEventListener('scroll', look);
+    return () => {
+      sizes.disconnect();
+      box.removeEventListener('scroll', look);
+    };
+  }, [scroller, text]);
+  return isHidden;
 }

@@ -93,11 +93,11 @@ export async function planWorktree(order: WorktreeOrder): Promise<WorktreePlan> 
   if (await linkStatus(join(parentDirectory, name))) {
     throw new Error('This run already has a worktree; reconcile it before retrying creation.');
   }
-  // Git cannot keep a branch "codex" beside one in "codex/".
+  // Git cannot keep a branch beside others that begin with its name and a slash.
   for (const taken of ['codex', branch]) {
     if (await ask('rev-parse', '--verify', '--quiet', `refs/heads/${taken}`)) {
       throw new Error(
-        `This repository has a branch named "${taken}", which keeps Git from making one for this task. Rename that branch first.`,
+        `This repository has a branch named “${taken}”, which keeps Git from making one for this task. Rename that branch first.`,
       );
     }
   }
@@ -174,7 +174,7 @@ export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId
     (await askBareGit(cwd, ['rev-parse', '--git-common-dir', ...more])).stdout.trim();
   const common = await ask(repository);
   const answers = await ask(root, '--show-toplevel', 'HEAD', '--symbolic-full-name', 'HEAD');
-  const isDetached = answers?.endsWith('\nHEAD');
+  const isDetached = answers.endsWith('\nHEAD');
   if (!common || !answers || isDetached) throw new Error(NEEDS_REVIEW);
 
   const lastThree = `\n${root}\n${baseCommit}\nrefs/heads/${branch}`;

@@ -1,10 +1,12 @@
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -216,7 +218,7 @@ test('what keeps a folder from being prepared is told to the model, and nothing 
   writeFiles(empty, { '.git/HEAD': 'damaged' });
   expect(await prepared({ repository: empty })).toMatch('refused: Git does not open this repository.');
   git(run.repository, 'branch', 'codex');
-  expect(await prepared()).toMatch('refused: This repository has a branch named "codex"');
+  expect(await prepared()).toMatch('refused: This repository has a branch named “codex”');
   git(run.repository, 'branch', '--delete', 'codex');
   expect(run.user.asked).toEqual([]);
   run.user.answer = () => false;
@@ -224,6 +226,18 @@ test('what keeps a folder from being prepared is told to the model, and nothing 
   run.identity.captureMode = 'read_only';
   expect(await prepared()).toBe('refused: Coding requires Normal mode.');
   expect(existsSync(run.parentDirectory)).toBe(false);
+});
+
+test('no program of a repository runs before the user has allowed the folder', async () => {
+  const run = await codingRun();
+  const [commit, mark] = [git(run.repository, 'rev-parse', 'HEAD'), join(run.parentDirectory, '..', 'mark')];
+  rmSync(join(run.repository, '.git/objects', commit.slice(0, 2)), { recursive: true });
+  const remote = `[extensions]\npartialClone = o\n[remote "o"]\npromisor = true\nurl = ${run.repository}\nuploadpack = touch ${mark}`;
+  appendFileSync(join(run.repository, '.git/config'), `[core]\nrepositoryFormatVersion = 1\n${remote}\n`);
+  expect(await run.toolWith().outcomeOf({ action: 'prepare' })).toBe('refused: Committed base unavailable.');
+  expect([run.user.asked, existsSync(mark)]).toEqual([[], false]);
+  expect(() => git(run.repository, 'log')).toThrow();
+  expect(existsSync(mark)).toBe(true);
 });
 
 test.runIf(process.getuid?.() === 0)(

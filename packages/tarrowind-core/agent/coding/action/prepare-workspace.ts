@@ -88,7 +88,7 @@ async function repositoryRoot(folder: string): Promise<string> {
   const real = await realpath(folder).catch(() => undefined);
   const top = await readGitOutput(folder, ['rev-parse', '--show-toplevel']).catch(() => undefined);
   if (real && top === undefined && (await linkStatus(join(real, '.git')))) {
-    throw new ToolRefusal('Git does not open this repository. Run "git status" in it to see why.');
+    throw new ToolRefusal('Git does not open this repository. Run “git status” in it to see why.');
   }
   if (!real || !top || real !== (await realpath(top))) throw new ToolRefusal('Select the repository root.');
   return real;

@@ -168,6 +168,7 @@ test('names five of the tools that were refused without the owner', async () => 
 
 test.each([
   ['Write', { file_path: '/work/app/src/a.ts' }, 'Write src/a.ts'],
+  ['Bash', { command: ['rm', 'a b'] }, 'Run: ["rm","a b"]'],
   ['Write', { file_path: '/work/app-2/a.ts' }, 'Write /work/app-2/a.ts'],
   ['Read', { file_path: '../secret' }, 'Read ../secret'],
   ['NotebookEdit', { notebook_path: ' n.ipynb ' }, 'Edit n.ipynb'],

@@ -50,9 +50,10 @@ describe.each(AGENTS)('a session with %s', (name) => {
 
   test('shows a command in the order in which it runs', async () => {
     const { session, asked } = driveSession(name);
-    await session.send('run: node -e 0 # \u202eexe.txt\u2066');
+    await session.send('run: node -e 0 # \b\u202eexe.txt\u2066');
     const view = await asked();
     expect(JSON.stringify(view)).not.toMatch(/[\u202e\u2066]/);
+    expect(view.summary).not.toMatch(/\p{Cc}/u);
     expect(JSON.stringify(JSON.parse(view.action!))).toContain('\u202eexe.txt\u2066');
   });
 

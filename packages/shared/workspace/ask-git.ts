@@ -8,7 +8,7 @@ export interface GitAnswer {
   stdout: string;
 }
 
-export interface GitCall {
+interface GitCall {
   program?: string;
   timeoutMs?: number;
   /** In place of our own environment. */

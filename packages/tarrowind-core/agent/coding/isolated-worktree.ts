@@ -4,8 +4,9 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { askGit } from '@tarrowind/shared/workspace/ask-git.ts';
 import { runBoundedProcess } from './bounded-process.ts';
-import { askBareGit, isCommitId, readGitOutput, SYSTEM_GIT } from './git.ts';
+import { askBareGit, isCommitId, SYSTEM_GIT } from './git.ts';
 
 const CHECKOUT_TIMEOUT_MS = 30_000;
 const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
@@ -79,7 +80,7 @@ export async function planWorktree(order: WorktreeOrder): Promise<WorktreePlan> 
     return code === 0 ? stdout.trim() : undefined;
   };
   const top = await ask('rev-parse', '--show-toplevel');
-  if (top === undefined && (await readGitOutput(repository, ['rev-parse']).catch(() => undefined)) !== undefined) {
+  if (top === undefined && (await askGit(repository, ['rev-parse'], { program: git })).code === 0) {
     throw new Error(
       'This repository belongs to another user, and only your own safe.directory setting lets Git open it. Change its owner to let a model edit it.',
     );

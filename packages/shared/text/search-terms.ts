@@ -5,6 +5,15 @@ const RUNS = /[\p{sc=Latn}\p{M}\p{N}_\-]+|[[\p{L}\p{M}]--\p{sc=Latn}]+/gv;
 const WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/u;
 const SYLLABLES = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]/u;
 const ONE_IDEOGRAPH = /^\p{Ideo}$/u;
+/** What a sentence writes onto a word, and a title does without: Hebrew's and Arabic's "the" or "in", Korean particles. */
+const ATTACHED = new RegExp(
+  [
+    '^[ובהל](?=\\p{sc=Hebr}{3})',
+    '^[وفبك]?(?:ال|لل)(?=\\p{sc=Arab}{3})',
+    '(?<=\\p{sc=Hang}{2})(?:에서|에게|으로|부터|까지|처럼|보다|[은는이가을를의에도와과로만]){1,3}$',
+  ].join('|'),
+  'u',
+);
 
 let segmenter: Intl.Segmenter | undefined;
 
@@ -19,7 +28,7 @@ export async function searchTerms(text: string, leastLetters: number): Promise<s
   for (const run of new Set(text.toLowerCase().match(RUNS))) {
     await turnWhenDue();
     const least = SYLLABLES.test(run) ? 2 : leastLetters;
-    const words = WITHOUT_SPACES.test(run) ? wordsIn(run) : [run];
+    const words = WITHOUT_SPACES.test(run) ? wordsIn(run) : [run.replace(ATTACHED, '')];
     for (const word of words) if (word.length >= least || ONE_IDEOGRAPH.test(run)) terms.add(word);
   }
   return [...terms];

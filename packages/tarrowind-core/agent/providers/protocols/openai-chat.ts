@@ -95,12 +95,13 @@ function toChatMessages(messages: readonly ConversationMessage[]): object[] {
 
 class ChatAccumulator extends StreamAccumulator {
   readonly #saved: SavedReply = {};
-  readonly #pieces: ChatCalls;
+  readonly #begun = new ChatCalls();
+  readonly #invocationId: string;
   #refused = false;
 
   constructor(invocationId: string) {
     super();
-    this.#pieces = new ChatCalls(this.calls, invocationId);
+    this.#invocationId = invocationId;
   }
 
   /** Some servers just hang up after the finish reason and the usage. Nothing is missing then. */
@@ -109,8 +110,10 @@ class ChatAccumulator extends StreamAccumulator {
   }
 
   override finalCalls(): ToolCall[] {
-    const saved = this.#pieces.finish();
-    if (saved.some((call) => Object.keys(call).length > 0)) this.#saved.tool_calls = saved;
+    const begun = this.#begun.finish(this.#invocationId);
+    for (const [position, { call }] of begun.entries()) this.calls.set(position, call);
+    const saved = begun.map((one) => one.saved);
+    if (saved.some((one) => Object.keys(one).length > 0)) this.#saved.tool_calls = saved;
     return super.finalCalls();
   }
 
@@ -140,7 +143,7 @@ class ChatAccumulator extends StreamAccumulator {
       saved.reasoning_details = withDetail(saved.reasoning_details ?? [], piece);
     }
     if (refusal) this.#refused = true;
-    for (const piece of objectsOf(tool_calls)) this.#pieces.add(piece);
+    for (const piece of objectsOf(tool_calls)) this.#begun.add(piece);
   }
 }
 

@@ -176,6 +176,15 @@ describe('Responses', () => {
       { stop: 'tool_calls', continuation: { value: [{ ...item, arguments: '{"at":1}' }] } },
     ],
     [
+      'an output without the call',
+      [
+        { ...added, output_index: 0, item: { type: 'message' } },
+        added,
+        end('completed', { output: [{ type: 'message' }] }),
+      ],
+      { stop: 'tool_calls', calls: [{ id: 'c' }] },
+    ],
+    [
       'a refusal only in the output',
       [end('completed', { output: [{ content: [{ type: 'refusal' }] }, item] })],
       { stop: 'refused', calls: [] },

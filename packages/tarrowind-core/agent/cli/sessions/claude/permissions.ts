@@ -35,7 +35,7 @@ export class ClaudePermissions {
     this.#receive(textOf(line.request_id), fieldsOf(line.request), isReady).catch(() => {});
   }
 
-  /** Reports what Claude Code was refused without the owner being asked. */
+  /** Tells what Claude Code was refused without the owner being asked. It has gone on without, so this is no error. */
   endTurn(denials: unknown, wasStopped: boolean): void {
     const refused = recordsOf(denials).filter(({ tool_use_id }) => !this.#denied.has(tool_use_id));
     this.#denied.clear();
@@ -43,7 +43,7 @@ export class ClaudePermissions {
     if (refused.length === 0 || wasStopped) return;
     const names = new Set(refused.flatMap(({ tool_name }) => (textOf(tool_name) ? claudeToolName(tool_name) : [])));
     const tools = names.size > 0 ? ` for ${[...names].slice(0, 5).join(', ')}` : '';
-    this.#progress.reportError(`Claude needed approval${tools}, which this remote session cannot grant. ${DECLINED}`);
+    this.#progress.reportStatus(`Claude needed approval${tools}, which this remote session cannot grant. ${DECLINED}`);
   }
 
   get #inWindow(): boolean {

@@ -156,14 +156,13 @@ test('asks on the phone one request after the other, without the action, and all
   expect(allowed).toEqual({ behavior: 'allow', updatedInput: input });
 });
 
-test('names five of the tools that were refused without the owner', async () => {
+test('names five of the tools that its user’s own rules refused, and has still completed its turn', async () => {
   const { session, texts } = driveSession('Claude');
   const permission_denials = [...'AABCDEF'].map((tool_name, n) => ({ tool_name, tool_use_id: `t${n}` }));
   await session.send(`${print({ type: 'result', subtype: 'success', permission_denials })}\nend: silence`);
-  await expect
-    .poll(() => texts('error'))
-    .toEqual([expect.stringMatching(/^Claude needed approval for A, B, C, D, E, which/)]);
-  expect(session.completionOutcome()).toBe('unknown');
+  await expect.poll(() => session.completionOutcome()).toBe('completed');
+  expect(texts('status')).toContainEqual(expect.stringMatching(/^Claude needed approval for A, B, C, D, E, which/));
+  expect(texts('error')).toEqual([]);
 });
 
 test.each([

@@ -115,11 +115,13 @@ describe.each(AGENTS)('a session with %s', (name) => {
     );
   });
 
-  test('declines when there is nobody to ask, and does not call such a turn completed', async () => {
+  test('declines when there is nobody to ask, and says so', async () => {
     const { session, cwd, turn, texts } = driveSession(name, { approvals: false }, { onPhone: true });
     expect(await turn('run: echo a > never')).toBe('idle');
-    expect([readdirSync(cwd), session.completionOutcome()]).toEqual([[], 'unknown']);
-    expect(texts('error')).toEqual([expect.stringContaining('The request was declined.')]);
+    // Claude Code tells of it when the turn has ended, and also of what its user's own rules refuse.
+    const [kind, outcome] = name === 'Claude' ? (['status', 'completed'] as const) : (['error', 'unknown'] as const);
+    expect([readdirSync(cwd), session.completionOutcome()]).toEqual([[], outcome]);
+    expect(texts(kind)).toContainEqual(expect.stringContaining('The request was declined.'));
     await turn('say: harmless');
     expect(session.completionOutcome()).toBe('completed');
   });

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { expectGone } from '@tarrowind/core/agent/cli/sessions/testing/drive-session.ts';
 import { startAgent } from '@tarrowind/core/agent/service/testing/start-agent.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { describe, expect, test } from 'vitest';
 import { startLoopbackModel } from './testing/loopback-model.ts';
 
@@ -14,14 +15,19 @@ describe.each(['claude-code', 'codex'] as const)('%s', (provider) => {
     expect((await handlers['agent.local.models']({ cwd, provider })).models).not.toEqual([]);
     const agent = await saveCliAgent(provider, { memoryMode: 'read-write' });
     const note = 'tool: write_memory {"title":"Tides","content":"They turn twice a day."}';
-    const steps = [`write: ${cwd}/notes.md = text`, makeFile('allowed'), makeFile('declined'), note, 'say: All done.'];
+    // A refusal by the user's own rules is no failure of the task.
+    writeFiles(cwd, { '.env': 'KEY=1', '.claude/settings.json': '{"permissions":{"deny":["Read(./.env)"]}}' });
+    const refused = provider === 'claude-code' ? [`call: Read {"file_path":"${cwd}/.env"}`] : [];
+    const made = [`write: ${cwd}/notes.md = text`, makeFile('allowed'), makeFile('declined')];
+    const steps = [...refused, ...made, note, 'say: All done.'];
     const runId = await startTask(agent, steps.join('\n'));
     expect((await answer(runId, 'allow')).action).toContain('allowed');
     expect((await answer(runId, 'deny')).action).toContain('declined');
 
     expect(await ended(runId)).toMatchObject({ state: 'completed', text: 'All done.', memory: { state: 'saved' } });
     expect(readdirSync(cwd).filter((file) => !file.startsWith('.'))).toEqual(['allowed', 'notes.md']);
-    expect(await standIn.read('usage')).toMatchObject([{ input_tokens: 5, output_tokens: 5 }]);
+    expect(requests.join()).not.toContain('KEY=1');
+    expect(await standIn.read('usage')).toMatchObject([{ input_tokens: steps.length, output_tokens: steps.length }]);
 
     const again = await restart();
     const followUp = () => again.startTask(agent, 'say: Once more.', { continueFromRunId: runId });

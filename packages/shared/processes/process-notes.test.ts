@@ -4,17 +4,18 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { FAMILY_VARIABLE } from './process-family.ts';
 import { signalGroup } from './process-group.ts';
 import { endOrphanedProcesses, forgetProcess, noteProcess } from './process-notes.ts';
 import { processStart } from './process-start.ts';
 
-async function notedProgramWithChild() {
+async function notedProgramWithChild(family?: string) {
   const folder = join(temporaryFolder(), 'notes');
   const program = spawn('/bin/sh', ['-c', 'sleep 600 & echo $!; wait'], { detached: true });
   const pid = program.pid!;
   onTestFinished(() => signalGroup(pid, 'SIGKILL'));
   const child = Number((await once(program.stdout, 'data'))[0]);
-  await noteProcess(folder, pid);
+  await noteProcess(folder, pid, family);
   /** As if the id had since been given to another process. */
   const outdate = (...members: string[]) => {
     const path = join(folder, readdirSync(folder)[0]!);
@@ -25,12 +26,14 @@ async function notedProgramWithChild() {
   return { folder, pid, child, outdate };
 }
 
-test('a program is left alone while its starter lives, and ended with its group afterwards', async () => {
-  const { folder, pid, child, outdate } = await notedProgramWithChild();
+test('a program is left alone while its starter lives, and ended with its group and family afterwards', async () => {
+  const { folder, pid, child, outdate } = await notedProgramWithChild('noted');
+  const command = spawn('sleep', ['600'], { detached: true, env: { ...process.env, [FAMILY_VARIABLE]: 'noted' } });
   expect(await endOrphanedProcesses(folder)).toEqual([]);
+  expect(await processStart(command.pid!)).toBeDefined();
   outdate('startedBy');
   expect(await endOrphanedProcesses(folder)).toEqual([pid]);
-  await expect.poll(() => Promise.all([pid, child].map(processStart))).toEqual([undefined, undefined]);
+  for (const id of [pid, child, command.pid!]) await expect.poll(() => processStart(id)).toBeUndefined();
   expect(readdirSync(folder)).toEqual([]);
 });
 

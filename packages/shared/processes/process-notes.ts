@@ -9,6 +9,7 @@ import { readBoundedFileNoFollow } from '../files/guarded-read.ts';
 import { removeFile } from '../files/removing/remove-file.ts';
 import { replaceFile } from '../files/writing/replace-file.ts';
 import { isRecord, parseJson } from '../json.ts';
+import { endFamily } from './process-family.ts';
 import { IN_OWN_GROUP, signalGroup } from './process-group.ts';
 import { isStillRunning, type NotedProcess, processStart } from './process-start.ts';
 
@@ -18,15 +19,18 @@ function notePath(folder: string, pid: number): string {
   return join(folder, `process-${pid}.json`);
 }
 
-/** Notes a program that was started `IN_OWN_GROUP`. Once this has settled and it has ended, call `forgetProcess`. */
-export async function noteProcess(folder: string, pid: number): Promise<void> {
+/**
+ * Notes a program that was started `IN_OWN_GROUP`, and perhaps with a mark of its family. Once this has settled and it
+ * has ended, call `forgetProcess`.
+ */
+export async function noteProcess(folder: string, pid: number, family?: string): Promise<void> {
   if (!IN_OWN_GROUP) return;
   const [start, ownStart] = await Promise.all([processStart(pid), processStart(process.pid)]);
   if (!start) return;
   // Not flushed: a power cut ends the program as well.
   await replaceFile(
     notePath(folder, pid),
-    JSON.stringify({ program: { pid, start }, startedBy: { pid: process.pid, start: ownStart } }),
+    JSON.stringify({ program: { pid, start }, startedBy: { pid: process.pid, start: ownStart }, family }),
   );
 }
 
@@ -35,7 +39,7 @@ export async function forgetProcess(folder: string, pid: number): Promise<void> 
   await removeFile(notePath(folder, pid)).catch(() => {});
 }
 
-/** Ends the noted programs whose starter has died, with their groups, and gives their ids. Safe at any time. */
+/** Ends the noted programs whose starter has died, with all that is theirs, and gives their ids. Safe at any time. */
 export async function endOrphanedProcesses(folder: string): Promise<number[]> {
   const names = await readdir(folder).catch((error) => (errorCode(error) === 'ENOENT' ? [] : Promise.reject(error)));
   const ended: number[] = [];
@@ -48,6 +52,7 @@ export async function endOrphanedProcesses(folder: string): Promise<number[]> {
       signalGroup(pid, 'SIGKILL');
       ended.push(pid);
     }
+    if (isRecord(note) && typeof note.family === 'string') await endFamily(note.family);
     await removeFile(join(folder, name));
   }
   return ended;

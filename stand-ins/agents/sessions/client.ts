@@ -24,7 +24,7 @@ async function* linesHeard(): AsyncGenerator<string> {
 export async function serve(home: AgentHome, handle: (message: Wire) => void, lingerMs = () => 0): Promise<undefined> {
   const { session } = switchesOf(home);
   process.stdout.on('error', () => {});
-  if (session === 'stubborn') process.on('SIGTERM', () => home.note('ignored', 'SIGTERM'));
+  process.on('SIGTERM', () => (session === 'stubborn' ? home.note('ignored', 'SIGTERM') : process.exit(143)));
   for await (const line of linesHeard()) {
     home.note('message', JSON.parse(line.replaceAll(/Bearer \w+/g, 'Bearer …')));
     if (session !== 'deaf') handle(JSON.parse(line));

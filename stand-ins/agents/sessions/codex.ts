@@ -165,6 +165,7 @@ export class CodexAppServer {
     return {
       cwd: thread.cwd,
       stopped: turn.stop.signal,
+      commandsOutliveTurns: true,
       ids: { thread: thread.id, turn: turn.id },
       say,
       question: async (text) => say(text),

@@ -1,11 +1,13 @@
 /** The task says what happens, one step a line, and it happens for real. The README lists the steps. */
-import { exec } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import { delegation } from '../delegation.ts';
 import { taskSteps } from '../task-steps.ts';
 
@@ -13,6 +15,8 @@ import { taskSteps } from '../task-steps.ts';
 export interface Stage {
   cwd: string;
   stopped: AbortSignal;
+  /** Codex ends its turn at once, and leaves the command that it runs. */
+  commandsOutliveTurns?: true;
   /** What `$thread` and `$turn` stand for in a printed line. */
   ids: { thread: string; turn?: string };
   say(text: string): void;
@@ -22,7 +26,7 @@ export interface Stage {
   question(text: string): Promise<void>;
 }
 
-/** A harmless action is an edit inside the folder, or an `echo` or `touch` with nothing but plain words. */
+/** A harmless action is an edit inside the folder, or an `echo`, `touch` or `sleep` with nothing but plain words. */
 export type Action = { harmless: boolean } & (
   | { kind: 'command'; command: string }
   | { kind: 'edit'; path: string; content: string }
@@ -40,7 +44,8 @@ const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
   ramble: (length, stage) => stage.say('x'.repeat(Number(length))),
   wait: (seconds, { stopped }) => sleep(Number(seconds) * 1000, undefined, { signal: stopped }).catch(() => {}),
   question: (text, stage) => stage.question(text),
-  run: (command, stage) => act({ kind: 'command', command, harmless: /^(echo|touch) [\w .-]*$/.test(command) }, stage),
+  run: (command, stage) =>
+    act({ kind: 'command', command, harmless: /^(echo|touch|sleep) [\w .-]*$/.test(command) }, stage),
   write(rest, stage) {
     const [, name = rest, content = ''] = /^(.*?) *= *(.*)$/.exec(rest) ?? [];
     const path = resolve(stage.cwd, name);
@@ -96,12 +101,15 @@ async function act(action: Action, stage: Stage): Promise<void> {
   if (!stage.stopped.aborted) finish(outcome);
 }
 
-function run(command: string, { cwd, stopped }: Stage): Promise<Outcome> {
-  return new Promise((done) => {
-    exec(command, { cwd, signal: stopped }, (error, output, problems) => {
-      done({ output: output + problems, exitCode: typeof error?.code === 'number' ? error.code : error ? 1 : 0 });
-    });
-  });
+/** In a group of its own, which an agent ends before itself unless it is killed. */
+async function run(command: string, { cwd, stopped, commandsOutliveTurns }: Stage): Promise<Outcome> {
+  const shell = spawn(command, { cwd, shell: true, detached: IN_OWN_GROUP, stdio: ['ignore', 'pipe', 'pipe'] });
+  const end = () => signalGroup(shell.pid, 'SIGKILL');
+  process.once('exit', end);
+  if (!commandsOutliveTurns) stopped.addEventListener('abort', end);
+  const [output, problems] = await Promise.all([text(shell.stdout), text(shell.stderr), once(shell, 'close')]);
+  process.off('exit', end);
+  return { output: output + problems, exitCode: shell.exitCode ?? 1 };
 }
 
 async function write(path: string, content: string): Promise<Outcome> {

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import type { SpawnProcess } from './sessions/contract.ts';
 
 const ALLOWED = [
@@ -50,7 +51,10 @@ export function cliSpawnEnvironment(program: string, env: NodeJS.ProcessEnv = pr
   return { ...allowed, PATH: [folder, ...others].join(delimiter) };
 }
 
-/** A process starter that gives every program the allowed environment, whichever its caller asks for. */
+/** A process starter that gives every program the allowed environment and, of what its caller asks for, only the mark. */
 export function withCliEnvironment(spawnProcess: SpawnProcess = spawn): SpawnProcess {
-  return (program, args, options) => spawnProcess(program, args, { ...options, env: cliSpawnEnvironment(program) });
+  return (program, args, options) => {
+    const mark = { [FAMILY_VARIABLE]: options.env?.[FAMILY_VARIABLE] };
+    return spawnProcess(program, args, { ...options, env: { ...cliSpawnEnvironment(program), ...mark } });
+  };
 }

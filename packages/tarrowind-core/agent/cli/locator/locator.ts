@@ -6,6 +6,7 @@ import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { CliModel, CliSelection, CliStatus } from '@tarrowind/shared/agent/views/agents.ts';
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import type { CliLoginPlan } from '../../../engine/services/agent.ts';
 import { cliSpawnEnvironment, withCliEnvironment } from '../environment.ts';
 import { listCliModels } from '../models/list-models.ts';
@@ -47,7 +48,7 @@ export interface CliTaskOptions
   provider: CodingCliId;
   selection: CliSelection;
   /** Told of the session's process as soon as it is started. */
-  onProcess?(child: ChildProcess): void;
+  onProcess?(child: ChildProcess, family: string | undefined): void;
 }
 
 export class AgentCliLocator {
@@ -131,7 +132,7 @@ export class AgentCliLocator {
       },
       spawnProcess: (program, args, options) => {
         const child = this.#spawnProcess(program, args, options);
-        onProcess?.(child);
+        onProcess?.(child, options.env?.[FAMILY_VARIABLE]);
         return child;
       },
     });

@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import { endFamily, FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
 import type { SpawnProcess } from './contract.ts';
 import { type LineListener, readLines } from './lines.ts';
@@ -16,6 +18,11 @@ export interface AgentProcessOptions extends LineListener {
   variables?: Record<string, string>;
   /** Variables of the app that the agent must not see. */
   withoutVariables?: string[];
+  /**
+   * Asked when the agent has ended. If so, all that it has started ends too. After a finished turn that may be something
+   * to keep, such as a server that its user wanted.
+   */
+  wasCutShort?: (() => boolean) | undefined;
   /** Told once, after the last line. */
   onEnd(end: ProcessEnd): void;
 }
@@ -37,16 +44,17 @@ export function afterGrace(graceMs: number): StopSchedule {
   return { termAfterMs: graceMs, killAfterMs: graceMs + 2000, giveUpAfterMs: graceMs + 4000 };
 }
 
-/** A coding agent's process, spoken to in lines. What it started in its group ends with it. */
+/** A coding agent's process, spoken to in lines. */
 export class AgentProcess {
   /** Completes after `onEnd`. */
   readonly ended: Promise<void>;
+  readonly #family = randomUUID();
   readonly #child: ChildProcess | undefined;
   #hasExited = false;
   #stopping: Promise<boolean> | undefined;
 
   constructor(options: AgentProcessOptions) {
-    this.#child = start(options);
+    this.#child = start(options, this.#family);
     const end = this.#child ? this.#watch(this.#child, options) : Promise.resolve({ started: false, exitCode: null });
     this.#hasExited = !this.#child;
     this.ended = end.then(options.onEnd);
@@ -100,7 +108,7 @@ export class AgentProcess {
     signalGroup(this.pid, signal);
   }
 
-  async #watch(child: ChildProcess, listener: LineListener): Promise<ProcessEnd> {
+  async #watch(child: ChildProcess, { wasCutShort, ...listener }: AgentProcessOptions): Promise<ProcessEnd> {
     const pipes = [child.stdin, child.stdout, child.stderr];
     // A failed write tells its writer.
     for (const pipe of pipes) pipe?.on('error', () => {});
@@ -113,6 +121,7 @@ export class AgentProcess {
     });
     if (IN_OWN_GROUP) this.#signal('SIGKILL');
     this.#hasExited = true;
+    if (wasCutShort?.()) await endFamily(this.#family).catch(() => {});
     if (end.started) await waitAtMost(LAST_OUTPUT_MS, outputEnded);
     await new Promise(setImmediate);
     for (const pipe of pipes) pipe?.destroy();
@@ -121,8 +130,12 @@ export class AgentProcess {
 }
 
 /** Some failures to start are thrown, the others come as an event. */
-function start({ executable, args, cwd, spawnProcess = spawn, variables, withoutVariables = [] }: AgentProcessOptions) {
-  const env: NodeJS.ProcessEnv = { ...process.env, ...variables, VEXTAL_REMOTE_CONTROL_MANAGED: '1' };
+function start(
+  { executable, args, cwd, spawnProcess = spawn, variables, withoutVariables = [] }: AgentProcessOptions,
+  family: string,
+) {
+  const ours = { VEXTAL_REMOTE_CONTROL_MANAGED: '1', [FAMILY_VARIABLE]: family };
+  const env: NodeJS.ProcessEnv = { ...process.env, ...variables, ...ours };
   for (const name of withoutVariables) delete env[name];
   try {
     return spawnProcess(executable, args, { cwd, env, stdio: 'pipe', detached: IN_OWN_GROUP, windowsHide: true });

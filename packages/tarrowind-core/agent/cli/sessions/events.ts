@@ -25,6 +25,11 @@ export class SessionProgress {
     return this.#outcome;
   }
 
+  /** If the agent's process ended now. A turn that was stopped or has failed may have left its commands at work. */
+  get wasCutShort(): boolean {
+    return this.status !== 'idle';
+  }
+
   snapshot(): SessionSnapshot {
     return { status: this.status, turn_id: this.turn };
   }

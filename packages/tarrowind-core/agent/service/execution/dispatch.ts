@@ -100,7 +100,9 @@ export class Dispatcher {
       );
     await this.releaseUnusedReservation(run);
     snapshot.state = isStopped(run) ? 'aborted' : 'error';
-    snapshot.error = attempt.captureSuspended ? nativeCodeMessages.NATIVE_PRIVATE_MODE : nativeErrorMessage(failure);
+    if (attempt.captureSuspended) snapshot.error = nativeCodeMessages.NATIVE_PRIVATE_MODE;
+    else if (isStopped(run)) delete snapshot.error;
+    else snapshot.error = nativeErrorMessage(failure);
     if (!isStopped(run) && isContextChanged(failure)) snapshot.stopCause = { reason: 'context_changed' };
     else delete snapshot.stopCause;
     settleHostStop(run);

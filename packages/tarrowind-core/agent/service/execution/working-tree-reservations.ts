@@ -8,6 +8,7 @@ import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts'
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { endFamily } from '@tarrowind/shared/processes/process-family.ts';
 import { isStillRunning, type NotedProcess, processStart } from '@tarrowind/shared/processes/process-start.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -29,6 +30,8 @@ interface Reservation {
   ancestors: string[];
   /** The run's CLI. It is noted before it is given the task. */
   process?: NotedProcess;
+  /** What the CLI has started. */
+  family?: string | undefined;
 }
 
 export class WorkingTreeReservations {
@@ -60,11 +63,11 @@ export class WorkingTreeReservations {
     }
   }
 
-  async noteProcess(runId: string, pid: number): Promise<void> {
+  async noteProcess(runId: string, pid: number, family?: string): Promise<void> {
     const start = await processStart(pid);
     if (!start) return;
     await this.#change((saved) =>
-      saved.map((entry) => (entry.runId === runId ? { ...entry, process: { pid, start } } : entry)),
+      saved.map((entry) => (entry.runId === runId ? { ...entry, process: { pid, start }, family } : entry)),
     );
   }
 
@@ -80,10 +83,14 @@ export class WorkingTreeReservations {
   }
 
   async #stillHeld(reservations: Reservation[]): Promise<Reservation[]> {
-    const held = await Promise.all(
-      reservations.map(({ runId, process }) => this.#executing.has(runId) || isStillRunning(process).catch(() => true)),
-    );
+    const held = await Promise.all(reservations.map((entry) => this.#isHeld(entry).catch(() => true)));
     return reservations.filter((_, index) => held[index]);
+  }
+
+  async #isHeld({ runId, process, family }: Reservation): Promise<boolean> {
+    if (this.#executing.has(runId) || (await isStillRunning(process))) return true;
+    // The commands of a CLI that is gone answer to nobody, and would change the folder under the next task.
+    return family !== undefined && !(await endFamily(family));
   }
 
   async #change(change: (saved: Reservation[]) => Reservation[] | Promise<Reservation[]>): Promise<void> {

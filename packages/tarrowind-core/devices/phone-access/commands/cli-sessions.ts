@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { CachedCliStatus } from '../../../agent/cli/probes/status-cache.ts';
@@ -12,6 +13,7 @@ import { spawnNoted } from './noted-spawn.ts';
 import { TEXTS } from './texts.ts';
 
 const MAX_UNDELIVERED_EVENTS = 2000;
+const TURN_END_WAIT_MS = 3000;
 
 const SESSIONS = { codex: CodexSession, 'claude-code': ClaudeCodeSession, cursor: CursorSession };
 
@@ -96,6 +98,19 @@ export class CliSessions {
     });
     this.#live.set(id, { cli, session });
     return cli;
+  }
+
+  /** Ends the turn and then the agent, which may have commands that outlive a turn. The next message starts it anew. */
+  async stop(id: string, expectedTurn: string | undefined): Promise<void> {
+    const live = this.#live.get(id);
+    if (!live) return;
+    const { cli, session } = live;
+    const { turn_id } = cli.snapshot();
+    await cli.interrupt(expectedTurn);
+    const deadline = performance.now() + TURN_END_WAIT_MS;
+    while (cli.snapshot().turn_id === turn_id && performance.now() < deadline) await sleep(20);
+    await this.close(id);
+    session.snapshot = { status: 'interrupted', turn_id: null };
   }
 
   /** Completes when the process has exited, and never fails. */

@@ -1,4 +1,5 @@
-import { randomUUID } from 'node:crypto';
+import { execFileSync } from 'node:child_process';
+import { randomInt, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
@@ -7,13 +8,22 @@ import { describe, expect, test } from 'vitest';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 
 describe.each(codingCliIds)('a task of %s', (provider) => {
-  test('is started, stopped, and continued in the same conversation after a restart', async () => {
+  test('is started, stopped with its command, and continued in the same conversation after a restart', async () => {
     const app = await startPhoneAccess();
     const { phone, cwd } = app;
-    const task = await phone.start(provider, 'write: notes.md = hello\nsay: working\nwait: 60');
-    await app.taskWhen(task, ({ status }) => status === 'running');
-    await app.until(() => existsSync(join(cwd, 'notes.md')));
+    const command = `sleep 600.${randomInt(1e9)}`;
+    const runs = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(`\n${command}`);
+    const task = await phone.start(provider, `write: notes.md = hello\nsay: working\nrun: ${command}`);
+    if (provider === 'cursor') {
+      await app.taskWhen(task, ({ approval }) => approval);
+      await phone.answer(task, 'allow');
+    }
+    await app.until(runs);
+    expect(existsSync(join(cwd, 'notes.md'))).toBe(true);
     expect(await app.ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
+    expect(runs()).toBe(false);
+    expect(await app.ended(await phone.send(task, 'say: again'))).toMatchObject({ status: 'idle' });
+    expect(await phone.texts(task, 'error')).toEqual([]);
     const before = (await app.journal()).sessions[task.session_id]!.thread_id!;
 
     const again = await app.restart();

@@ -71,8 +71,11 @@ export class RemoteCommandRunner {
     if (session.adopted) workspaceOf(command, await allowed());
     const cli = kept ?? this.#options.sessions.open(session_id, session, programOf(provider, agents));
     const turn = command.expected_turn_id ?? undefined;
-    await (kind === 'interrupt' ? cli.interrupt(turn) : cli.send(command.text ?? '', command.id, turn));
-    this.#options.sessions.noteSnapshot(session_id);
+    if (kind === 'interrupt') await this.#options.sessions.stop(session_id, turn);
+    else {
+      await cli.send(command.text ?? '', command.id, turn);
+      this.#options.sessions.noteSnapshot(session_id);
+    }
     return { status: 'succeeded', session: session.snapshot, events: [] };
   }
 

@@ -22,6 +22,7 @@ export class ClaudeControlRefused extends Error {
 
 export interface ClaudeHandlers {
   line(line: Message): void;
+  wasCutShort(): boolean;
   /** Told once, and never after `close`. */
   failed(text: string): void;
 }
@@ -59,6 +60,7 @@ export class ClaudeConnection {
       // With these it would take itself for the child of another Claude Code.
       withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT'],
       onLine: jsonObjects((line) => this.#receive(line)),
+      wasCutShort: handlers.wasCutShort,
       onEnd: (end) => this.#fail(this.#endText(end)),
     });
     this.#configRemoved = Promise.race([this.#process.ended, this.#stopIsOver.promise])

@@ -127,6 +127,7 @@ export class ClaudeCodeSession implements CliSession {
       }
       this.#connection = new ClaudeConnection(this.#options, sessionId, config, {
         line: (line) => this.#receive(line),
+        wasCutShort: () => this.#progress.wasCutShort,
         failed: (text) => this.#fail(text),
       });
       await this.#connection.waitForEarlyOutput();

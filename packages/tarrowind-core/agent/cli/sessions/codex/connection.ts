@@ -11,6 +11,7 @@ const ARGUMENTS = ['app-server', '--listen', 'stdio://', ...SANDBOX.flatMap((set
 export interface CodexHandlers {
   request(id: unknown, method: string, params: Message): void;
   notification(method: string, params: Message): void;
+  wasCutShort(): boolean;
   /** Told once, and never after `close`. */
   failed(text: string): void;
 }
@@ -33,6 +34,7 @@ export class CodexConnection {
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
       onLine: jsonObjects((message) => this.#receive(message)),
+      wasCutShort: handlers.wasCutShort,
       onEnd: ({ started }) => this.#fail(started ? CODEX_TEXTS.exited : CODEX_TEXTS.couldNotStart),
     });
   }

@@ -142,6 +142,7 @@ export class CodexSession implements CliSession {
     this.#connection = new CodexConnection(this.#options, {
       request: (id, method, params) => this.#approvals.receive(id, method, params),
       notification: (method, params) => notifications.receive(method, params),
+      wasCutShort: () => this.#progress.wasCutShort,
       failed: (text) => this.#fail(text),
     });
     await this.#request('initialize', { clientInfo: CLIENT_INFO, capabilities: { experimentalApi: false } });

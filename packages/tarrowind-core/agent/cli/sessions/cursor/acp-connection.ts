@@ -30,6 +30,7 @@ export interface AcpHandlers {
   /** It answers with `respond` or `fail`. Without it, every request of the agent is refused. */
   request?(method: string, params: Message, id: unknown, connection: AcpConnection): void;
   notification?(method: string, params: Message): void;
+  wasCutShort?(): boolean;
   closed?(): void;
 }
 
@@ -71,6 +72,7 @@ export class AcpConnection {
       cwd,
       spawnProcess,
       onLine: jsonObjects((message) => this.#receive(message)),
+      wasCutShort: handlers.wasCutShort,
       onEnd: () => this.#end(),
     });
   }

@@ -148,6 +148,7 @@ export class CursorSession implements CliSession {
         this.#permissions.receive(connection, id, params, this.#isStopping);
       } else void connection.fail(id, METHOD_NOT_FOUND, UNSUPPORTED_REQUEST);
     },
+    wasCutShort: () => this.#progress.wasCutShort,
     closed: () => {
       if (!this.usable()) return;
       this.#failure = this.#isReady ? CURSOR_TEXTS.stopped : couldNotOpenText(this.#options);

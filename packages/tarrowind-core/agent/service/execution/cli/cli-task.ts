@@ -1,7 +1,7 @@
 /** One task in one session of a CLI: from the registration of its turn until its process is gone. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isCliSignInRefusal, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
+import { isCliSignInRefusal } from '@tarrowind/shared/agent/errors.ts';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
@@ -125,8 +125,8 @@ export class CliTask {
       ownedThreadId: this.#plan.ownedThreadId,
       onThread: (threadId) => this.#adoptThread(threadId),
       onEvent: (event) => this.#events.receive(event),
-      onProcess: ({ pid }) => {
-        this.#processNoted = pid ? this.#services.reservations.noteProcess(run.snapshot.id, pid) : undefined;
+      onProcess: ({ pid }, family) => {
+        this.#processNoted = pid ? this.#services.reservations.noteProcess(run.snapshot.id, pid, family) : undefined;
         this.#processNoted?.catch(() => {});
       },
     });
@@ -154,7 +154,7 @@ export class CliTask {
     if (this.#run.attempt.captureSuspended) {
       return { state: 'aborted', error: nativeCodeMessages.NATIVE_PRIVATE_MODE };
     }
-    if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted', error: nativeErrorMessage(thrown) };
+    if (this.#stop.aborted && !this.#events.failure) return { state: 'aborted' };
     // A start that the provider refused fails as that, and may report a plain error besides.
     const failure = isCliSignInRefusal(thrown) ? thrown : (this.#events.failure ?? thrown);
     const { provider } = this.#run.cli;

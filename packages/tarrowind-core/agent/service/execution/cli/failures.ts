@@ -7,7 +7,8 @@ import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tas
 export type CliEnding =
   | { state: 'completed' }
   | { state: 'limited'; error: Sentence; limit: GuardLimit }
-  | { state: 'aborted' | 'needs_attention'; error: Sentence };
+  | { state: 'aborted'; error?: Sentence }
+  | { state: 'needs_attention'; error: Sentence };
 
 export const OUT_OF_TIME: CliEnding = {
   state: 'limited',

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
@@ -31,7 +32,9 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     expect(taskPids()).toHaveLength(1);
     await expectGone(cli.log().map(({ pid }) => pid));
     const seen = new Set(cli.log().flatMap(({ detail }) => detail.variables ?? []));
-    expect(seen.difference(new Set(OF_THE_SHELL))).toEqual(new Set(Object.keys(cliEnvironment())));
+    expect(seen.difference(new Set(OF_THE_SHELL))).toEqual(
+      new Set([...Object.keys(cliEnvironment()), FAMILY_VARIABLE]),
+    );
     expect(await standIn.read('turns')).toHaveLength(1);
     expect(
       (await standIn.requests({ path: '/agent/native/sessions/*' })).filter(({ path }) => path.endsWith('/usage')),

@@ -62,7 +62,7 @@ function endAs(run: NativeRun, ending: CliEnding): void {
   snapshot.state = ending.state;
   delete snapshot.error;
   delete snapshot.stopCause;
-  if (ending.state !== 'completed') snapshot.error = ending.error;
+  if ('error' in ending) snapshot.error = ending.error;
   if (ending.state === 'limited') {
     snapshot.stopCause = { reason: 'guard_limit', limit: ending.limit };
     recordGuardNotice(snapshot, { kind: 'limit_reached', limit: ending.limit });

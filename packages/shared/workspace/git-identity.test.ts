@@ -37,6 +37,13 @@ test('takes relative pointers and Windows line ends', async () => {
   expect(await resolveGitWorkspaceIdentity(worktree)).toMatchObject({ state: 'worktree', repository_root: main });
 });
 
+test('the empty .git by which Codex guards a folder hides no checkout', async () => {
+  mkdirSync(join(worktree, 'src/.git'), { recursive: true });
+  expect(await resolveGitWorkspaceIdentity(join(worktree, 'src'))).toMatchObject({ state: 'worktree' });
+  mkdirSync(path('.git'));
+  expect(await resolveGitWorkspaceIdentity(folder)).toEqual(at(folder, 'main'));
+});
+
 test('a submodule is a main checkout', async () => {
   writeFiles(main, { 'lib/.git': 'gitdir: ../.git/modules/lib\n', '.git/modules/lib/HEAD': '' });
   expect(await resolveGitWorkspaceIdentity(join(main, 'lib'))).toEqual(at(join(main, 'lib'), 'main'));

@@ -1,4 +1,4 @@
-import { realpath, stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type GuardedRead, readBoundedFileNoFollow, verifiedRealDirectory } from '../files/guarded-read.ts';
 import { linkStatus } from '../files/link-status.ts';
@@ -24,12 +24,23 @@ export async function resolveGitWorkspaceIdentity(folder: string): Promise<GitWo
   const status = await stat(start).catch(() => undefined);
   if (!status?.isDirectory()) return at(start, 'unknown');
 
+  /** One with an empty `.git` counts only where none is found above it. */
+  let guarded: GitWorkspaceIdentity | undefined;
   for (const candidate of foldersUpward(start)) {
     const identity = await identifyCheckout(candidate).catch(() => at(candidate, 'unknown'));
-    if (identity) return identity;
-    if (dirname(candidate) === candidate) return at(start, 'none');
+    if (identity && !(identity.state === 'main' && (await isEmptyGit(join(candidate, '.git'))))) return identity;
+    guarded ??= identity;
+    if (dirname(candidate) === candidate) return guarded ?? at(start, 'none');
   }
-  return at(start, 'unknown');
+  return guarded ?? at(start, 'unknown');
+}
+
+/**
+ * While Codex runs a command, it guards each folder that the command may write to by an empty `.git`. Git takes that for
+ * no repository, and a prompt or a task at that moment must not lose its project.
+ */
+export async function isEmptyGit(dotGit: string): Promise<boolean> {
+  return (await readdir(dotGit).catch(() => undefined))?.length === 0;
 }
 
 function at(root: string, state: GitWorkspaceIdentity['state']): GitWorkspaceIdentity {

@@ -3,6 +3,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
+import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 import { normaliseGitRemote } from '@tarrowind/shared/workspace/git-remote.ts';
 
 const MAX_METADATA_BYTES = 65_536;
@@ -20,7 +21,7 @@ export async function findGitRoot(folder: string): Promise<string> {
   for (const level of foldersUpward(start)) {
     const dotGit = join(level, '.git');
     const entry = await stat(dotGit).catch(() => undefined);
-    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmpty(dotGit)))) return level;
+    if (entry?.isFile() || (entry?.isDirectory() && !(await isEmptyGit(dotGit)))) return level;
   }
   return start;
 }
@@ -31,14 +32,6 @@ export async function readOriginRemote(folder: string): Promise<string | null> {
     const checkout = await readCheckout(level);
     if (checkout || dirname(level) === level) return checkout?.origin ?? null;
   }
-}
-
-/**
- * While Codex runs a command, it guards each folder that the command may write to by an empty `.git`. Git takes that for
- * no repository, and a prompt at that moment must not lose its project.
- */
-async function isEmpty(dotGit: string): Promise<boolean> {
-  return (await readdir(dotGit).catch(() => undefined))?.length === 0;
 }
 
 /** A folder's own origin or, when it has none, those of the repositories directly inside it, in listing order. */
@@ -71,7 +64,7 @@ async function withoutMissingDepths(folder: string): Promise<string> {
 async function readCheckout(root: string): Promise<{ origin: string | null } | undefined> {
   const dotGit = join(root, '.git');
   const entry = await lstat(dotGit).catch(() => undefined);
-  if (!entry || (entry.isDirectory() && (await isEmpty(dotGit)))) return undefined;
+  if (!entry || (entry.isDirectory() && (await isEmptyGit(dotGit)))) return undefined;
   const gitDir = entry.isDirectory() ? dotGit : await followGitFile(dotGit);
   const config = gitDir && (await readConfig(gitDir));
   return { origin: config ? originIn(config) : null };

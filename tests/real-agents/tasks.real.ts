@@ -36,14 +36,16 @@ describe.each(['claude-code', 'codex'] as const)('%s', (provider) => {
     await expect(followUp()).rejects.toThrow();
   });
 
-  test('is stopped with the command that it runs', async () => {
+  test('is stopped with the command that it runs, and with what has left that', async () => {
     await startLoopbackModel();
     const { saveCliAgent, startTask, answer, ended, handlers, cwd } = await startAgent();
-    const endless = `run: node -e "fs.writeFileSync('pid-' + process.pid, ''); setTimeout(() => {}, 600000)"`;
+    const detached = `child_process.spawn('sleep', ['600'], { detached: true, stdio: 'ignore' }).pid`;
+    const noteAll = `for (const pid of [process.pid, ${detached}]) fs.writeFileSync('pid-' + pid, '')`;
+    const endless = `run: node -e "${noteAll}; setTimeout(() => {}, 600000)"`;
     const runId = await startTask(await saveCliAgent(provider), endless);
     await answer(runId, 'allow');
     const pids = () => readdirSync(cwd).flatMap((file) => /^pid-(\d+)$/.exec(file)?.[1] ?? []);
-    await expect.poll(pids).toHaveLength(1);
+    await expect.poll(pids).toHaveLength(2);
     await handlers['agent.cancel']({ runId });
     expect(await ended(runId)).toMatchObject({ state: 'aborted', cliUsage: { reporting: 'confirmed' } });
     await expectGone(pids().map(Number));

@@ -110,7 +110,8 @@ export class CliSessions {
     const deadline = performance.now() + TURN_END_WAIT_MS;
     while (cli.snapshot().turn_id === turn_id && performance.now() < deadline) await sleep(20);
     await this.close(id);
-    session.snapshot = { status: 'interrupted', turn_id: null };
+    // Of an agent that did not confirm the turn's end.
+    if (hasActiveTurn(session)) session.snapshot = { status: 'interrupted', turn_id: null };
   }
 
   /** Completes when the process has exited, and never fails. */

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { LONGEST_PROMPT_REPLY, restWhenDue } from '../async/rest.ts';
+import { fieldsOf } from '../json.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 
@@ -145,4 +146,13 @@ async function bytesOf(body: AsyncIterable<Uint8Array> | never[]): Promise<Buffe
 
 function fetchFailed(cause: unknown): TypeError {
   return new TypeError('fetch failed', { cause });
+}
+
+/** Whether a request of `serviceFetch` failed before any of it could arrive. */
+export function neverConnected(failure: unknown): boolean {
+  const { cause } = fieldsOf(failure);
+  // A name with several addresses fails with the errors of all of them.
+  const { errors = [cause] } = fieldsOf(cause);
+  const steps = Array.isArray(errors) ? errors.map((error) => fieldsOf(error).syscall) : [];
+  return steps.length > 0 && steps.every((step) => step === 'connect' || step === 'getaddrinfo');
 }

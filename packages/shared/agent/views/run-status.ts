@@ -184,7 +184,14 @@ export type RecoveryView =
   | { state: 'available'; reason: 'interrupted' }
   | {
       state: 'review_required';
-      reason: 'cli_not_started' | 'uncertain_operation' | 'unknown_usage' | 'context_expired';
+      reason:
+        | 'cli_not_started'
+        | 'uncertain_operation'
+        | 'unknown_usage'
+        | 'context_expired'
+        | 'unsaved_notes'
+        | 'notes_not_allowed'
+        | 'connection_changed';
     };
 
 export interface WaitingApproval {

@@ -57,7 +57,10 @@ export function writeCreditRecord(
 }
 
 async function register(host: CreditTaskHost, key: string): Promise<void> {
-  if (host.artifacts().includes(key) || (await host.store.read(key))) {
+  const earlier = await host.store.read<CreditRecord>(key);
+  // What the gateway refused never reached a model.
+  if (earlier?.state === 'refused') return;
+  if (earlier || host.artifacts().includes(key)) {
     throw new Error('This model call was already sent. It is never sent twice.');
   }
   if (host.artifacts().length >= MAX_ARTIFACTS) throw new Error('This run reached its local artifact limit');

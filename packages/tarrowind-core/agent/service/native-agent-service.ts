@@ -28,6 +28,7 @@ import { UsageReceipts } from './records/usage-receipts.ts';
 import type { NativeRun } from './run/run.ts';
 import { Capacity } from './tasks/capacity.ts';
 import { Drafts } from './tasks/drafts.ts';
+import { Recoveries } from './tasks/recovery.ts';
 import { RunResumer } from './tasks/resume.ts';
 import { WorkflowSlots } from './tasks/slots.ts';
 import { RunAdmission } from './tasks/starting/admission.ts';
@@ -115,12 +116,14 @@ export function createAgentService(options: AgentServiceOptions) {
     dispatcher,
   });
   const starter = new TaskStarter({ ground, connections, statuses: cliStatuses, summaries, admission });
+  const recoveries = new Recoveries(ground.folders, connections);
   const statuses = new RunStatuses({
     ground,
     authority,
     records,
     receipts,
     summaries,
+    recoveries,
     creditEnabled: connections.credit.enabled,
     credit,
   });
@@ -144,7 +147,7 @@ export function createAgentService(options: AgentServiceOptions) {
       list: new AgentList(ground, summaries, connections, cliStatuses, capacity.concurrency),
       saver: new AgentSaver(ground, approvals, connections),
       drafts: new Drafts(ground, summaries, connections),
-      resumer: new RunResumer(ground, records, capacity, dispatcher),
+      resumer: new RunResumer(ground, records, capacity, dispatcher, recoveries),
     }),
     readiness: (cwd: string) => withRequestMemo(() => readiness(ground, cwd)).finally(() => recent.forget()),
     /** Gives the test of whether, since this call, no agent was changed here and no access is known to be lost. */

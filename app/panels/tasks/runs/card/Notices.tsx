@@ -6,15 +6,13 @@ import { Disclosure } from '../../../../windows/look/layout/Disclosure.tsx';
 import { describeAgentBudgetProgress } from '../../../task-answer/budget.ts';
 import { creditFundingView } from '../../../task-answer/credit.ts';
 import { isLive } from '../../workspace/run-states.ts';
-import { recoveryOf } from '../stop-and-resume.ts';
 import type { TaskRunEntry } from '../task-run.ts';
-import { guardNoticeText, recoveryText } from './texts.ts';
+import { guardNoticeText } from './texts.ts';
 
 const MAX_NOTICES = 8;
 
 /** What to know of a task before reading its answer: what it costs, how near its limits are, why it stopped. */
 export function Notices({ run, status }: { run: TaskRunEntry; status: RunStatus }) {
-  const recovery = recoveryOf(run);
   return (
     <>
       {status.contextNotice === 'required-only' && (
@@ -24,7 +22,6 @@ export function Notices({ run, status }: { run: TaskRunEntry; status: RunStatus 
       )}
       <Credit status={status} error={run.notes.value.error} />
       {!status.cliUsage && <Budget status={status} />}
-      {recovery && <p class="muted selectable">{recoveryText(recovery)}</p>}
       <StopReason status={status} ended={!isLive(run.state.value)} />
     </>
   );

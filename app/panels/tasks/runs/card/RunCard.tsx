@@ -8,12 +8,13 @@ import { Spinner } from '../../../../windows/look/feedback/Progress.tsx';
 import { Answer } from '../../../task-answer/answer/Answer.tsx';
 import { isLive } from '../../workspace/run-states.ts';
 import { labelOf, waitingApproval } from '../run-facts.ts';
+import { recoveryOf } from '../stop-and-resume.ts';
 import type { TaskRunEntry } from '../task-run.ts';
 import { Approval } from './Approval.tsx';
 import { Details } from './Details.tsx';
 import { Header } from './Header.tsx';
 import { Notices } from './Notices.tsx';
-import { instructionsPreview } from './texts.ts';
+import { instructionsPreview, recoveryText } from './texts.ts';
 import './card.css';
 
 /** One turn of a conversation: the task, whatever needs a decision, the answer, and then the supporting detail. */
@@ -21,6 +22,7 @@ export function RunCard({ run }: { run: TaskRunEntry }) {
   const status = run.said.value;
   const { error } = run.notes.value;
   const approval = waitingApproval(run);
+  const recovery = recoveryOf(run);
   const text = status?.text ?? '';
   const { copying, outcome, copyAnswer } = useCopying();
   return (
@@ -41,6 +43,8 @@ export function RunCard({ run }: { run: TaskRunEntry }) {
           {error}
         </Banner>
       )}
+      {/* It goes on from why the task ended. */}
+      {recovery && <p class="muted selectable">{recoveryText(recovery)}</p>}
       {/* Each has buttons of its own, so that a key that is still held cannot approve the next. */}
       {approval && <Approval key={approval.id} run={run} approval={approval} />}
       {text ? <Answer text={text} finished={!isLive(run.state.value)} /> : <Waiting run={run} />}

@@ -23,6 +23,11 @@ const REVIEW_REASONS = {
     'This task’s saved context is too old to resume. Check the current project context and start a fresh task.',
   unknown_usage:
     'This task needs review because previous model usage could not be confirmed. It will not be run again automatically.',
+  unsaved_notes: 'This task cannot be resumed, because notes that it wrote for Vextal were not saved.',
+  notes_not_allowed:
+    'This task was started with “Remember useful results in Vextal”. Switch that on again for this agent to resume it, or start a new task.',
+  connection_changed:
+    'This task’s model connection was changed or removed after it had started, so it cannot be resumed. Start a new task.',
 };
 
 /** Null for instructions that are short enough to stand as they are. */

@@ -65,6 +65,8 @@ export interface CliRun {
   /** The CLI's own id of the conversation. */
   sessionId?: string;
   reservationHeld?: boolean;
+  /** Before it was given the task, or after it told of the task's end. Absent while that is open, and if it was cut off. */
+  leftAs?: 'unasked' | 'ended';
 }
 
 export interface PendingMemory {

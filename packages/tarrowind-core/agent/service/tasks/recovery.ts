@@ -1,27 +1,87 @@
 /** Whether an interrupted run may be resumed: only if its records prove that nothing uncertain would happen again. */
 
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RecoveryView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { endpointFingerprint } from '../../connections/approval.ts';
+import { sameRecord } from '../../records/digests.ts';
 import { type JournalEntry, journalKey } from '../../store/operation-journal.ts';
+import type { Folders } from '../access/folders.ts';
+import { savedAgent } from '../agents/saved-agents.ts';
+import type { ModelConnections } from '../connections/model-connections.ts';
 import { type FrozenContext, frozenContextKey } from '../context/frozen-context.ts';
 import { isRecentEnough } from '../context/offline-context.ts';
 import { turnReport } from '../records/turn-reports.ts';
-import { artifactsNamed, type NativeRun } from '../run/run.ts';
+import { artifactsNamed, type CliRun, type LocalAgentRecord, type NativeRun } from '../run/run.ts';
 
 type Obstacle = Extract<RecoveryView, { state: 'review_required' }>['reason'];
 
-/** Undefined for a workflow's run, which only its workflow may restore. Never fails. */
-export async function recovery(run: NativeRun): Promise<RecoveryView | undefined> {
-  if (run.workflowBinding || run.workflowControlled) return undefined;
-  const reason = await obstacleOf(run).catch(() => 'uncertain_operation' as const);
-  return reason ? { state: 'review_required', reason } : { state: 'available', reason: 'interrupted' };
+/** The offer to resume a task and the resumption both ask here. */
+export class Recoveries {
+  readonly #folders: Folders;
+  readonly #connections: Pick<ModelConnections, 'endpoint'>;
+
+  constructor(folders: Folders, connections: Pick<ModelConnections, 'endpoint'>) {
+    this.#folders = folders;
+    this.#connections = connections;
+  }
+
+  /** Undefined where the task's end leaves nothing to add, and for a run that only its workflow may restore. Never fails. */
+  async of(run: NativeRun): Promise<RecoveryView | undefined> {
+    const { workflowBinding, workflowControlled, cli, localAgent } = run;
+    if (workflowBinding || workflowControlled) return undefined;
+    if (cli) return cliRecovery(cli);
+    if (!localAgent || !isAsStarted(run, localAgent)) return undefined;
+    const reason = await this.#obstacleTo(run, localAgent).catch(() => 'uncertain_operation' as const);
+    return reason ? { state: 'review_required', reason } : { state: 'available', reason: 'interrupted' };
+  }
+
+  async #obstacleTo(run: NativeRun, { definition, scope }: LocalAgentRecord): Promise<Obstacle | undefined> {
+    const agent = await savedAgent({ store: run.store, scope }, definition.id);
+    return (
+      notesObstacle(run, agent) ??
+      (await doubtAbout(run)) ??
+      ((await this.#hasItsConnection(run)) ? undefined : 'connection_changed')
+    );
+  }
+
+  async #hasItsConnection({ cwd, request, destinations }: NativeRun): Promise<boolean> {
+    const identity = await this.#folders.identity(cwd);
+    const ask = ({ endpointId }: { endpointId: string }) => this.#connections.endpoint(identity, endpointId);
+    const now = await Promise.all(request.models.map(ask)).catch(() => []);
+    return sameRecord(
+      now.map(({ endpoint }) => endpointFingerprint(endpoint)),
+      destinations,
+    );
+  }
 }
 
-async function obstacleOf(run: NativeRun): Promise<Obstacle | undefined> {
-  const { cli, store } = run;
-  if (cli) return cli.launchAttempted || cli.dispatched || cli.sessionId ? 'uncertain_operation' : 'cli_not_started';
-  if (run.pendingMemories?.length) return 'uncertain_operation';
+/** Whether the run is a saved agent's task just as its user started it. */
+function isAsStarted({ request, cwd }: NativeRun, { preference }: LocalAgentRecord): boolean {
+  if (!preference || request.routingMode || request.cwd !== cwd) return false;
+  const { endpointId, model, budget, localOnly } = preference;
+  const { models } = request;
+  return sameRecord([models, request.budget, request.localOnly], [[{ endpointId, model }], budget, localOnly]);
+}
 
+/** What the run's notes put in the way of executing it again. `agent` is the saved one as it is now. */
+export function notesObstacle(
+  { pendingMemories, request }: NativeRun,
+  agent: LocalAgentDefinition | undefined,
+): 'unsaved_notes' | 'notes_not_allowed' | undefined {
+  if (pendingMemories?.length) return 'unsaved_notes';
+  return agent && request.allowMemoryWrites && agent.memoryMode !== 'read-write' ? 'notes_not_allowed' : undefined;
+}
+
+/** A CLI's task is never replayed. What it did is in doubt if it was given the task and then cut off. */
+function cliRecovery({ launchAttempted, dispatched, sessionId, leftAs }: CliRun): RecoveryView | undefined {
+  if (leftAs === 'ended') return undefined;
+  const wasStarted = leftAs !== 'unasked' && (launchAttempted || dispatched || sessionId !== undefined);
+  return { state: 'review_required', reason: wasStarted ? 'uncertain_operation' : 'cli_not_started' };
+}
+
+async function doubtAbout(run: NativeRun): Promise<Obstacle | undefined> {
+  const { store, snapshot } = run;
   let isUsageKnown = true;
   const journalledCalls = new Set<string>();
   for (const key of artifactsNamed(run, 'journal:')) {
@@ -43,7 +103,8 @@ async function obstacleOf(run: NativeRun): Promise<Obstacle | undefined> {
     else if (!journalledCalls.has(key) || (await store.has(key))) return 'uncertain_operation';
   }
   if (!isUsageKnown) return 'unknown_usage';
-  return (await isContextExpired(run)) ? 'context_expired' : undefined;
+  const isOutdated = snapshot.stopCause?.reason === 'context_changed' || (await isContextExpired(run));
+  return isOutdated ? 'context_expired' : undefined;
 }
 
 function hasCounts(usage: unknown): boolean {

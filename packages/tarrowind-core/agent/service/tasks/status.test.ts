@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -12,18 +13,19 @@ function passTime(ms: number): void {
 }
 
 /** A model's task whose app died when all was done but the last save. `damage` changes its other records. */
-async function interrupted(damage?: (run: SavedRun, store: Awaited<ReturnType<Agent['store']>>) => Promise<unknown>) {
+async function interrupted(
+  members: Partial<LocalAgentDefinition> = {},
+  damage?: (run: SavedRun, store: Awaited<ReturnType<Agent['store']>>) => Promise<unknown>,
+) {
   const models = await startModels();
   const before = await startAgent();
-  const agent = await before.saveModelAgent(models, 'follows-the-task');
+  const agent = await before.saveModelAgent(models, 'follows-the-task', members);
   const runId = (await before.ended(await before.startTask(agent, 'tool: vextal_search {"query":"a"}\nsay: done'))).id;
   const store = await before.store();
   const after = await before.restart(async () => {
     const run = (await store.read<SavedRun>(runKey(runId)))!;
-    await store.write(runKey(runId), {
-      ...run,
-      snapshot: { ...run.snapshot, state: 'running', text: '', results: [] },
-    });
+    Object.assign(run.snapshot, { state: 'running', text: '', results: [] });
+    await store.write(runKey(runId), run);
     await damage?.(run, store);
   });
   const resume = () => after.handlers['agent.local.resume']({ cwd: after.cwd, agentId: agent.id, runId });
@@ -49,7 +51,7 @@ test('an interrupted task needs attention, and resuming it repeats no call', asy
   expect([models.requests.length, (await standIn.read('usage')).length]).toEqual([2, 2]);
 });
 
-test.each<[string, Parameters<typeof interrupted>[0]]>([
+test.each<[string, Parameters<typeof interrupted>[1]]>([
   [
     'uncertain_operation',
     async (run, store) => {
@@ -73,14 +75,34 @@ test.each<[string, Parameters<typeof interrupted>[0]]>([
       await store.write(key, { ...frozen, sessionId: null });
     },
   ],
+  // As after the user approved another address for it.
+  ['connection_changed', (run, store) => store.write(runKey(run.snapshot.id), { ...run, destinations: ['elsewhere'] })],
+  [
+    'unsaved_notes',
+    (run, store) => {
+      const note = { operationId: 'a', title: 'Port', content: 'It is 8080.', state: 'queued' } as const;
+      return store.write(runKey(run.snapshot.id), { ...run, pendingMemories: [note] });
+    },
+  ],
 ])('a task is not resumed with %s, but can be put aside', async (reason, damage) => {
-  const { status, resume, handlers, runId } = await interrupted(damage);
+  const { status, resume, handlers, runId } = await interrupted({}, damage);
   await expect(handlers['agent.cancel']({ runId })).rejects.toHaveProperty('code', 'NATIVE_RUN_UNAVAILABLE');
   expect((await status(runId)).recovery).toEqual({ state: 'review_required', reason });
   await expect(resume()).rejects.toHaveProperty('code', 'NATIVE_CONTINUATION_UNCERTAIN');
   expect(await handlers['agent.cancel']({ runId })).toEqual({ cancelled: true });
   const { state, error } = await status(runId);
   expect([state, error]).toEqual(['aborted', undefined]);
+});
+
+test('a task that may no longer note anything is resumed once it may again', async () => {
+  const { status, ended, resume, saveAgent, agent, runId } = await interrupted({ memoryMode: 'read-write' });
+  await saveAgent({ ...agent, memoryMode: 'read' });
+  expect((await status(runId)).recovery).toEqual({ state: 'review_required', reason: 'notes_not_allowed' });
+  await expect(resume()).rejects.toHaveProperty('code', 'NATIVE_CONTINUATION_UNCERTAIN');
+  await saveAgent(agent);
+  expect((await status(runId)).recovery?.state).toBe('available');
+  await resume();
+  expect((await ended(runId)).state).toBe('completed');
 });
 
 test('a damaged record costs the lists that one task', async () => {

@@ -10,7 +10,7 @@ import { waitingApproval } from '../records/task-approvals.ts';
 import { conversationFacts, type TaskSummaries } from '../records/task-summaries.ts';
 import type { UsageReceipts } from '../records/usage-receipts.ts';
 import { artifactsNamed, isUnderWay, type LocalAgentRecord, type NativeRun } from '../run/run.ts';
-import { recovery } from './recovery.ts';
+import type { Recoveries } from './recovery.ts';
 
 export interface RunStatusParts {
   ground: Ground;
@@ -18,6 +18,7 @@ export interface RunStatusParts {
   records: RunRecords;
   receipts: UsageReceipts;
   summaries: TaskSummaries;
+  recoveries: Recoveries;
   creditEnabled: boolean;
   credit: RunCredit;
 }
@@ -48,7 +49,7 @@ export class RunStatuses {
       const way =
         !run.attempt.execution &&
         (status.state === 'error' || status.state === 'needs_attention') &&
-        (await recovery(run));
+        (await this.#parts.recoveries.of(run));
       if (way) status.recovery = way;
     }
     await this.#authorized(runId, cwd);

@@ -18,6 +18,7 @@ import type { TaskMemoryBridge } from '../../../cli/task-memory/bridge.ts';
 import type { LiveAuthority } from '../../access/live-authority.ts';
 import type { RunContext } from '../../context/create-run-context.ts';
 import type { RunRecords } from '../../records/run-records.ts';
+import type { CliRun } from '../../run/run.ts';
 import type { WorkingTreeReservations } from '../working-tree-reservations.ts';
 import { AuthorityWatch } from './authority-watch.ts';
 import { type CliEnding, cliFailures, endingOfFailure, OUT_OF_TIME, STOP_UNCONFIRMED } from './failures.ts';
@@ -49,6 +50,7 @@ export class CliTask {
   #session: CliSession | undefined;
   #processNoted: Promise<void> | undefined;
   #isOutOfTime = false;
+  #wasAsked = false;
 
   constructor(services: CliTaskServices, run: CliTaskRun, identity: FolderIdentity, plan: CliPlan) {
     this.#services = services;
@@ -64,7 +66,9 @@ export class CliTask {
     const disarm = this.#armWatchers();
     const ending = await this.#work().catch((failure) => this.#endingOf(failure));
     disarm();
+    const leftAs = this.#leftAs();
     const isClosed = await this.#close();
+    if (isClosed && leftAs) this.#run.cli.leftAs = leftAs;
     return { ending: isClosed ? ending : STOP_UNCONFIRMED, usage: this.#session?.usage() ?? emptyUsageReceipt() };
   }
 
@@ -93,6 +97,7 @@ export class CliTask {
     await unlessAborted(session.initialize(), this.#stop);
     // Should the app die from here on, the next start has to know which process may still be changing the folder.
     await this.#processNoted;
+    this.#wasAsked = true;
     await unlessAborted(session.send(this.#plan.prompt, this.#run.snapshot.id), this.#stop);
     while (isAtWork(session)) await sleep(POLL_MS, undefined, { signal: this.#stop });
 
@@ -104,6 +109,14 @@ export class CliTask {
     if (outcome === 'unknown' || session.snapshot().status !== 'idle') throw cliFailures.incomplete();
     this.#services.locator.noteSignIn(this.#run.cli.provider, 'accepted');
     return { state: 'completed' };
+  }
+
+  /** Before the session is closed. An agent that was refused its sign-in has said so, though its session is over. */
+  #leftAs(): CliRun['leftAs'] {
+    const session = this.#session;
+    if (!session || !this.#wasAsked) return 'unasked';
+    const hasAnswered = session.usable() || isCliSignInRefusal(this.#events.failure);
+    return hasAnswered && !isAtWork(session) ? 'ended' : undefined;
   }
 
   async #registerTurn(): Promise<void> {

@@ -49,10 +49,12 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     const state = async () =>
       (await handlers['agent.local.runtimes']({ cwd })).runtimes.find((one) => one.provider === provider)?.state;
     expect(await availability()).toBe('ready');
-    expect(await perform('end: signed-out')).toMatchObject({
+    const refused = await perform('end: signed-out');
+    expect(refused).toMatchObject({
       state: 'needs_attention',
       error: expect.stringMatching(/^(Codex|Claude Code|Cursor)’s provider refused its saved sign-in/),
     });
+    expect(refused.recovery).toBeUndefined();
     expect([await availability(), await state()]).toEqual(['needs_setup', 'sign-in-required']);
     await expect(start('say: Again.')).rejects.toMatchObject({ code: 'NATIVE_CLI_UNAVAILABLE' });
     await service.catalogues.prepareCliLogin(cwd, provider, await intent());
@@ -66,6 +68,7 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
       state: 'needs_attention',
       error: nativeCodeMessages.NATIVE_CLI_FAILED,
       text: 'Half.',
+      recovery: { reason: 'uncertain_operation' },
     });
     expect(await perform('say: Next.')).toMatchObject({ state: 'completed', text: 'Next.' });
   });
@@ -108,7 +111,11 @@ test('the chosen model reaches the CLI and the service, and one that is gone sta
   expect(cli.calls().at(-1)).toMatch(/--model stand-in-large .*--effort high/);
   expect(await standIn.read('turns')).toMatchObject([{ provider: 'anthropic', model: 'stand-in-large' }]);
   const gone = await ended(await startTask(agent, 'say: No.', { cliOverride: { model: 'gone' } }));
-  expect(gone).toMatchObject({ state: 'needs_attention', error: nativeCodeMessages.NATIVE_CLI_MODEL });
+  expect(gone).toMatchObject({
+    state: 'needs_attention',
+    error: nativeCodeMessages.NATIVE_CLI_MODEL,
+    recovery: { reason: 'cli_not_started' },
+  });
   expect(taskPids()).toHaveLength(1);
 });
 

@@ -2,26 +2,27 @@
 import { codedError, isEndpointUnavailable } from '@tarrowind/shared/agent/errors.ts';
 import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { neverConnected, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { type CreditAdapter, createCreditAdapter } from '../../../credit/adapter.ts';
 import { creditUsageView } from '../../../credit/notices.ts';
 import { listCreditRecords } from '../../../credit/records.ts';
 import { createProviderAdapter } from '../../../providers/adapter.ts';
-import { LONGEST_SILENCE_MS, type ProviderAdapter } from '../../../providers/contract.ts';
+import { LONGEST_SILENCE_MS, type ModelFetch, type ProviderAdapter } from '../../../providers/contract.ts';
 import { AgentProviderError } from '../../../providers/provider-error.ts';
 import type { ModelRun } from './model-run.ts';
 import { explainProviderFailure } from './why-it-stopped.ts';
 
+const GATEWAY_GAVE_UP = new Set([502, 504, 524]);
+
 export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefined): ProviderAdapter {
-  const { protocol, baseUrl, localInference } = model.endpoint;
-  const adapter =
-    credit?.adapter ??
-    createProviderAdapter({
-      protocol,
-      endpoint: baseUrl,
-      apiKey: () => providerKey(model),
-      // Its address may be a name, which does not tell that it is local.
-      ...(localInference && { idleTimeoutMs: LONGEST_SILENCE_MS }),
-    });
+  const { protocol, baseUrl: endpoint, localInference } = model.endpoint;
+  const settings = {
+    protocol,
+    endpoint,
+    apiKey: () => providerKey(model),
+    // Its address may be a name, which does not tell that it is local.
+    ...(localInference && { idleTimeoutMs: LONGEST_SILENCE_MS }),
+  };
   return {
     async *stream(messages, tools, options) {
       await model.beforehand(options.invocationId, async () => {
@@ -30,14 +31,34 @@ export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefin
         await model.recheck();
       });
       model.startedAt.set(options.invocationId, performance.now());
+      const request = new ModelRequest();
+      const adapter = credit?.adapter ?? createProviderAdapter({ ...settings, fetch: request.send });
       try {
         yield* adapter.stream(messages, tools, options);
       } catch (failure) {
         if (failure instanceof AgentProviderError) model.explainStop(explainProviderFailure(failure));
         else model.explainServiceFailure('admission', failure);
+        // A call that is paid with credits has an account of its own, which its report asks.
+        if (!credit && !request.mayHaveCounted) await model.strike(options.invocationId);
         throw failure;
       }
     },
+  };
+}
+
+/** Knows of one call whether a model may have worked on it. */
+class ModelRequest {
+  mayHaveCounted = false;
+
+  readonly send: ModelFetch = async (address, request) => {
+    this.mayHaveCounted = true;
+    const response = await serviceFetch(address, request).catch((failure) => {
+      this.mayHaveCounted = !neverConnected(failure);
+      throw failure;
+    });
+    // An error is an answer too. Only a gateway's may come while the server behind it is still at work.
+    this.mayHaveCounted = response.ok || GATEWAY_GAVE_UP.has(response.status);
+    return response;
   };
 }
 

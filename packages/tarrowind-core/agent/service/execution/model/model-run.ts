@@ -8,10 +8,11 @@ import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import type { CreditStop } from '../../../credit/notices.ts';
 import { invocationUuid } from '../../../records/digests.ts';
+import { ToolRefusal } from '../../../run-loop/tool.ts';
 import { journalKey } from '../../../store/operation-journal.ts';
 import type { FrozenContext } from '../../context/frozen-context.ts';
 import { isRetryableNetworkError } from '../../context/offline-context.ts';
-import type { NativeRun } from '../../run/run.ts';
+import { isStopped, type NativeRun } from '../../run/run.ts';
 import { accessChange } from '../../run/stop-causes.ts';
 import { checkRoute, type ModelRoute } from './route.ts';
 import type { ModelRunServices } from './services.ts';
@@ -99,23 +100,30 @@ export class ModelRun {
     return this.admit(callOf(operationId));
   }
 
-  /**
-   * Takes the steps of a call or a tool that come before any effect. If an outage ends them, the operation is struck
-   * from the journal: it is certain that nothing was done, so the resumed task may do it. A workflow has its own ways.
-   */
+  /** Takes the steps of a call or a tool that come before any effect. If they fail, nothing was done. */
   async beforehand<T>(operationId: string, steps: () => Promise<T>): Promise<T> {
-    const { run, route } = this;
     try {
       return await steps();
     } catch (failure) {
-      if (run.workflowBinding || run.workflowControlled || !isRetryableNetworkError(failure)) throw failure;
-      this.explainServiceFailure('admission', failure);
-      const key = journalKey(route.modelRunId, operationId);
-      await run.store.remove(key);
-      run.artifacts = run.artifacts.filter((artifact) => artifact !== key);
-      this.#neverBegun.add(operationId);
+      // A refusal is the tool's result, and is recorded as that.
+      if (failure instanceof ToolRefusal) throw failure;
+      if (isRetryableNetworkError(failure)) this.explainServiceFailure('admission', failure);
+      await this.strike(operationId);
       throw failure;
     }
+  }
+
+  /**
+   * Takes an operation that surely had no effect out of the journal again, so that the resumed task may do it. A
+   * workflow has its own ways, and a stopped run is not resumed.
+   */
+  async strike(operationId: string): Promise<void> {
+    const { run, route } = this;
+    if (run.workflowBinding || run.workflowControlled || isStopped(run)) return;
+    const key = journalKey(route.modelRunId, operationId);
+    await run.store.remove(key);
+    run.artifacts = run.artifacts.filter((artifact) => artifact !== key);
+    this.#neverBegun.add(operationId);
   }
 
   wasNeverBegun(operationId: string): boolean {

@@ -51,7 +51,7 @@ export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefi
   try {
     const charge = await credit?.charge({ invocationId: turn.id });
     // Never sent, or refused: there is no usage.
-    if (charge === null) return;
+    if (charge === null) return await model.strike(turn.id);
     await keepAndSend(model, charge ? { ...turn, costUsd: charge.chargedUsd } : turn, charge);
     if (credit && charge?.admitted && isOpenCreditState(charge.state)) {
       const stop = { kind: 'unconfirmed', invocationId: charge.invocationId, text: credit.unconfirmed() } as const;

@@ -26,15 +26,20 @@ async function payingWithCredits() {
 }
 
 test('a call paid with credits costs what the service charged, and one that it refuses nothing', async () => {
-  const { run, standIn } = await payingWithCredits();
+  const { run, standIn, request, ended } = await payingWithCredits();
   const done = await run('says-hello');
   const chargedUsd = (await standIn.read('creditCalls'))[0]!.actual_usd;
   expect(done).toMatchObject({ state: 'completed', creditFunding: { chargedUsd, uncertainCalls: 0 } });
 
   await standIn.update('accounts', standIn.demo.accountId, { credit_usd: 0 });
-  expect((await run('says-hello')).error).toMatch(/does not have enough Vextal credit/);
+  const refused = await run('says-hello');
+  expect(refused.error).toMatch(/does not have enough Vextal credit/);
   expect(await standIn.read('turns')).toMatchObject([{ funding_mode: 'credits' }]);
   expect(await standIn.read('usage')).toMatchObject([{ cost_usd: chargedUsd }]);
+
+  await standIn.update('accounts', standIn.demo.accountId, { credit_usd: 5 });
+  await request('agent.resume', { runId: refused.id });
+  expect(await ended(refused.id)).toMatchObject({ state: 'completed', creditFunding: { chargedUsd } });
 });
 
 test('a reply that is cut off says that it may still be charged', async () => {

@@ -112,6 +112,37 @@ test.each([
   expect(await standIn.read('usage')).toHaveLength(models.requests.length);
 });
 
+test('a call that its server turned down is made again when the task is resumed, and counted once', async () => {
+  const agent = await startModelAgent({ server: { key: 'right' } });
+  const { standIn, models, handlers, cwd, intent } = agent;
+  const helper = await agent.agentPlaying();
+  const { endpointId } = helper.defaultModel!;
+  const setKey = async (key: string) =>
+    handlers['agent.key.set']({ cwd, endpointId, key, localIntentId: await intent() });
+  await setKey('wrong');
+  const runId = await agent.startTask(helper, SEARCH);
+  expect(await agent.ended(runId)).toMatchObject({
+    state: 'needs_attention',
+    error: expect.stringMatching(/rejected the saved API key/),
+    recovery: { state: 'available' },
+  });
+
+  await setKey('right');
+  await agent.request('agent.local.resume', { agentId: helper.id, runId });
+  expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 2 }] });
+  expect([models.asked.length, (await standIn.read('usage')).length]).toEqual([2, 2]);
+});
+
+test.each([
+  ['unheard-of', 'available'],
+  ['is-down', 'available'],
+  ['breaks-off', 'review_required'],
+])('a task is in doubt only if its model may have worked on the last call (%s)', async (play, state) => {
+  const agent = await startModelAgent();
+  const { recovery } = await agent.ended(await agent.startTask(await agent.agentPlaying(play), 'Go.'));
+  expect(recovery?.state).toBe(state);
+});
+
 test('a reply that came in is kept through an outage', async () => {
   const agent = await startModelAgent({ settings: { checkFreshMs: 0 } });
   const { standIn, models } = agent;

@@ -5,10 +5,10 @@ import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import type { PageEvents } from '../../../manager/frame/page-events.ts';
 import { findEndpoint, preferences, readiness, ready } from '../../models/folder/folder-state.ts';
 import { viewChanged } from '../drafts/save-view.ts';
+import { isAtWork } from '../runs/run-facts.ts';
 import { runs, selectedRun, type TaskRunEntry } from '../runs/task-run.ts';
 import { catalogLoader } from '../workspace/cli-catalog.ts';
 import { pickOf } from '../workspace/picked-model.ts';
-import { isLive } from '../workspace/run-states.ts';
 import { focusOn, isTaskScreenShown, taskListOpen } from '../workspace/task-screen.ts';
 import {
   capacity,
@@ -38,7 +38,7 @@ export const composer = computed(() => {
     model: modelFact(),
     hydrating: viewHydrating.value,
     submitting: own.some(({ doing }) => doing.value.has('start') || doing.value.has('resume')),
-    liveHere: own.filter(({ state }) => isLive(state.value)).length,
+    liveHere: own.filter(isAtWork).length,
     capacity: capacity.value,
     selected: run && {
       id: run.id,

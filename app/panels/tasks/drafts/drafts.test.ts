@@ -183,6 +183,24 @@ describe('reading', () => {
     expect(callsOf('nativeAgent.saveLocalView')).toEqual([]);
   });
 
+  test.each([
+    ['is gone', 'No such task. [NATIVE_RUN_UNAVAILABLE]', null],
+    ['cannot be read', 'The disk is broken.', idOf(10)],
+  ])('a selected task that %s does not keep its agent from work', async (_, refusal, kept) => {
+    const world = workspaceHost();
+    const status = world.host.status!;
+    world.host.status = (runId, cwd) => (runId === idOf(10) ? Promise.reject(new Error(refusal)) : status(runId, cwd));
+    world.storeView(builder, { selectedRunId: idOf(10), draft: 'Go on' });
+    const { page, button, taskBox, write, storedView } = await openBuilder(world);
+    await expect.poll(() => button('Start task').isEnabled()).toBe(true);
+    expect(await taskBox.inputValue()).toBe('Go on');
+    await write('Go on, then');
+    await page.getByText(SAVED).waitFor();
+    expect(storedView(builder)).toMatchObject({ selectedRunId: kept, draft: 'Go on, then' });
+    await button('Start task').click();
+    await page.getByRole('article', { name: 'Tidy the checkout' }).waitFor();
+  });
+
   test('a newer stored draft is neither overwritten nor shown until the user loads it', async () => {
     const { page, button, taskBox, write, storeView, storedView, draftsSent } = await openBuilder();
     storeView(builder, { draft: 'Theirs' });

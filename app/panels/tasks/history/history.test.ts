@@ -95,6 +95,18 @@ describe('the conversation', () => {
     await expect.poll(distanceToEnd).toBe(0);
   });
 
+  test('begins with the first turn that the host still has', async () => {
+    const world = withHistory(3);
+    const status = world.host.status!;
+    const gone = new Error('No such task. [NATIVE_RUN_UNAVAILABLE]');
+    world.host.status = (runId, cwd) => (runId === idOf(103) ? Promise.reject(gone) : status(runId, cwd));
+    const { rows, card, tick, callsOf } = await openTasks(world);
+    await rows.first().click();
+    await expect.poll(() => card.count()).toBe(2);
+    await tick();
+    expect(callsOf('nativeAgent.status')).toHaveLength(3);
+  });
+
   test('opening another task ends a continuation, and keeps its draft', async () => {
     const { rows, button, taskBox } = await openTasks(withHistory(2));
     await rows.first().click();

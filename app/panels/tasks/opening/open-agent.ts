@@ -46,7 +46,7 @@ export async function followOpenedAgent(whole: boolean): Promise<void> {
 export async function restoreSelectedTask(): Promise<void> {
   const [agentId, runId] = [selectedId.value, selectedRunId.value];
   if (!agentId || !runId || selectedRun.value?.confirmed.value === false) return;
-  await restoreRun(agentId, { runId, state: 'recovering', label: 'Saved task' });
+  await restoreRun(agentId, { runId, state: 'recovering', label: 'Saved task', recalled: true });
 }
 
 function select(id: string): void {

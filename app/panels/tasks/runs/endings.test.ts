@@ -71,8 +71,13 @@ test('the screen tells why a task ended, whatever the words in the names of its 
   // As the turns of one conversation, all are on the screen at once.
   const world = workspaceHost();
   for (const [place, [end]] of ends.entries()) {
-    const { state, error, stopCause } = await ended(await end());
-    const status = statusOf(idOf(place), { state, ...(error && { error }), ...(stopCause && { stopCause }) });
+    const { state, error, stopCause, recovery } = await ended(await end());
+    const status = statusOf(idOf(place), {
+      state,
+      ...(error && { error }),
+      ...(stopCause && { stopCause }),
+      ...(recovery && { recovery }),
+    });
     if (place > 0) status.localTask!.continueFromRunId = idOf(place - 1);
     world.statuses.set(status.id, status);
   }
@@ -81,4 +86,6 @@ test('the screen tells why a task ended, whatever the words in the names of its 
   const alerts = () =>
     card.evaluateAll((cards) => cards.map((one) => one.querySelector('[role=alert]')?.textContent ?? undefined));
   await expect.poll(alerts).toEqual(ends.map(([, sentence]) => sentence));
+  const furtherNotes = await card.locator('p.muted.selectable').allTextContents();
+  expect(furtherNotes).toEqual([expect.stringMatching(/^Resume checks/), expect.stringMatching(/was not started/)]);
 });

@@ -5,9 +5,11 @@ import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tas
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
+import { persistView } from '../drafts/save-view.ts';
 import { isLive } from '../workspace/run-states.ts';
+import { continueFromRunId, selectedRunId } from '../workspace/workspace-state.ts';
 import { conversationOf, earlierTurnId, keepKnown, MAX_TURNS, note } from './run-facts.ts';
-import { addRun, runs, type TaskOutline, type TaskRunEntry } from './task-run.ts';
+import { addRun, dropRun, goneRuns, knownRuns, runs, type TaskOutline, type TaskRunEntry } from './task-run.ts';
 
 const UNREACHED = 'Connection unavailable. Showing the last confirmed output; task status is unconfirmed.';
 const NEEDS_ATTENTION = 'This task needs attention. Check its connection and limits.';
@@ -38,8 +40,9 @@ export async function readRun(run: TaskRunEntry): Promise<void> {
   while (isCurrent()) {
     const turns = conversationOf(run);
     const runId = earlierTurnId(turns[0] ?? run);
-    if (!runId || runs.value.has(runId) || turns.length === MAX_TURNS) return;
-    await readStatus(addRun(run.agentId, run.root, { runId, state: 'completed', label: 'Previous turn' }));
+    if (!runId || runs.value.has(runId) || goneRuns.value.has(runId) || turns.length === MAX_TURNS) return;
+    const outline = { runId, state: 'completed', label: 'Previous turn', recalled: true } as const;
+    await readStatus(addRun(run.agentId, run.root, outline));
   }
 }
 
@@ -63,9 +66,24 @@ async function readStatus(run: TaskRunEntry): Promise<void> {
     const status = await read;
     if (counts()) batch(() => take(run, status));
   } catch (failure) {
-    if (counts()) note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: UNREACHED }) });
+    if (counts()) batch(() => noteUnread(run, failure));
   }
   if (reads.get(run) === read) reads.delete(run);
+}
+
+function noteUnread(run: TaskRunEntry, failure: unknown): void {
+  const isGone = TarrowindCopy.hostCode(failure) === 'NATIVE_RUN_UNAVAILABLE';
+  if (isGone && run.outline.recalled && !run.said.value) forget(run);
+  else note(run, { connectionMessage: TarrowindCopy.error(failure, { fallback: UNREACHED }) });
+}
+
+/** A recalled task that is gone is none: where it was selected, the composer starts a new one. */
+function forget(run: TaskRunEntry): void {
+  dropRun(run);
+  knownRuns.delete(run.id);
+  if (selectedRunId.value === run.id) selectedRunId.value = null;
+  if (continueFromRunId.value === run.id) continueFromRunId.value = null;
+  persistView();
 }
 
 function take(run: TaskRunEntry, status: RunStatus): void {

@@ -11,6 +11,11 @@ export function labelOf({ said, outline }: TaskRunEntry): string {
   return task?.label || task?.task || outline.label || 'Saved task';
 }
 
+/** Until its status has been read, nobody knows of a recalled task that it is at work. */
+export function isAtWork({ state, outline, said }: TaskRunEntry): boolean {
+  return isLive(state.value) && (!outline.recalled || said.value !== undefined);
+}
+
 /** The last status of a task that has ended may still carry one. */
 export function waitingApproval({ state, said }: TaskRunEntry): WaitingApproval | undefined {
   return isLive(state.value) ? said.value?.approval : undefined;

@@ -17,6 +17,8 @@ export interface TaskOutline {
   label?: string;
   model?: TaskModel;
   execution?: CliExecution;
+  /** Only its id is known, from the saved view or from the turn after it. It may be gone by now. */
+  recalled?: true;
 }
 
 interface Refusal {
@@ -60,6 +62,9 @@ export interface TaskRunEntry {
 /** By id, of the present folder only. */
 export const runs = agentFolder.state<ReadonlyMap<string, TaskRunEntry>>(() => new Map());
 
+/** The recalled tasks that the host no longer has. */
+export const goneRuns = agentFolder.state<ReadonlySet<string>>(() => new Set());
+
 export const selectedRun = computed(() => runs.value.get(selectedRunId.value ?? ''));
 
 /** The ids of the unfinished tasks that this window has seen, in whichever folder. They are stopped at sign-out. */
@@ -80,4 +85,9 @@ export function addRun(agentId: string, root: string, outline: TaskOutline, requ
   };
   runs.value = new Map(runs.value).set(run.id, run);
   return run;
+}
+
+export function dropRun({ id }: TaskRunEntry): void {
+  runs.value = new Map([...runs.value].filter(([key]) => key !== id));
+  goneRuns.value = new Set(goneRuns.value).add(id);
 }

@@ -23,7 +23,7 @@ const REVIEW_REASONS = {
     'This task’s saved context is too old to resume. Check the current project context and start a fresh task.',
   unknown_usage:
     'This task needs review because previous model usage could not be confirmed. It will not be run again automatically.',
-  unsaved_notes: 'This task cannot be resumed, because notes that it wrote for Vextal were not saved.',
+  unsaved_notes: 'This task cannot be resumed, because its notes for Vextal are not confirmed as saved.',
   notes_not_allowed:
     'This task was started with “Remember useful results in Vextal”. Switch that on again for this agent to resume it, or start a new task.',
   connection_changed:

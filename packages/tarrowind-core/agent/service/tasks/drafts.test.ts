@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
+import { runKey, type SavedRun } from '../run/run.ts';
 import { startAgent } from '../testing/start-agent.ts';
 
 test('of two writers with one revision, one wins; and a draft names nothing that is not its own', async () => {
@@ -61,6 +63,48 @@ test('a text is a draft until there is a task of it, whoever was told of the sta
   const task = { cwd, agentId, task: 'say: done', clientRequestId };
   await ended((await handlers['agent.local.start'](task)).runId);
   expect(await read()).toMatchObject({ state: { draft: '', selectedRunId: clientRequestId }, revision: 1 });
+});
+
+test('a task that made room for newer ones is none, but not while the next one goes on from it', async () => {
+  standInAgents();
+  const { handlers, cwd, saveCliAgent, startTask, ended, store: openStore } = await startAgent();
+  const agent = await saveCliAgent('codex');
+  const perform = async (more: object = {}) => ended(await startTask(agent, 'say: done', more));
+  const [{ id: oldest }, { id: second }] = [await perform(), await perform()];
+  const store = await openStore();
+  const saved = (await store.read<SavedRun>(runKey(oldest)))!;
+  const others = Array.from({ length: 98 }, () => randomUUID());
+  const stopped = (id: string) => ({ ...saved, artifacts: [], snapshot: { ...saved.snapshot, id, state: 'aborted' } });
+  await Promise.all(others.map((id) => store.write(runKey(id), stopped(id))));
+  await store.write('runs', [oldest, second, ...others]);
+
+  const view = () => handlers['agent.local.view.get']({ cwd, agentId: agent.id });
+  const continuing = {
+    selectedRunId: oldest,
+    draft: 'And then',
+    draftMode: 'continue',
+    continueFromRunId: oldest,
+  } as const;
+  const save = async (state: LocalViewState = continuing) => {
+    const { scopeKey: expectedScopeKey, revision: expectedRevision } = await view();
+    const request = { cwd, agentId: agent.id, state, expectedRevision, expectedScopeKey };
+    return handlers['agent.local.view.set'](request);
+  };
+  await save();
+  expect(await perform({ continueFromRunId: oldest })).toMatchObject({ state: 'completed' });
+  expect((await view()).state).toEqual(continuing);
+
+  await perform();
+  const started = { selectedRunId: null, draft: 'And then', draftMode: 'new' };
+  expect((await view()).state).toEqual(started);
+  await save();
+  expect((await view()).state).toEqual(started);
+  await save({ draft: 'say: done', draftMode: 'new', sentAs: oldest });
+  expect((await view()).state).toEqual({ ...started, draft: '' });
+  expect(await handlers['agent.local.history']({ cwd, agentId: agent.id, beforeRunId: oldest })).toEqual({
+    tasks: [],
+    nextCursor: null,
+  });
 });
 
 test('an agent’s history comes in pages, newest first, without the tasks of others', async () => {

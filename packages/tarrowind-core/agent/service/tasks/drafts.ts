@@ -6,13 +6,15 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { z } from 'zod';
 import { stableJson } from '../../records/digests.ts';
 import { parseSavedView } from '../../records/local-agent.ts';
+import type { AgentStore } from '../../store/agent-store.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import { localDefinitions } from '../agents/saved-agents.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
+import { readRetiredIds } from '../records/run-index.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
 import { agentTable, anyFolder } from '../requests/table.ts';
-import { isSameOwner } from '../run/run.ts';
+import { isSameOwner, runKey } from '../run/run.ts';
 
 const ReadRequest = agentTable.getLocalView.takes.extend(anyFolder);
 const WriteRequest = agentTable.saveLocalView.takes.extend(anyFolder);
@@ -45,8 +47,9 @@ export class Drafts {
 
   async read(request: unknown): Promise<SavedView> {
     return this.#withView(parseOrRefuse(ReadRequest, request, unavailable), async (view) => {
-      const { saved, scopeKey, check } = view;
-      const state = saved && (await this.#withoutStarted(parseSavedView(saved.state), view));
+      const { folder, saved, scopeKey, check } = view;
+      const started = saved && (await this.#withoutStarted(parseSavedView(saved.state), view));
+      const state = started && (await this.#withoutGoneTasks(started, folder));
       await check();
       return { state, revision: saved?.revision ?? 0, scopeKey };
     });
@@ -56,7 +59,7 @@ export class Drafts {
     const request = parseOrRefuse(WriteRequest, given, unavailable);
     return this.#withView(request, async (view) => {
       const { folder, saved, check } = view;
-      const state = parseSavedView(request.state);
+      const state = await this.#withoutGoneTasks(parseSavedView(request.state), folder);
       if (request.expectedScopeKey !== view.scopeKey) throw unavailable();
       if (request.expectedRevision !== (saved?.revision ?? 0)) {
         throw new AgentRefusal('NATIVE_VIEW_CONFLICT', 'A newer draft is saved. Reload it before saving again.');
@@ -95,9 +98,26 @@ export class Drafts {
   /** The window that sent a text may have closed before the answer. Once there is a task of it, it is no draft. */
   async #withoutStarted({ sentAs, ...state }: LocalViewState, view: OpenView): Promise<LocalViewState> {
     if (!sentAs) return state;
-    if (!(await this.#isOwnTask(sentAs, view))) return { ...state, sentAs };
+    const hasStarted = (await this.#isOwnTask(sentAs, view)) || (await this.#isGone(view.folder.store, sentAs));
+    if (!hasStarted) return { ...state, sentAs };
     const { continueFromRunId: _, ...rest } = state;
     return { ...rest, draft: '', draftMode: 'new', selectedRunId: sentAs };
+  }
+
+  async #withoutGoneTasks(state: LocalViewState, { store }: Folder): Promise<LocalViewState> {
+    const { selectedRunId, continueFromRunId, ...rest } = state;
+    const isSelectedGone = selectedRunId && (await this.#isGone(store, selectedRunId));
+    const isContinuedGone = continueFromRunId && (await this.#isGone(store, continueFromRunId));
+    return {
+      ...(isContinuedGone ? { ...rest, draftMode: 'new' } : state),
+      ...(selectedRunId !== undefined && { selectedRunId: isSelectedGone ? null : selectedRunId }),
+    };
+  }
+
+  /** Whether a task has made room for newer ones, or its record is damaged. */
+  async #isGone(store: AgentStore, runId: string): Promise<boolean> {
+    if (await this.#summaries.of(store, runId)) return false;
+    return (await store.has(runKey(runId))) || (await readRetiredIds(store)).includes(runId);
   }
 
   /** The folder's own view keeps only which agent is selected. */

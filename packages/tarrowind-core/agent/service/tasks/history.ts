@@ -2,6 +2,7 @@ import { parseOrRefuse } from '@tarrowind/shared/agent/fields.ts';
 import type { TaskHistoryPage } from '@tarrowind/shared/agent/views/agents.ts';
 import type { Ground } from '../access/ground.ts';
 import { savedAgent } from '../agents/saved-agents.ts';
+import { readRetiredIds } from '../records/run-index.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
 import { agentTable, anyFolder } from '../requests/table.ts';
 
@@ -24,7 +25,11 @@ export async function history(
     .filter((run) => run.agentId === agentId)
     .map(({ summary }) => summary);
   const start = all.findIndex(({ runId }) => runId === beforeRunId) + 1;
-  if (beforeRunId && start === 0) throw new Error('Local history cursor unavailable');
+  if (beforeRunId && start === 0) {
+    // The page's last task has made room for newer ones since, and those before it went first.
+    if ((await readRetiredIds(folder.store)).includes(beforeRunId)) return { tasks: [], nextCursor: null };
+    throw new Error('Local history cursor unavailable');
+  }
   const tasks = all.slice(start, start + limit);
   policy.assertCapturePolicy(await folder.check());
   return { tasks, nextCursor: (start + limit < all.length && tasks.at(-1)?.runId) || null };

@@ -2,6 +2,7 @@
 
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { RecoveryView } from '@tarrowind/shared/agent/views/run-status.ts';
+import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import { sameRecord } from '../../records/digests.ts';
@@ -15,6 +16,12 @@ import { turnReport } from '../records/turn-reports.ts';
 import { artifactsNamed, type CliRun, type LocalAgentRecord, type NativeRun } from '../run/run.ts';
 
 type Obstacle = Extract<RecoveryView, { state: 'review_required' }>['reason'];
+
+/** The ends whose own sentence tells of the obstacle already. */
+const TOLD_BY_END: Partial<Record<Obstacle, readonly (string | undefined)[]>> = {
+  unsaved_notes: [taskFailures.notesUnsaved, taskFailures.notesUnreleased],
+  connection_changed: [nativeCodeMessages.NATIVE_CONNECTION_CHANGED],
+};
 
 /** The offer to resume a task and the resumption both ask here. */
 export class Recoveries {
@@ -33,14 +40,15 @@ export class Recoveries {
     if (cli) return cliRecovery(cli);
     if (!localAgent || !isAsStarted(run, localAgent)) return undefined;
     const reason = await this.#obstacleTo(run, localAgent).catch(() => 'uncertain_operation' as const);
-    return reason ? { state: 'review_required', reason } : { state: 'available', reason: 'interrupted' };
+    if (!reason) return { state: 'available', reason: 'interrupted' };
+    return TOLD_BY_END[reason]?.includes(run.snapshot.error) ? undefined : { state: 'review_required', reason };
   }
 
   async #obstacleTo(run: NativeRun, { definition, scope }: LocalAgentRecord): Promise<Obstacle | undefined> {
     const agent = await savedAgent({ store: run.store, scope }, definition.id);
     return (
-      notesObstacle(run, agent) ??
       (await doubtAbout(run)) ??
+      notesObstacle(run, agent) ??
       ((await this.#hasItsConnection(run)) ? undefined : 'connection_changed')
     );
   }

@@ -134,7 +134,7 @@ export class RunAdmission {
       { ...ownerOf(run), scope: localAgent?.scope, agent: localAgent?.definition, cliRoot: run.cli?.workspaceRoot },
       options.slotToken,
     );
-    const index = await retirement.indexWithRoom(run.store);
+    const index = await retirement.indexWithRoom(run.store, localAgent?.conversation?.parentRunId);
     if (slot) takeAlong(slot, run);
 
     const unlink = abortWith(options.signal, attempt.controller);

@@ -21,11 +21,17 @@ export class Retirement {
     this.#summaries = summaries;
   }
 
-  /** The index, with room for one more. It is not written: an id whose record is gone is dropped the next time. */
-  async indexWithRoom(store: AgentStore): Promise<string[]> {
+  /**
+   * The index, with room for one more. It is not written: an id whose record is gone is dropped the next time.
+   * @param continued the task that the new one goes on from, which still needs it
+   */
+  async indexWithRoom(store: AgentStore, continued: string | undefined): Promise<string[]> {
     const index = await readRunIndex(store, 'Reconcile saved native runs before starting more work');
     if (index.length < MAX_INDEXED_RUNS) return index;
-    const retiring = await this.#choose(store, index);
+    const retiring = await this.#choose(
+      store,
+      index.filter((id) => id !== continued),
+    );
     await this.#retire(store, retiring);
     return index.filter((id) => id !== retiring);
   }

@@ -96,16 +96,18 @@ test('an earlier folder is continued with its uncommitted work, and only as it w
   const { root, branch } = worktree;
   const record = { ...worktree, runId: 'next', baseCommit: git(root, 'rev-parse', 'HEAD') };
   const verdict = (change: object = {}) => revalidateWorktree({ ...record, ...change }).catch((error) => error.message);
-  const [changed, review] = [expect.stringContaining('changed;'), 'Previous coding folder needs review.'];
+  const [changed, review] = [expect.stringContaining('changed;'), expect.stringContaining('needs review.')];
 
   writeFiles(root, { 'src/a.js': 'edited' });
   expect(await verdict()).toEqual({ ...worktree, runId: 'next' });
-  expect(await verdict({ root: repository })).toBe(review);
-  expect(await verdict({ branch: 'main' })).toBe(review);
+  expect(await verdict({ root: repository })).toEqual(review);
+  expect(await verdict({ branch: 'main' })).toEqual(review);
   expect(await verdict({ repository: checkout().repository })).toEqual(changed);
-  expect(await verdict({ root: checkout().repository })).toBe('Previous coding folder is not an isolated worktree.');
+  expect(await verdict({ root: checkout().repository })).toMatch(
+    /^Previous coding folder is not an isolated worktree\./,
+  );
   git(root, 'switch', '--detach');
-  expect(await verdict()).toBe(review);
+  expect(await verdict()).toEqual(review);
   git(root, 'switch', '-c', 'other');
   expect(await verdict()).toEqual(changed);
   git(root, 'switch', branch);

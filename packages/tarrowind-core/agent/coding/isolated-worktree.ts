@@ -12,7 +12,9 @@ const CHECKOUT_TIMEOUT_MS = 30_000;
 const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
 /** A `-c` could not switch off a filter whose name is not UTF-8, or holds the "=" at which git ends the key. */
 const FILTER_KEY = /^filter\.[^\p{Cc} =\ufffd]+\.(smudge|process|required)$/u;
-const NEEDS_REVIEW = 'Previous coding folder needs review.';
+/** The user may have committed the work, and Tarrowind has nothing to review it with. */
+const WHAT_HELPS = 'To have files edited again, start a new conversation.';
+const NEEDS_REVIEW = `Previous coding folder needs review. ${WHAT_HELPS}`;
 
 /** A folder that this process has made or verified. Its paths are canonical. */
 export interface IsolatedWorktree {
@@ -168,7 +170,8 @@ export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId
   ) {
     throw new Error(NEEDS_REVIEW);
   }
-  if (!(await hasWorktreePointer(root))) throw new Error('Previous coding folder is not an isolated worktree.');
+  if (!(await hasWorktreePointer(root)))
+    throw new Error(`Previous coding folder is not an isolated worktree. ${WHAT_HELPS}`);
 
   // Each start of a program stalls the event loop, and a lease asks all this every few seconds: one git, four answers.
   const ask = async (cwd: string, ...more: string[]) =>
@@ -183,6 +186,6 @@ export async function revalidateWorktree(record: CodingWorkspaceRecord & { runId
     answers.endsWith(lastThree) &&
     (await realpath(resolve(root, answers.slice(0, -lastThree.length)))) ===
       (await realpath(resolve(repository, common)));
-  if (!isUnchanged) throw new Error('Previous coding folder changed; review it before continuing.');
+  if (!isUnchanged) throw new Error(`Previous coding folder changed; review it before continuing. ${WHAT_HELPS}`);
   return marked({ root, repository, runId, branch });
 }

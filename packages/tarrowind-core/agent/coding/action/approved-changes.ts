@@ -2,7 +2,9 @@
  * Stands between the coding tools and a change: asks the user, then takes the lease for exactly what was approved.
  * An approval belongs to one operation and is used once.
  */
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { checkVisibleProjectFile } from '../../project-files/visible-names.ts';
+import { ToolRefusal } from '../../run-loop/tool.ts';
 import { type CodingWorkspaceRecord, revalidateWorktree } from '../isolated-worktree.ts';
 import { type CodingClaim, EVERY_PATH } from '../ownership/coding-claim.ts';
 import { acquireCommandOwnership } from '../ownership/command-lease.ts';
@@ -45,7 +47,8 @@ export class ApprovedChanges {
     if (kind === 'read') return true;
     if (this.isUncertain) return false;
 
-    // The user is not asked about what another agent's claim would stop anyway.
+    // The user is not asked about what their own commit or another agent's claim would stop anyway.
+    await this.#refuseChangedFolder();
     await refusing(() => this.#checkClaims(kind === 'edit' ? input.path : EVERY_PATH));
     const { root } = this.#folder;
     if (kind === 'edit') return this.#ask(editApproval(operationId, root, input), this.#edits, input);
@@ -67,6 +70,7 @@ export class ApprovedChanges {
   async #claimForCommand({ root, operationId, signal }: ClaimRequest): Promise<CodingClaim> {
     const command = take(this.#commands, operationId);
     if (!command || root !== this.#folder.root) throw new Error('The exact command was not approved.');
+    await this.#refuseChangedFolder();
     await refusing(() => this.#checkClaims(EVERY_PATH));
     this.#isUnsettled = true;
     const { branch, baseCommit: base } = this.#folder;
@@ -84,6 +88,7 @@ export class ApprovedChanges {
       throw new Error('The exact edit was not approved.');
     }
     const checkClaims = () => this.#checkClaims(edit.path);
+    await this.#refuseChangedFolder();
     await refusing(checkClaims);
     this.#isUnsettled = true;
     return acquireEditOwnership({
@@ -100,7 +105,18 @@ export class ApprovedChanges {
 
   async #checkFolder(operationId: string): Promise<void> {
     await this.#host.beforeEffect(operationId);
-    await revalidateWorktree({ ...this.#folder, runId: this.#host.runId });
+    await this.#revalidateFolder();
+  }
+
+  /** While nothing has been begun, a commit of the user's need not end the task. */
+  async #refuseChangedFolder(): Promise<void> {
+    await this.#revalidateFolder().catch((error) => {
+      throw new ToolRefusal(errorMessage(error));
+    });
+  }
+
+  #revalidateFolder(): Promise<unknown> {
+    return revalidateWorktree({ ...this.#folder, runId: this.#host.runId });
   }
 
   #checkClaims(path: string): Promise<void> {

@@ -179,13 +179,15 @@ test('a folder is prepared once for a run, and continued by the next run of the 
   expect(run.user.asked.slice(2).map(({ summary }) => summary)).toEqual([expect.stringMatching(/^Continue editing/)]);
   expect(await next.outcomeOf(edit('src/a.js', 'new', 'newer'))).toBe('done');
   git(previous.root, 'commit', '-am', 'By hand');
-  expect(await next.outcomeOf(edit('src/a.js', 'newer', ''))).toMatch(/^failed: Previous coding folder changed/);
+  const changed = /^refused: Previous coding folder changed; .* start a new conversation\.$/;
+  expect(await next.outcomeOf(edit('src/a.js', 'newer', ''))).toMatch(changed);
+  expect(run.user.asked).toHaveLength(4);
 
   const later = () => run.toolWith({ runId: 'later', previous }).outcomeOf({ action: 'prepare' });
   run.user.asked.length = 0;
-  expect(await later()).toBe('refused: Previous coding folder changed; review it before continuing.');
+  expect(await later()).toMatch(changed);
   git(run.repository, 'worktree', 'remove', previous.root);
-  expect(await later()).toBe('refused: Previous coding folder needs review.');
+  expect(await later()).toMatch(/^refused: .*needs review\. .* new conversation\.$/);
   expect(run.user.asked).toEqual([]);
 });
 

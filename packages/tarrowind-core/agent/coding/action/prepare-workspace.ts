@@ -22,7 +22,8 @@ export interface Workspace {
 
 type Receipt = { state: 'creating' } | ({ state: 'ready' } & CodingWorkspaceRecord);
 
-const NEEDS_REVIEW = 'A previous coding workspace needs review; it will not be recreated.';
+const NEEDS_REVIEW =
+  'A previous coding workspace needs review; it will not be recreated. To have files edited again, start a new task.';
 
 /**
  * The folder that this same run was given before it was interrupted, if it is still as it was left. The user has

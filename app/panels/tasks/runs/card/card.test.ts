@@ -40,6 +40,11 @@ test.each<[string, Partial<RunStatus>, string?]>([
     },
     taskFailures.didNotComplete,
   ],
+  [
+    'nothing of resuming what only its workflow can restore',
+    { state: 'needs_attention', error: taskFailures.interrupted },
+    taskFailures.didNotComplete,
+  ],
 ])('a task that was stopped tells %s', async (_what, status, told) => {
   const { alerts } = await openTask(status);
   expect(await alerts()).toEqual(told ? [told] : []);

@@ -1,4 +1,5 @@
 /** `npm run phone`: the demo user's phone, in a second terminal beside `npm start`. */
+import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { PhoneAccessClient } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
@@ -6,12 +7,19 @@ import { PhoneTerminal } from '@tarrowind/stand-ins/phone/terminal/terminal.ts';
 import { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { runningStandIn, STAND_IN_FILE } from './trial/local-service.ts';
 
-const address = await runningStandIn();
-if (!address) {
+const running = await runningStandIn();
+if (!running) {
   console.error('The phone needs the trial’s service. Run "npm start" in another terminal first.');
   process.exit(1);
 }
 process.env.VEXTAL_STAND_IN = STAND_IN_FILE;
+/** Read each time: once "npm start" was started anew, its service has other ports. */
+const address = {
+  ...running,
+  get control(): string {
+    return JSON.parse(readFileSync(STAND_IN_FILE, 'utf8')).control;
+  },
+};
 const standIn = new StandInControl(address, STAND_IN_FILE);
 const phone = await startPhone(standIn, 'Phone');
 

@@ -112,6 +112,8 @@ export class RemoteControlWorker {
     if (taken.length > 0 && (await this.#options.isPrivate())) return this.#disconnect();
     for (const command of taken) {
       if (this.#isStopped) return;
+      // The first reply after a start may both offer Cursor and bring a message for it.
+      if (command.provider === 'cursor' && host.isOffered('cursor')) agents.cursor = await this.#options.cursor();
       await host.commands.execute(command, async () => (await this.#allowedFor(host)) ?? [], agents);
       await host.delivery.flush();
     }

@@ -141,19 +141,18 @@ test.each(['claude-code', 'cursor'] as const)(
 );
 
 test.each(codingCliIds)(
-  '%s: a continued chat goes on after a restart, but not once its folder leads out of the allowed one',
+  '%s: a continued chat goes on with what was sent while the app was off, but not once its folder leads out of the allowed one',
   async (provider) => {
     const { goOn, ended, phone, folder, restart } = await withOwnChat(provider);
     const task = await goOn();
     await ended(task);
-    const second = await restart();
-    await second.tick();
-    await second.ended(await phone.send(task, 'say: Again.'));
+    const sent = Promise.withResolvers<Parameters<typeof ended>[0]>();
+    const second = await restart(async () => sent.resolve(await phone.send(task, 'say: Again.')));
+    await second.ended(await sent.promise);
     const third = await second.restart(async () => {
       renameSync(folder, join(homedir(), 'outside'));
       symlinkSync(join(homedir(), 'outside'), folder);
     });
-    await third.tick();
     await third.ended(await phone.send(task, 'say: No.'));
     expect(await phone.texts(task, 'assistant')).toEqual(['From the phone.', 'Again.']);
     expect(await phone.texts(task, 'error')).toEqual([TEXTS.gone]);

@@ -28,17 +28,14 @@ const Dollars = z.number().min(0);
 /** The role's records are read as they lie, so they may hold a word of a later version. It is refused here. */
 const known = <const Word extends string>(words: readonly Word[]) => z.string().pipe(z.enum(words));
 
-export const PersonaChoicesView = open({
-  personas: listOf(
-    open({
-      id: Identifier,
-      revision: int(1),
-      name: plainText(200),
-      checks: listOf(CheckName),
-      canDelegate: z.boolean().optional(),
-    }),
-  ),
+export const PersonaChoiceView = open({
+  id: Identifier,
+  revision: int(1),
+  name: plainText(200),
+  checks: listOf(CheckName),
+  canDelegate: z.boolean().optional(),
 });
+export const PersonaChoicesView = open({ personas: listOf(PersonaChoiceView) });
 
 const ModelPolicy = open({
   destination: plainText(2048).refine((address) => URL.canParse(address) && isBareWebAddress(new URL(address))),

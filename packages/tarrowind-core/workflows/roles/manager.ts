@@ -58,7 +58,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
   }
 
   async choices(cwd: string): Promise<PersonaChoices> {
-    return personaChoices(await this.#parts.sessions.open(cwd));
+    return personaChoices(await this.#parts.sessions.open(cwd), this.#parts.log);
   }
 
   prepare(cwd: string, choice: RoleChoice): Promise<RoleReview> {
@@ -74,7 +74,7 @@ export class WorkflowRoleManager implements WorkflowRoles {
 
   async remoteSetup(cwd: string, action: WorkflowSetupAction, sender: DeviceIdentity) {
     const session = await this.#parts.sessions.open(cwd);
-    if (action.action !== 'approve') return reviewForPeer(this.#reviews, session, action, sender);
+    if (action.action !== 'approve') return reviewForPeer(this.#reviews, session, action, sender, this.#parts.log);
     await assertPeer(session, sender);
     return this.approve(cwd, action.id, action.actionHash, sender);
   }

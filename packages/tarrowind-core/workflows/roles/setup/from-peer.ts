@@ -4,6 +4,7 @@ import {
   RoleReview,
   type WorkflowSetupAction,
 } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
@@ -16,6 +17,7 @@ export function reviewForPeer(
   session: RoleSession,
   action: Exclude<WorkflowSetupAction, { action: 'approve' }>,
   controller: DeviceIdentity,
+  log: Logger,
 ): Promise<PersonaChoices | RoleReview | RoleApprovalState> {
   const checked = between(async () => {
     await session.authorize();
@@ -28,7 +30,7 @@ export function reviewForPeer(
         await reviews.prepare(session, { ...action, peerDeviceId: controller.deviceId }, controller),
       );
     // A check's name may be longer than peers can read: that costs them one persona, not the list.
-    const { personas } = await personaChoices(session);
+    const { personas } = await personaChoices(session, log);
     return { personas: personas.filter((persona) => PersonaChoices.safeParse({ personas: [persona] }).success) };
   });
 }

@@ -2,7 +2,9 @@
 import { areDistinct, int, list, open } from '@tarrowind/shared/contracts/fields.ts';
 import type { PersonaChoices } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
 import type { PersonaDefinition } from '@tarrowind/shared/contracts/workflows/steps/personas.ts';
+import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { z } from 'zod';
+import { PersonaChoiceView } from '../../../devices/requests/roles.ts';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { hasCapability, type RoleApproval, type SkillSnapshot } from '../../role-approval.ts';
@@ -11,20 +13,20 @@ import type { RoleSession } from '../sessions.ts';
 
 const CAPABILITIES = ['reasoning', 'vextal_read', 'vextal_write', 'agent_chat', 'agent_delegation'];
 
+type PersonaChoice = PersonaChoices['personas'][number];
+
 const SkillSnapshots = list(
   open({ documentId: z.string(), versionId: z.string(), revision: int(1), body: z.string() }),
 );
 
-export async function personaChoices(session: RoleSession): Promise<PersonaChoices> {
+export async function personaChoices(session: RoleSession, log: Logger): Promise<PersonaChoices> {
   const listed = await new WorkflowAccountApi(session.identity, setupRefusal).personaCatalogue();
   await session.authorize();
-  const personas = listed.map(({ definition }) => definition).filter(canBeActed);
-  return {
-    personas: personas.map((persona) => {
-      const { id, revision, name, checks } = persona;
-      return { id, revision, name, checks, canDelegate: hasCapability({ persona }, 'agent_delegation') };
-    }),
-  };
+  const choices = listed.flatMap(({ definition }) => (canBeActed(definition) ? choiceOf(definition) : []));
+  for (const choice of choices) {
+    if (!canBeShown(choice)) log.warn(`workflows: persona ${choice.id} is not offered: its name or a check is no line`);
+  }
+  return { personas: choices.filter(canBeShown) };
 }
 
 /** With the text of its skills as they are now: a role keeps that, whatever becomes of the documents. */
@@ -37,7 +39,8 @@ export async function chosenPersona(
   const entry = (await api.persona(personaId)).find(
     ({ definition }) => definition.id === personaId && definition.revision === revision,
   );
-  setupRefusal.need(entry && canBeActed(entry.definition), 'NATIVE_WORKFLOW_ROLE_CHANGED');
+  const isOffered = entry && canBeActed(entry.definition) && canBeShown(choiceOf(entry.definition));
+  setupRefusal.need(isOffered, 'NATIVE_WORKFLOW_ROLE_CHANGED');
   const persona = entry.definition;
   if (persona.skill_bindings.length === 0) return { persona };
 
@@ -52,6 +55,16 @@ async function readSkill(api: WorkflowAccountApi, documentId: string): Promise<S
   const { id, kind, status, version_id, version_number, content } = await api.skillDocument(documentId);
   setupRefusal.need(id === documentId && kind === 'skill' && status !== 'archived', 'NATIVE_WORKFLOW_SKILL_CHANGED');
   return { documentId, versionId: version_id, revision: version_number, body: content };
+}
+
+function choiceOf(persona: PersonaDefinition): PersonaChoice {
+  const { id, revision, name, checks } = persona;
+  return { id, revision, name, checks, canDelegate: hasCapability({ persona }, 'agent_delegation') };
+}
+
+/** One that the windows refuse would hide all others there, and later all roles. */
+function canBeShown(choice: PersonaChoice): boolean {
+  return PersonaChoiceView.safeParse(choice).success;
 }
 
 function canBeActed({ skills, skill_bindings, capabilities }: PersonaDefinition): boolean {

@@ -6,6 +6,7 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { checkDeviceReply } from '../../../devices/requests/channels.ts';
 import { WorkflowStatusView } from '../../../devices/requests/roles.ts';
 import { type RoleOrder, startWorkflows } from '../../testing/start-workflows.ts';
 import type { RoleGrant } from '../grants/grant.ts';
@@ -95,11 +96,14 @@ test('a role keeps the text of its skills, only of the bound version, and only i
 });
 
 test('what a phone prepares only it can approve, and it can find out what became of that', async () => {
-  const { devices, roleChoice, cwd, ask, roleStatus } = await startWorkflows();
+  const { devices, roleChoice, cwd, ask, roleStatus, log } = await startWorkflows();
   const { agentId, personaId, personaRevision } = await roleChoice({ agent: 'codex' });
   const wordy = await roleChoice({ agent: 'codex', persona: { checks: ['x'.repeat(201)] } });
+  const odd = await roleChoice({ agent: 'codex', persona: { checks: ['Tests pass,\nalso on Windows'] } });
   const idsOf = ({ personas }: PersonaChoices) => personas.map(({ id }) => id);
-  expect(idsOf(await devices.workflowChoices({ cwd }))).toContain(wordy.personaId);
+  const shown = idsOf(checkDeviceReply('workflowChoices', await devices.workflowChoices({ cwd })));
+  expect([shown.includes(wordy.personaId), shown.includes(odd.personaId)]).toEqual([true, false]);
+  expect(log.lines.join('\n')).toContain(`persona ${odd.personaId} is not offered`);
   const offered = idsOf(await ask('workflow_setup', { action: 'choices' }));
   expect([offered.includes(personaId), offered.includes(wordy.personaId)]).toEqual([true, false]);
 

@@ -41,6 +41,22 @@ async function reviewed(script: string, limits: Partial<CheckCommand> = {}) {
   };
 }
 
+test('a required check runs the very file that was reviewed, though its name reads as a pattern for another', async () => {
+  const cwd = temporaryFolder();
+  const path = join(cwd, '[id].test.js');
+  await writeFile(path, "require('node:test')('fails', () => { throw new Error('no'); });");
+  await writeFile(join(cwd, 'i.test.js'), '');
+  const { check } = await reviewed('', {
+    cwd,
+    executable: process.execPath,
+    executableSha256: (await digestFile(process.execPath)).sha256,
+    args: ['--test', path],
+    files: [{ path, sha256: (await digestFile(path)).sha256 }],
+    maxOutputBytes: 4096,
+  });
+  expect((await check()).checks).toMatchObject([{ status: 'failed' }]);
+});
+
 describe.skipIf(process.platform === 'win32')('a required check', () => {
   test.for<[string, string, string, Partial<CheckCommand>?]>([
     ['ends well', 'echo fine', 'passed'],

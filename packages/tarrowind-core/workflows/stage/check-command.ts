@@ -93,7 +93,10 @@ async function run(
   { authorize, notesFolder }: CommandCheckOptions,
   stop: AbortSignal,
 ): Promise<CheckOutcome> {
-  const { id: commandId, cwd, executable, executableSha256, args, files, timeoutMs, maxOutputBytes } = command;
+  const { id: commandId, cwd, executable, executableSha256, files, timeoutMs, maxOutputBytes } = command;
+  // That option takes a path for a pattern: it may find nothing, which passes, or another file than was reviewed. A test
+  // file that runs by itself ends with the same exit code.
+  const args = command.args.filter((arg) => arg !== '--test');
   const [revoked, ended] = [new AbortController(), new AbortController()];
   const watching = keepAuthorizing(authorize, ended.signal).catch(() => revoked.abort());
   const startedAt = Date.now();

@@ -70,6 +70,15 @@ export async function readNativeChildResult(
   return child.read(DATA.result, await openNativeChildMessage(context, 'result', binding, envelope));
 }
 
+/** Who is to do what was asked for under this id, if it was sealed here. */
+export async function targetOfNativeChildRequest(
+  { identity, persistence }: DeviceCryptoContext,
+  requestId: string,
+): Promise<NativeChildTarget | undefined> {
+  const stored = await persistence.read<{ binding: ChildBinding }>(keyOf(identity, 'request', 'out', requestId));
+  return stored?.binding.target;
+}
+
 export async function resendNativeChildRequest(
   context: DeviceCryptoContext,
   given: ChildBinding,
@@ -156,14 +165,10 @@ function begin(context: DeviceCryptoContext, kind: Kind, direction: Direction, g
     const node = await registry.resolve(identity.accountId, target.node_id);
     child.need(node && !node.revoked && node.epoch === target.node_epoch);
   };
-  const key = [
-    'native-child',
-    kind,
-    direction,
-    identity.accountId,
-    identity.deviceId,
-    identity.epoch,
-    ids.requestId,
-  ].join(':');
+  const key = keyOf(identity, kind, direction, ids.requestId);
   return { ids, binding: { ...ids, peer }, key, transfer: new Transfer(context, peer, child, checkTarget) };
+}
+
+function keyOf({ accountId, deviceId, epoch }: DeviceIdentity, kind: Kind, direction: Direction, id: string): string {
+  return ['native-child', kind, direction, accountId, deviceId, epoch, id].join(':');
 }

@@ -13,6 +13,7 @@ import {
   readNativeChildResult,
   resendNativeChildRequest,
   sealNativeChildRequest,
+  targetOfNativeChildRequest,
 } from '../../../devices/sealed/child-records.ts';
 import type { DeviceEnvelope } from '../../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
@@ -59,11 +60,12 @@ export class ReviewedChildren {
       if (!isOffered) throw this.#parent.refusalToAgent();
     }
     const id = digestUuid(`native-child:${parentHandoffId}:${operationId}`);
-    const protected_request = await sealNativeChildRequest(this.#parent.crypto, this.#binding({ id, target }), task);
+    const seal = () => sealNativeChildRequest(this.#parent.crypto, this.#binding({ id, target }), task);
+    const protected_request = await this.#parent.retried(seal, signal);
     await this.#parent.pendingChildRequests([id]);
 
     const action = { action: 'request', lease_id: leaseId, id, target, protected_request } as const;
-    const listing = await this.#send(action).catch(() => undefined);
+    const listing = await this.#parent.retried(() => this.#send(action), signal).catch(() => undefined);
     await this.#parent.guard(signal);
     if (!listing) return unconfirmedReply(id);
     const row = rowOf(listing, id);
@@ -75,14 +77,15 @@ export class ReviewedChildren {
   async observe(id: string, call: AbortSignal) {
     const deadline = this.#parent.now() + OBSERVE_MS;
     for (;;) {
-      const row = rowOf(await this.#listing(call), id);
+      const listed = rowOf(await this.#listing(call), id);
       await this.#parent.guard(call);
-      const isUnknown = !row && !(await this.#parent.pendingChildRequests()).includes(id);
-      if (isUnknown || row?.status === 'cancelled') throw this.#parent.refusalToAgent();
-      reviewed.need(row && row.status !== 'stale');
+      const isUnknown = !listed && !(await this.#parent.pendingChildRequests()).includes(id);
+      if (isUnknown || listed?.status === 'cancelled') throw this.#parent.refusalToAgent();
+      const hasArrived =
+        listed && (listed.status !== 'pending_review' || listed.protected_request.expiresAt > this.#parent.now());
+      const row = hasArrived ? listed : await this.#sendAgain(id, call);
+      reviewed.need(row.status !== 'stale');
       if (row.protected_result) return this.#consume(row, row.protected_result, call);
-      if (row.status === 'pending_review' && row.protected_request.expiresAt <= this.#parent.now())
-        await this.#sealAgain(row, call);
 
       const left = deadline - this.#parent.now();
       if (left <= 0) return waitingReply(row);
@@ -125,12 +128,16 @@ export class ReviewedChildren {
     };
   }
 
-  /** An envelope lives an hour; the person may take longer. */
-  async #sealAgain(row: NativeChildRequest, call: AbortSignal): Promise<void> {
-    const { id, target } = row;
-    await this.#parent.retried(async () => {
-      const protected_request = await resendNativeChildRequest(this.#parent.crypto, this.#binding(row));
-      await this.#send({ action: 'request', lease_id: this.#options.leaseId, id, target, protected_request });
+  /** It was lost on its way, or its envelope, which lives an hour, ended before the person came to it. */
+  #sendAgain(id: string, call: AbortSignal): Promise<NativeChildRequest> {
+    return this.#parent.retried(async () => {
+      const target = await targetOfNativeChildRequest(this.#parent.crypto, id);
+      reviewed.need(target);
+      const protected_request = await resendNativeChildRequest(this.#parent.crypto, this.#binding({ id, target }));
+      const action = { action: 'request', lease_id: this.#options.leaseId, id, target, protected_request } as const;
+      const row = rowOf(await this.#send(action), id);
+      reviewed.need(row && sameRecord(row.target, target));
+      return row;
     }, call);
   }
 

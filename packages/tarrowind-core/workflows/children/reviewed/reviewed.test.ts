@@ -8,6 +8,10 @@ test.each([
   const computer = await startComputer();
   const parent = await parentOn(computer, { agent, sameHostChildren: where === 'same_host_native' });
   const child = await childOn(where === 'paired_native' ? await computer.secondComputer() : computer, 'helper');
+  // The first call only lists. The request itself gets lost, and is repeated under its id.
+  const path = '/workflow-handoffs/*/native-children';
+  await computer.standIn.fault({ path, delayMs: 0, times: 1 });
+  await computer.standIn.fault({ path, status: 503, times: 1 });
   const stage = await computer.phone.startStage(parent.role, { task: 'delegate: helper = say: marzipan' });
 
   const asked = await askedChildOf(stage);

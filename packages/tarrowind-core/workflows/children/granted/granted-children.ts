@@ -6,6 +6,7 @@ import type {
   GrantedChildRequest,
   GrantedChildrenListing,
 } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
+import { isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { ToolContext } from '../../../agent/run-loop/tool.ts';
 import type { OpenedStageResult } from '../../../devices/sealed/workflow-records.ts';
@@ -226,7 +227,12 @@ export class GrantedChildren {
   async #watchResult({ id, policy_id }: GrantedChildRequest, { execution, checks, evidence }: OpenedStageResult) {
     for (const { kind, value } of evidence)
       if (kind === 'artifact') await this.#monitor.progress(policy_id, `artifact:${sortedKeyDigest(value)}`);
-    const content = JSON.stringify([execution.status, execution.value, checks]);
+    // Like an artifact, a check that ends otherwise than before is something new, whatever the answer says.
+    const verdicts = checks.map((check) => isRecord(check) && check.status);
+    await this.#monitor.progress(policy_id, `checks:${JSON.stringify(verdicts)}`);
+    // The record around the answer is much the same in every result, and would outweigh a short one.
+    const { value } = execution;
+    const content = isRecord(value) && typeof value.text === 'string' ? value.text : JSON.stringify(value);
     const message = { messageId: `result:${id}`, direction: 'in', content } as const;
     const { stopped, repeats } = await this.#monitor.observe(policy_id, message);
     if (!stopped) return undefined;

@@ -1,4 +1,6 @@
+import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
 import { expect, test } from 'vitest';
+import { startWorkflows } from '../../testing/start-workflows.ts';
 import {
   allow,
   CLI_CONTEXT,
@@ -81,4 +83,24 @@ test('a coding CLI can be the child of a model on its own computer', async () =>
   await allow(parent, await childOn(computer, 'developer', { agent: 'codex' }));
   const { stage } = await startGranted(parent, ['delegate: developer = say: marzipan']);
   expect((await stage.result(WAIT.timeout)).text).toContain('developer (consumed): marzipan');
+});
+
+test('a parent may give one child the same instruction for many files, as long as each answer is new', async () => {
+  const found: Record<string, string> = {
+    cart: 'Vouchers are counted twice',
+    login: 'Wrong passwords are logged',
+    search: 'Umlauts never match',
+    stock: 'Nothing found',
+  };
+  const reviews = ({ task }: { task: string }) => ({ text: found[/src\/(\w+)\.ts/.exec(task)![1]!]! });
+  const computer = await startWorkflows({ server: { plays: { ...allPlays, reviews } } });
+  const parent = await parentOn(computer);
+  await allow(parent, await childOn(computer, 'developer', { agent: await computer.saveRoleModel('reviews') }));
+  const instructions = Object.keys(found).map(
+    (file) =>
+      `delegate: developer = Read src/${file}.ts, look for the worst defect that a customer could meet while buying, and name it in one short sentence.`,
+  );
+  const { text, execution } = await (await startGranted(parent, instructions)).stage.result(WAIT.timeout);
+  expect(execution.status).toBe('completed');
+  for (const answer of Object.values(found)) expect(text).toContain(answer);
 });

@@ -1,4 +1,7 @@
-/** Posts a stored receipt. One that did not get through stays, for as long as its lease and its sealed result live. */
+/**
+ * Posts a stored receipt. It waits out an outage, for as long as its lease lives. What then did not get through stays for
+ * the next run.
+ */
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { areRegistered } from '../../devices/sealed/identity.ts';
 import { NativeWorkflowError, unavailable, unlessCancelled } from '../refusals.ts';
@@ -12,20 +15,10 @@ export async function deliver(run: HandoffRun): Promise<HandoffOutcome> {
   unavailable.need(receipt && leaseId);
   const { output } = receipt;
   activity.reportReceipt(record.current, 'reporting');
-  /** Whatever fails here may work at the next attempt. */
-  const orLater = <T>(work: () => Promise<T>) =>
-    unlessCancelled(withRequestMemo(work), signal).catch(async (failure) => {
-      await record.set({ status: 'result_ready' });
-      activity.report({ phase: 'delivery_pending' });
-      throw new NativeWorkflowError('unavailable', failure);
-    });
-
-  await orLater(() => assertEntitled(run));
-  const isLeaseOver = leaseUntil <= timeOn(options);
-  if (
-    isLeaseOver ||
-    (output.protected_result?.expiresAt ?? Date.parse(nativeGrant?.claim.expires_at ?? '')) <= timeOn(options)
-  ) {
+  const assertInTime = async () => {
+    const isLeaseOver = leaseUntil <= timeOn(options);
+    const expiresAt = output.protected_result?.expiresAt ?? Date.parse(nativeGrant?.claim.expires_at ?? '');
+    if (!isLeaseOver && !(expiresAt <= timeOn(options))) return;
     const attentionReason = isLeaseOver ? 'lease_lost' : undefined;
     await record.set({ status: 'needs_attention', attentionReason });
     activity.report({
@@ -34,7 +27,18 @@ export async function deliver(run: HandoffRun): Promise<HandoffOutcome> {
       ...(isLeaseOver && { notices: activity.noticesWith('lease_lost') }),
     });
     throw new NativeWorkflowError('lease_lost');
-  }
+  };
+  /** Whatever fails here may work at the next attempt, unless it was the last one. */
+  const orLater = <T>(work: () => Promise<T>) =>
+    unlessCancelled(withRequestMemo(work), signal).catch(async (failure) => {
+      await assertInTime();
+      await record.set({ status: 'result_ready' });
+      activity.report({ phase: 'delivery_pending' });
+      throw new NativeWorkflowError('unavailable', failure);
+    });
+
+  await orLater(() => assertEntitled(run));
+  await assertInTime();
   const canBeOpened = await orLater(async () => {
     if (nativeGrant) await options.revalidateGranted(nativeGrant);
     return areBothDevicesAsSealed(run, output);

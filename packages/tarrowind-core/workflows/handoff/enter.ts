@@ -50,7 +50,8 @@ export async function wayInto(
 ): Promise<Way | undefined> {
   const { status, confirmedInput, leaseId, leaseUntil = 0 } = record;
   const isLeased = leaseUntil > timeOn(role);
-  if (status === 'claim_pending' || status === 'result_ready') return 'afresh';
+  // "completing" is what a kill leaves during a delivery. The service takes the same receipt again.
+  if (['claim_pending', 'completing', 'result_ready'].includes(status)) return 'afresh';
   if (status === 'needs_attention') return record.receipt && isLeased ? 'afresh' : undefined;
   if (!canRestore) return undefined;
   if (status === 'permission_suspended') return permissionWaitValid(record, role) ? 'parked' : undefined;

@@ -23,7 +23,7 @@ export async function recordFailure(run: HandoffRun, ending: Ending): Promise<Na
         ? failure
         : new NativeWorkflowError('unavailable', failure);
   // After a sign-out nothing can be written. The record then reads as one that a crash left, which is as safe.
-  if (!run.record.current.receipt) await note(run, ending, error).catch(() => {});
+  await note(run, ending, error).catch(() => {});
   return error;
 }
 

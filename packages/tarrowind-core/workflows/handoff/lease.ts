@@ -3,13 +3,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import type { RenewedLease } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { throughOutage } from '../outages.ts';
+import { LONGEST_LEASE_MS, throughOutage } from '../outages.ts';
 import { NativeWorkflowError } from '../refusals.ts';
 import { assertEntitled, type HandoffRun } from './handoff-run.ts';
 import { timeOn } from './options.ts';
 
-/** Fifteen minutes, and half a minute for the two clocks. */
-const LONGEST_LEASE_MS = 930_000;
 const RENEW_EVERY_MS = 60_000;
 
 /** When a lease ends. Fails as lost unless the answer is of this handoff and the expected lease, and ends when a lease can. */

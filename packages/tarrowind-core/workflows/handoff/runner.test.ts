@@ -13,7 +13,7 @@ const outage = () => Object.assign(new Error('unreachable'), { code: 'WORKFLOW_E
 const untilStopped = ({ signal }: { signal: AbortSignal }) => once(signal, 'abort').then(() => executionOf('Too late'));
 const answerOf = async (handoff: OneHandoff) => ((await handoff.result()).execution.value as { text: string }).text;
 
-test('a stage runs once, however often its claim and its result have to be sent', async () => {
+test('a stage runs once, however often its claim and its result have to be sent, and can be read the next day', async () => {
   const handoff = await oneHandoff();
   const { client, execute, run } = handoff;
   client.claim.mockRejectedValueOnce(outage());
@@ -27,6 +27,7 @@ test('a stage runs once, however often its claim and its result have to be sent'
   expect(execute).toHaveBeenCalledTimes(1);
   expect(client.claim.mock.calls).toEqual([client.claim.mock.calls[0], client.claim.mock.calls[0]]);
   expect(client.complete.mock.calls).toEqual([client.complete.mock.calls[0], client.complete.mock.calls[0]]);
+  handoff.clock.ahead = 23 * 3_600_000;
   expect(await answerOf(handoff)).toBe('Built.');
   expect(JSON.stringify([client.complete.mock.calls, handoff.activities])).not.toMatch(/Built|Build it/);
 });
@@ -151,6 +152,23 @@ test('a lease that ran out while the computer slept delivers nothing', async () 
   });
   await expect(run()).rejects.toMatchObject({ code: 'lease_lost' });
   expect(client.complete).not.toHaveBeenCalled();
+});
+
+test('a result that a kill left on its way is delivered, and one whose lease ends during an outage is given up', async () => {
+  const { client, execute, run } = await oneHandoff();
+  client.complete.mockImplementationOnce(() => new Promise(() => {}));
+  void run();
+  await expect.poll(() => client.complete.mock.calls.length).toBe(1);
+  expect((await run()).status).toBe('completed');
+  expect(execute).toHaveBeenCalledTimes(1);
+
+  const late = await oneHandoff();
+  late.client.complete.mockImplementation(async () => {
+    late.clock.ahead = 601_000;
+    throw outage();
+  });
+  await expect(late.run()).rejects.toMatchObject({ code: 'lease_lost' });
+  expect(await late.record()).toMatchObject({ status: 'needs_attention', attentionReason: 'lease_lost' });
 });
 
 test('a stored result is not posted for a recipient that was revoked since', async () => {

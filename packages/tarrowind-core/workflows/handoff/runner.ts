@@ -34,14 +34,16 @@ export class HandoffRunner {
       const record = await enterHandoff(options, handoffId, owner);
       if (!(record instanceof EnteredRecord)) return outcomeOf(record, activity, options.namedAgentId);
       const run = { options, handoffId, record, activity, owner, signal: stop };
-      return await (record.current.receipt ? deliver(run) : this.#withCapacity(run));
+      const hasWorked = record.current.receipt !== undefined || (await this.#withCapacity(run));
+      return hasWorked ? await deliver(run) : { handoffId, status: 'waiting_capacity' };
     } finally {
       await owner?.release();
     }
   }
 
-  async #withCapacity(run: HandoffRun): Promise<HandoffOutcome> {
-    const { options, record, activity, handoffId } = run;
+  /** False when there is none. Delivery needs none: it may take as long as an outage. */
+  async #withCapacity(run: HandoffRun): Promise<boolean> {
+    const { options, record, activity } = run;
     const { recovering, permissionRecovering, clientRequestId } = record.current;
     const leaveAsFound = () =>
       record.set({ status: permissionRecovering ? 'permission_suspended' : recovering ? 'running' : 'claim_pending' });
@@ -52,16 +54,17 @@ export class HandoffRunner {
     if (!release) {
       await leaveAsFound();
       activity.report({ phase: 'waiting_capacity', notices: activity.noticesWith('capacity_wait') });
-      return { handoffId, status: 'waiting_capacity' };
+      return false;
     }
     try {
-      return await this.#underLease(run, await claimHandoff(run));
+      await this.#underLease(run, await claimHandoff(run));
+      return true;
     } finally {
       release();
     }
   }
 
-  async #underLease(unleased: HandoffRun, claim: ClaimedHandoff): Promise<HandoffOutcome> {
+  async #underLease(unleased: HandoffRun, claim: ClaimedHandoff): Promise<void> {
     const lost = new AbortController();
     const run = { ...unleased, signal: AbortSignal.any([unleased.signal, lost.signal]) };
     const { record, activity } = run;
@@ -77,7 +80,6 @@ export class HandoffRunner {
       });
       lease = new Lease(run, claim.lease_id, leaseUntil, () => lost.abort());
       await workOnClaim(run, claim, lease);
-      return await deliver(run);
     } catch (failure) {
       await lease?.stop();
       throw await recordFailure(run, {

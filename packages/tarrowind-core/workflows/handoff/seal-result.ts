@@ -1,7 +1,7 @@
 /** Seals what a stage did for the one who asked, and makes the receipt for the service. */
 import { randomUUID } from 'node:crypto';
 import type { ClaimedHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { sealEnvelope } from '../../devices/sealed/envelope.ts';
+import { LONGEST_LIFE_MS, sealEnvelope } from '../../devices/sealed/envelope.ts';
 import { areRegistered } from '../../devices/sealed/identity.ts';
 import { sendGrantedChildResult } from '../children/granted/mailbox.ts';
 import { unavailable } from '../refusals.ts';
@@ -19,8 +19,6 @@ import { buildHostEvidence } from '../results/host-evidence.ts';
 import { grantedContext } from './authorize.ts';
 import { assertEntitled, type HandoffRun } from './handoff-run.ts';
 import { type HandoffAuthority, timeOn } from './options.ts';
-
-const RESULT_LIFE_MS = 3_600_000;
 
 export type StageWork = Pick<StepResultPayload, 'execution' | 'checks' | 'evidence'>;
 
@@ -68,7 +66,8 @@ export async function sealResult(
     });
 
   const issuedAt = timeOn(options);
-  const sending = { runId: claim.run_id, messageId: randomUUID(), issuedAt, expiresAt: issuedAt + RESULT_LIFE_MS };
+  // Who asked may only look at it the next morning.
+  const sending = { runId: claim.run_id, messageId: randomUUID(), issuedAt, expiresAt: issuedAt + LONGEST_LIFE_MS };
   const output = checked({
     ...verdicts,
     protected_result: sealEnvelope(sodium, identity, resultRecipient, sending, payload),

@@ -17,7 +17,7 @@ async function atWork(computer: StartedWorkflows) {
   return { role, stage };
 }
 
-test('lost replies, outages and a corrected clock cost neither the result nor the role', async () => {
+test('lost replies, an outage of three minutes and a corrected clock cost neither the result nor the role', async () => {
   const { approveRole, phone, standIn, roleStatusWhen, taskPids, someTicks } = await startWorkflows();
   const role = await approveRole({ agent: 'codex' });
   await standIn.fault({ path: '/workflow-handoffs/*/claim', loseReply: true, times: 1 });
@@ -33,6 +33,11 @@ test('lost replies, outages and a corrected clock cost neither the result nor th
   await standIn.fault({ path: '/oauth/token', status: 503, times: 2 });
   await standIn.start();
   await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
+  const elapsed = performance.now.bind(performance);
+  vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + 180_000);
+  const deliveries = () => standIn.requests({ path: '/workflow-handoffs/*/result' });
+  const before = (await deliveries()).length;
+  await vi.waitUntil(async () => (await deliveries()).length > before, WAIT);
 
   await standIn.stop();
   await standIn.clearFaults();
@@ -41,10 +46,7 @@ test('lost replies, outages and a corrected clock cost neither the result nor th
 
   const { activity } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'ready');
   expect(activity).toMatchObject([{ phase: 'completed' }]);
-  const receipts = (await standIn.requests({ path: '/workflow-handoffs/*/result' })).map(({ body }) =>
-    JSON.stringify(body),
-  );
-  expect([receipts.length > 1, new Set(receipts).size]).toEqual([true, 1]);
+  expect(new Set((await deliveries()).map(({ body }) => JSON.stringify(body))).size).toBe(1);
   expect(taskPids('codex')).toHaveLength(1);
 });
 

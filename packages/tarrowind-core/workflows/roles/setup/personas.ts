@@ -24,7 +24,8 @@ export async function personaChoices(session: RoleSession, log: Logger): Promise
   await session.authorize();
   const choices = listed.flatMap(({ definition }) => (canBeActed(definition) ? choiceOf(definition) : []));
   for (const choice of choices) {
-    if (!canBeShown(choice)) log.warn(`workflows: persona ${choice.id} is not offered: its name or a check is no line`);
+    if (!canBeShown(choice))
+      log.warn(`workflows: persona ${choice.id} is not offered, since a window can't show its name or a check`);
   }
   return { personas: choices.filter(canBeShown) };
 }

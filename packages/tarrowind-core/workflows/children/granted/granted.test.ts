@@ -1,6 +1,5 @@
 import { allPlays } from '@tarrowind/stand-ins/models/plays/all-plays.ts';
 import { expect, test } from 'vitest';
-import { startWorkflows } from '../../testing/start-workflows.ts';
 import {
   allow,
   CLI_CONTEXT,
@@ -93,7 +92,7 @@ test('a parent may give one child the same instruction for many files, as long a
     stock: 'Nothing found',
   };
   const reviews = ({ task }: { task: string }) => ({ text: found[/src\/(\w+)\.ts/.exec(task)![1]!]! });
-  const computer = await startWorkflows({ server: { plays: { ...allPlays, reviews } } });
+  const computer = await startComputer({ plays: { ...allPlays, reviews } });
   const parent = await parentOn(computer);
   await allow(parent, await childOn(computer, 'developer', { agent: await computer.saveRoleModel('reviews') }));
   const instructions = Object.keys(found).map(

@@ -1,5 +1,6 @@
 /** Parents, children and the permissions between them, on `startWorkflows`. */
 import type { WorkflowRoleConfiguration } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import type { ModelServerOptions } from '@tarrowind/stand-ins/models/server.ts';
 import type { PhoneStage } from '@tarrowind/stand-ins/phone/stages.ts';
 import type { GrantOrder } from '@tarrowind/stand-ins/service/workflows/children/grants.ts';
 import { expect, vi } from 'vitest';
@@ -17,8 +18,8 @@ export interface RoleOn {
 }
 
 /** Its idle roles leave the processor to those at work. */
-export async function startComputer(): Promise<StartedWorkflows> {
-  const computer = await startWorkflows();
+export async function startComputer(server?: ModelServerOptions): Promise<StartedWorkflows> {
+  const computer = await startWorkflows(server && { server });
   await computer.stopTicking();
   computer.keepTicking(1000);
   return computer;

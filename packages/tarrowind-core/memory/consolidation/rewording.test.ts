@@ -47,6 +47,18 @@ test.each([
     'Maria leaves the company in March',
     'In March Bob leaves. Maria stays in the company.',
   ],
+  [
+    'its words as a heading',
+    true,
+    'Maria leaves the company in March',
+    '# Maria leaves the company in March\nBob stays.',
+  ],
+  [
+    'its words around a heading',
+    true,
+    'Maria leaves the company in March',
+    'Maria leaves the company\n## Dates\nin March',
+  ],
   ['too few words', false, 'Use npm', 'Use npm for the tests.'],
   ['a long text', true, numbers(0, 3000), `Before. ${numbers(0, 3000)} After.`],
   ['Japanese', true, 'マリアは三月から産休に入ります', 'ところで、マリアは三月から産休に入ります。以上。'],

@@ -21,7 +21,11 @@ const IS_UNSPACED = new RegExp(`^[${UNSPACED}]`, 'u');
 
 /** One for each distinct word outside the headings, which many texts of one file have in common. */
 export function marksOf(text: string): Set<string> {
-  return new Set(marksInOrder(text));
+  return new Set(marksInOrder(proseIn(text)));
+}
+
+export function marksOfHeadings(text: string): Set<string> {
+  return new Set((text.match(HEADINGS) ?? []).flatMap(marksInOrder));
 }
 
 export function traceOf(text: string): string {
@@ -47,12 +51,16 @@ export function shareTaken(earlier: ReadonlySet<string>, later: ReadonlySet<stri
 export function isQuotedIn(text: string, earlier: ReadonlySet<string>): boolean {
   if (earlier.size < FEWEST_QUOTED) return false;
   const isKnown = marksThatCount(earlier);
-  const passage = new Set<string>();
-  return marksInOrder(text).some((mark) => {
-    if (earlier.has(mark)) passage.add(mark);
-    else if (isKnown(mark)) passage.clear();
-    return passage.size === earlier.size;
-  });
+  const isIn = (said: string) => {
+    const passage = new Set<string>();
+    return marksInOrder(said).some((mark) => {
+      if (earlier.has(mark)) passage.add(mark);
+      else if (isKnown(mark)) passage.clear();
+      return passage.size === earlier.size;
+    });
+  };
+  // A heading may be the passage, or stand in it.
+  return isIn(text) || isIn(proseIn(text));
 }
 
 /** Nothing is known of the higher marks of a longer text. */
@@ -61,9 +69,14 @@ function marksThatCount(earlier: ReadonlySet<string>): (mark: string) => boolean
   return (mark) => highest === undefined || mark <= highest;
 }
 
+/** All of a text that has nothing but headings. */
+function proseIn(text: string): string {
+  const prose = text.replace(HEADINGS, '');
+  return prose.search(WORDS) >= 0 ? prose : text;
+}
+
 function marksInOrder(text: string): string[] {
-  const prose = wordsOf(text.replace(HEADINGS, ''));
-  return (prose.length > 0 ? prose : wordsOf(text)).map((word) => sha256Hex(word).slice(0, MARK_DIGITS));
+  return wordsOf(text).map((word) => sha256Hex(word).slice(0, MARK_DIGITS));
 }
 
 function wordsOf(text: string): string[] {

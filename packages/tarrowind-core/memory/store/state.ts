@@ -55,6 +55,8 @@ export interface HeldText {
   of: string;
   /** Else it is held back only while the service lists `of` as forgotten. */
   left_out?: true;
+  /** It was forgotten on another computer, and has not stood here. */
+  elsewhere?: true;
   /**
    * Where it stood when it was last read. Of a line or group that is gone only the file is left, and "#". None is left
    * once a later wording has taken its place.

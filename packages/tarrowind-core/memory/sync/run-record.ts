@@ -85,7 +85,7 @@ export interface Run {
 
   /** Undefined when they could not be loaded. */
   suppressions: Suppression[] | undefined;
-  /** By content hash: what was forgotten and was shared from elsewhere, so that it may never have stood here. */
+  /** By content hash: what was forgotten elsewhere, and may never have stood here or not any more. */
   forgottenElsewhere: Map<string, string>;
   /** The content hashes of longer texts that have a held-back one in them. They wait until the user has seen to that. */
   readonly quoting: Set<string>;

@@ -82,20 +82,61 @@ test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) 
   expect(JSON.stringify(await scene.standIn.requests())).not.toContain('産休');
 });
 
-test('what was left out stays out here when another computer has shared its later wording first', async () => {
-  const { scene, computer, coordinator } = await setUp();
+test.for<[string, (computer: TestComputer, text: string) => unknown]>([
+  ['a group', groups],
+  ['a line', lines],
+  [
+    'a renamed file',
+    (computer, text) => {
+      rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'), { force: true });
+      computer.remember(text === SECRET ? 'maria' : 'leave', text);
+    },
+  ],
+])(
+  '%s that was left out stays out here when another computer has shared its later wording first',
+  async ([, write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    const other = scene.computer();
+    await coordinator.setHostIncluded('codex', true);
+    await coordinatorOf(other).coordinator.setHostIncluded('codex', true);
+    write(computer, SECRET);
+    const [note] = (await coordinator.syncNow())!.notes;
+    await coordinator.setItemPick(note!.item_keys, 'exclude');
+    write(other, REWORDED);
+    await other.sync();
+    write(computer, REWORDED);
+    await coordinator.syncNow();
+    expect(instructionsOf(other)).toContain('産休');
+    expect(instructionsOf(computer)).not.toContain('産休');
+  },
+);
+
+test('a checkout that is new lists what another computer shared, though it is like a left-out line', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
   const other = scene.computer();
-  await coordinator.setHostIncluded('codex', true);
-  await coordinatorOf(other).coordinator.setHostIncluded('codex', true);
-  groups(computer, SECRET);
-  const [note] = (await coordinator.syncNow())!.notes;
-  await coordinator.setItemPick(note!.item_keys, 'exclude');
-  groups(other, REWORDED);
+  const [secret, shared] = ['Use the key of Ann for deploys on Friday', 'Use the key of Bob for tests on Friday'];
+  lines(other, shared);
   await other.sync();
-  groups(computer, REWORDED);
+  lines(computer, secret);
+  await coordinator.setItemPick((await noteOf(secret)).item_keys, 'exclude');
+  lines(computer, shared);
+  computer.ferylRoot = join(computer.home, 'clone');
+  mkdirSync(computer.ferylRoot);
   await coordinator.syncNow();
-  expect(instructionsOf(other)).toContain('産休');
-  expect(instructionsOf(computer)).not.toContain('産休');
+  expect(instructionsOf(computer)).toContain('Bob');
+});
+
+test('a file that is like a text forgotten on another computer is free once it says something else', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  const other = scene.computer();
+  computer.remember('maria', leaving('March'));
+  await coordinator.forget({ key: (await noteOf('maria')).key });
+  other.remember('journal', leaving('April'));
+  await other.sync();
+  expect(await scene.liveTexts()).toEqual([]);
+  other.remember('journal', fact(1));
+  await other.sync();
+  expect(await scene.liveTexts()).toEqual([fact(1)]);
 });
 
 test('a choice that an earlier version stored by the key alone holds for the text, in every checkout', async () => {

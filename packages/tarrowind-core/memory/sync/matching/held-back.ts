@@ -39,7 +39,7 @@ export async function holdBack(run: Run): Promise<void> {
     holdText(state, item, { of, ...(left_out && { left_out }) });
   }
   followPlaces(
-    state,
+    run,
     here,
     rewordings.filter(({ earlier }) => gone.has(earlier)),
   );
@@ -87,7 +87,7 @@ function noteForgottenElsewhere({ state, forgottenElsewhere }: Run, here: Here, 
   for (const [hash, text] of forgottenElsewhere) {
     if (state.heldTexts[hash] || here.copiesOf(hash).length > 0) continue;
     const files = (forgotten.get(hash) ?? []).map(({ item_key }) => `${fileOf(item_key)}#`);
-    state.heldTexts[hash] = { of: hash, item_keys: [...new Set(files)], trace: traceOf(text) };
+    state.heldTexts[hash] = { of: hash, elsewhere: true, item_keys: [...new Set(files)], trace: traceOf(text) };
   }
 }
 
@@ -99,8 +99,9 @@ async function noteTexts(state: MemorySyncState, { items, stoodAt }: Here, forgo
     const { item_key, content_hash } = item;
     // An earlier version stored the key alone. Where the text is known, the key says nothing about another.
     const isLeftOut = picks[item_key] === 'exclude' && (stoodAt.get(item_key) ?? content_hash) === content_hash;
-    if (isLeftOut && !heldTexts[content_hash]?.left_out) holdText(state, item, { left_out: true });
-    else if (forgotten.has(content_hash) && !heldTexts[content_hash]) holdText(state, item);
+    const held = heldTexts[content_hash];
+    if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
+    else if (forgotten.has(content_hash) && (held?.elsewhere || !held)) holdText(state, item);
   }
 }
 

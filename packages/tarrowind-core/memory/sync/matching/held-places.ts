@@ -50,7 +50,7 @@ export class Here {
 }
 
 /** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */
-export function followPlaces(state: MemorySyncState, here: Here, rewordings: readonly LaterWording[]): void {
+export function followPlaces({ state, pulled }: Run, here: Here, rewordings: readonly LaterWording[]): void {
   const left: { from: string; to: string | undefined }[] = [];
   for (const [hash, text] of Object.entries(state.heldTexts)) {
     const copies = here.copiesOf(hash);
@@ -64,7 +64,8 @@ export function followPlaces(state: MemorySyncState, here: Here, rewordings: rea
     const keepsPlace = (key: string) => key === to || (empty.includes(key) && !sharesItsFile(key));
     left.push(...lost.filter((key) => !keepsPlace(key)).map((from) => ({ from, to })));
 
-    const remembered = empty.map((key) => (sharesItsFile(key) ? `${fileOf(key)}#` : key));
+    // Without the documents no later wording was looked for, so the next pass has to know the place.
+    const remembered = empty.map((key) => (pulled && sharesItsFile(key) ? `${fileOf(key)}#` : key));
     text.item_keys = [...copies, ...remembered, ...text.item_keys.filter((key) => !here.covers(key))];
   }
   leavePlaces(state, here, left);

@@ -1,9 +1,18 @@
 /** Where a held-back text is gone, a new one that shares its words is the same one, reworded. */
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
-import { isQuotedIn, marksIn, marksOf, REWORDED, shareKept, shareTaken } from '../../consolidation/rewording.ts';
+import {
+  isQuotedIn,
+  marksIn,
+  marksOf,
+  marksOfHeadings,
+  REWORDED,
+  shareKept,
+  shareTaken,
+} from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
-import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import { fileOf, folderOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
+import type { HeldText } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
@@ -19,18 +28,25 @@ interface HeldMarks {
 }
 
 const marks = new KeptValues<Marks>();
+const headingMarks = new KeptValues<Marks>();
 
 /** @param gone the hashes of the held texts that left a place */
 export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
-  const others = here.items.filter(({ content_hash }) => !run.state.heldTexts[content_hash]);
+  const { heldTexts } = run.state;
+  const isFromElsewhere = (hash: string) => {
+    const { of, left_out } = heldTexts[hash] as HeldText;
+    return !left_out && heldTexts[of]?.elsewhere === true;
+  };
+  const others = here.items.filter(({ content_hash }) => !heldTexts[content_hash]);
   const alike = await findAlike(run, here, others, gone);
-  // A file is the same memory whatever it says now, unless that memory has gone to another file.
+  // A file is the same memory whatever it says now, unless that memory has gone to another file, or was only like one
+  // that was forgotten elsewhere.
   const found = new Set(
     alike.flatMap(({ item, earlier }) => (sharesItsFile(item.item_key) ? [item] : [item, earlier])),
   );
   const rewritten = others.flatMap((item): LaterWording[] => {
     const earlier = here.stoodAt.get(item.item_key);
-    const isSame = earlier && gone.has(earlier) && !sharesItsFile(item.item_key);
+    const isSame = earlier && gone.has(earlier) && !sharesItsFile(item.item_key) && !isFromElsewhere(earlier);
     return isSame && !found.has(item) && !found.has(earlier) ? [{ item, earlier }] : [];
   });
   return [...alike, ...rewritten];
@@ -53,13 +69,15 @@ async function findAlike(
     const earlier = here.stoodAt.get(item_key);
     return earlier && (gone.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
   };
+  const isNewHere = newcomers(run, gone);
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
     await restWhenDue();
     const replaced = replacedBy(item);
     // What has taken the place of a held text is new here, though another computer may have shared it.
-    if (own.has(item.content_hash) || (!replaced && shared.has(item.content_hash))) continue;
+    const isKnown = !replaced && shared.has(item.content_hash) && !isNewHere(item);
+    if (own.has(item.content_hash) || isKnown) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
       .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
@@ -82,14 +100,37 @@ function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number
   return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
 }
 
+/**
+ * The key of a line may have its words in it, and that of a file its name. So what takes the place of a held text under
+ * another key is known only by having come where that one went. In a new checkout everything has just come.
+ */
+function newcomers({ state }: Run, gone: ReadonlySet<string>): (item: HostItem) => boolean {
+  const { keys, heldTexts, cadence } = state;
+  const left = [...gone].flatMap((hash) => heldTexts[hash]?.item_keys.filter((key) => !key.endsWith('#')) ?? []);
+  const places = new Set(cadence.lastRunAt ? left.map(placeOf) : []);
+  return ({ kind, item_key }) => kind !== 'skill' && places.has(placeOf(item_key)) && !keys[kind][item_key];
+}
+
+function placeOf(itemKey: string): string {
+  return sharesItsFile(itemKey) ? fileOf(itemKey) : folderOf(itemKey);
+}
+
 /** Unless the user wants the item, quote and all, or its document said so before. */
 function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: HostItem, words: Marks): boolean {
-  const { kind, item_key, body } = item;
-  const quoted = held.filter((one) => shareKept(one.words, words) === 1 && isQuotedIn(body, one.words));
-  if (quoted.length === 0 || state.items[item_key] === 'include') return false;
+  const { kind, item_key, content_hash, title, body } = item;
+  if (state.items[item_key] === 'include') return false;
+  const text = titled(title, body);
+  const said = words.union(headingMarks.getOrMake(`${content_hash} ${title}`, () => marksOfHeadings(text)));
+  const quoted = held.filter((one) => shareKept(one.words, said) === 1 && isQuotedIn(text, one.words));
+  if (quoted.length === 0) return false;
   const key = kind === 'skill' ? undefined : state.keys[kind][item_key];
-  const told = documents.get(state.docs[kind][key ?? '']?.document_id)?.content ?? '';
+  const document = documents.get(state.docs[kind][key ?? '']?.document_id);
+  const told = document ? titled(document.title, document.content) : '';
   return !quoted.every((one) => isQuotedIn(told, one.words));
+}
+
+function titled(title: string, text: string): string {
+  return `# ${title}\n${text}`;
 }
 
 /** The hashes of what was shared from here, or again. */

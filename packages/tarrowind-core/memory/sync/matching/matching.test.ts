@@ -213,13 +213,14 @@ test('of two notes that grow alike one is archived, also when the first pass to 
 
 test("a reworded line of Claude's index keeps its document, its being left out and its being forgotten", async () => {
   const { scene, standIn, a } = await setUp();
+  const told = (title: string, number: number) => `what is${title} and was${title} and stays${title}: ${fact(number)}`;
   const index = (from: number) =>
-    ['Kept', 'Out', 'Gone'].map((title, at) => `- ${title} — ${fact(from + at)}`).join('\n');
+    ['Kept', 'Out', 'Gone'].map((title, at) => `- ${title} — ${told(title, from + at)}`).join('\n');
   a.remember('MEMORY', index(10));
   const { notes } = await a.sync();
   const itemKey = (wanted: string) => notes.find(({ title }) => title === wanted)!.item_keys[0]!;
   await a.pick(itemKey('Out'), 'exclude');
-  const forgotten = { item_key: itemKey('Gone'), content_hash: contentHash(`Gone — ${fact(12)}`) };
+  const forgotten = { item_key: itemKey('Gone'), content_hash: contentHash(`Gone — ${told('Gone', 12)}`) };
   await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
 
   a.remember('MEMORY', index(20));
@@ -230,7 +231,7 @@ test("a reworded line of Claude's index keeps its document, its being left out a
     expect(outcomes(report.notes)).toEqual(expected);
     expect(report.suggestions).toMatchObject([{ reason: 'suppressed_changed', title: 'Gone' }]);
   }
-  expect(await scene.liveTexts()).toEqual([`Gone — ${fact(12)}`, `Kept — ${fact(20)}`]);
+  expect(await scene.liveTexts()).toEqual([`Gone — ${told('Gone', 12)}`, `Kept — ${told('Kept', 20)}`]);
 });
 
 test('a plan beyond the cap is archived, and made anew when it fits again', async () => {

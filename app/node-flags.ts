@@ -5,9 +5,3 @@
  * more. The optimising compilers stay: a long memory pass takes up to twice as long without them.
  */
 export const NODE_FLAGS = ['--max-semi-space-size=2'];
-
-/**
- * What else it is started with. Each thread would have a heap of its own for what lies outside V8, and keep what it once
- * needed: with one for all the app is some 2 MB smaller.
- */
-export const NODE_VARIABLES = { MALLOC_ARENA_MAX: '1' };

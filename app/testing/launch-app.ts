@@ -9,9 +9,10 @@ import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
 import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
+import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { OTHER_HOME, TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
-import { NODE_FLAGS, NODE_VARIABLES } from '../node-flags.ts';
+import { NODE_FLAGS } from '../node-flags.ts';
 import type { Installation } from '../shell/life/installation.ts';
 
 const BUILT_MAIN = join(import.meta.dirname, '..', '..', 'build', 'app', 'main.js');

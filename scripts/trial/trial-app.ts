@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { NODE_FLAGS, NODE_VARIABLES } from '../../app/node-flags.ts';
+import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
+import { NODE_FLAGS } from '../../app/node-flags.ts';
 
 /** Built from `app-main.ts`. */
 export const TRIAL_PROGRAM = join(import.meta.dirname, '..', '..', 'build', 'trial', 'main.js');

@@ -7,8 +7,12 @@ const ownVariables = (version: string) => ({
   VEXTAL_AGENT_VERSION: version,
 });
 
-/** The launcher sets it to save memory. It would slow down each editor, and each build in a terminal, that has threads. */
-const OF_LAUNCHER = 'MALLOC_ARENA_MAX';
+/**
+ * What Node is started with, also by the launcher `bin/tarrowind`. Each thread would have a heap of its own for what lies
+ * outside V8, and keep what it once needed: with one for all the app is some 2 MB smaller. But it would slow down each
+ * editor, and each build in a terminal, that has threads.
+ */
+export const NODE_VARIABLES = { MALLOC_ARENA_MAX: '1' };
 
 export function setOwnVariables(version: string): void {
   Object.assign(process.env, ownVariables(version));
@@ -20,6 +24,6 @@ export function setOwnVariables(version: string): void {
  */
 export function environmentForOthers(): NodeJS.ProcessEnv {
   const env = { ...process.env };
-  for (const name of [...Object.keys(ownVariables('')), OF_LAUNCHER]) delete env[name];
+  for (const name of Object.keys({ ...ownVariables(''), ...NODE_VARIABLES })) delete env[name];
   return env;
 }

@@ -7,6 +7,7 @@ import { pluginFailures } from '@tarrowind/shared/failures/plugins.ts';
 import { adviceFor } from '@tarrowind/shared/failures/program-advice.ts';
 import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { pathOf } from './files/path-failure.ts';
 import { type CommandResult, failureResult } from './runtime/command-runner.ts';
 
 /** What to tell of a failure in a record. */
@@ -33,10 +34,12 @@ export function commandFailureText({ exitCode, stdout, stderr, errorCode }: Comm
 /** For a command that failed, or a step of ours. Where an agent's program failed, only its own words tell why. */
 export function failureOf(hostId: IntegrationHostId, result: CommandResult, message: string): Failure {
   const sentence = result.errorCode === 'ETIMEDOUT' ? pluginFailures.tookTooLong : result.sentence;
-  return new Failure(sentence ?? adviceFor(programWords(commandFailureText(result)), hostId) ?? UNEXPLAINED, message);
+  const told = sentence ?? adviceFor(programWords(commandFailureText(result)), hostId) ?? UNEXPLAINED;
+  return new Failure(told, message, result.path === undefined ? {} : { path: result.path });
 }
 
 /** The result of a step of ours that failed. */
 export function failedStep(error: unknown, code?: string, more = ''): CommandResult {
-  return { ...failureResult(errorMessage(error) + more, code), sentence: toldOf(error) };
+  const path = pathOf(error);
+  return { ...failureResult(errorMessage(error) + more, code), sentence: toldOf(error), ...(path && { path }) };
 }

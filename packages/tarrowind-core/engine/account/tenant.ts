@@ -5,6 +5,7 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { isOutageStatus, summarizeHttpError } from '../api/errors.ts';
+import { noteRequest } from '../api/known-outage.ts';
 import type { TokenRecord } from './token-file.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -47,6 +48,8 @@ export async function postToTenant(
     body: new URLSearchParams({ ...form, client_id: requireClientId() }),
     signal: AbortSignal.timeout(Math.max(1, timeoutMs)),
   };
+  // In an outage a prompt may come no further than to the renewal of its token.
+  noteRequest();
   try {
     const response = await serviceFetch(`https://${host}${path}`, request);
     const text = await response.text();

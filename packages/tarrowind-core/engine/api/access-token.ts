@@ -22,7 +22,13 @@ export async function sendWithToken<Reply extends Pick<ServiceResponse, 'status'
   const reply = await send();
   if (reply.status !== 401) return reply;
   const sent = headers.Authorization ?? '';
-  headers.Authorization = bearer(await getAccessToken(sent.slice(bearer('').length)));
+  try {
+    headers.Authorization = bearer(await getAccessToken(sent.slice(bearer('').length)));
+  } catch (failure) {
+    // Its connection would stay taken.
+    await reply.body?.cancel();
+    throw failure;
+  }
   if (headers.Authorization === sent) return reply;
   await reply.body?.cancel();
   return send();

@@ -1,7 +1,7 @@
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { type ServiceRequest, type ServiceResponse, serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { networkFailureError } from './errors.ts';
-import { noteReply } from './known-outage.ts';
+import { noteReply, noteRequest } from './known-outage.ts';
 
 /** One try at a request. Its time-out and the caller's cancellation hold, also for the reply's body, until `end`. */
 export class Attempt {
@@ -25,6 +25,7 @@ export class Attempt {
   }
 
   async send(init: ServiceRequest): Promise<ServiceResponse> {
+    noteRequest();
     const response = await serviceFetch(this.#url, { ...init, signal: this.#stop.signal });
     noteReply(response.status);
     return response;

@@ -24,6 +24,7 @@ test.each([
   [refusedRequest('GET', '/me', 409, 'account routing unavailable 15220'), 'routing', 409, 'routing unavailable'],
   [new Error('GET /me → 502: relayed'), 'http', 502, 'HTTP 502'],
   [{ status: 500 }, 'http', 500, 'HTTP 500'],
+  [refusedRequest('GET', '/projects/resolve', 429, 'slow down'), 'http', 429, 'HTTP 429'],
   [networkFailureError('https://a.example', new DOMException('', 'TimeoutError'), 1500), 'network', null, 'timeout'],
   [networkFailureError('https://a.example', new TypeError('x'), 1), 'network', null, 'network unreachable'],
 ])('takes %s for an outage', (error, kind, status, detail) => {

@@ -145,7 +145,7 @@ const UNREACHABLE = /couldn'?t reach|fetch failed|ECONNREFUSED|ECONNRESET|ENOTFO
 export function classifyApiFailure(error: unknown): ServerFailure | null {
   const message = errorMessage(error);
   const status = apiErrorStatus(error) ?? null;
-  const serverStatus = status !== null && status >= 500 ? status : null;
+  const serverStatus = status !== null && isOutageStatus(status) ? status : null;
   if (ROUTING_FAILURE.test(message)) {
     const code = /\b52[0-7]\b/.exec(message)?.[0] ?? serverStatus;
     return code ? outage('routing', Number(code), `routing ${code}`) : outage('routing', status, 'routing unavailable');

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { readAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
+import { sendWithToken } from './access-token.ts';
 import { VextalApiError } from './errors.ts';
 import { privateSessionsPath, sessionPrivateMode } from './private-sessions.ts';
 import { type Answer, hangUp, recordingService, reply, staySilent } from './testing/recording-service.ts';
@@ -70,6 +71,14 @@ describe('retries', () => {
     const { client, requests } = await recordingService(reply(401));
     await expect(client({ getAccessToken }).request('POST', '/a', {})).rejects.toMatchObject({ status: 401 });
     expect(requests.map(({ headers }) => headers.authorization)).toEqual(sent);
+  });
+
+  test('a rejected reply is let go when no other token can be had', async () => {
+    const cancel = vi.fn(async () => {});
+    const body = { cancel, async *[Symbol.asyncIterator]() {} };
+    const offline = () => Promise.reject(new Error('offline'));
+    await expect(sendWithToken({}, offline, async () => ({ status: 401, body }))).rejects.toThrow('offline');
+    expect(cancel).toHaveBeenCalled();
   });
 
   test('a broken connection is tried again for a GET only', async () => {

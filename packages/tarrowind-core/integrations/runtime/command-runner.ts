@@ -22,6 +22,8 @@ export interface CommandResult {
   errorCode?: string;
   /** Why a step of ours failed. */
   sentence?: Sentence;
+  /** The file or folder that a step of ours failed for. */
+  path?: string;
 }
 
 export interface CommandOptions {

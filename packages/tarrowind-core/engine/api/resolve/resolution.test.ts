@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../client.ts';
-import { beginWait } from '../known-outage.ts';
+import { beginWait, isKnownOutage, noteRequest } from '../known-outage.ts';
 import { type Answer, hangUp, recordingService, reply } from '../testing/recording-service.ts';
 import { resolveEvent } from '../testing/resolve-events.ts';
 import type { ResolveStreamOptions } from './stream.ts';
@@ -115,14 +115,22 @@ test('replays slow down to two a second and end with the deadline', async () => 
 test('in a known outage only those for whom nobody waits are replayed, until something has reached the service', async () => {
   const { client } = await recordingService(hangUp, hangUp, stream('full'), reply(200), hangUp, stream('full'));
   const prompt = { onceInOutage: true };
+  const waitInVain = () => {
+    const endWait = beginWait();
+    noteRequest();
+    endWait();
+  };
+  // Nothing was asked, so nothing is known.
   beginWait()();
+  expect(isKnownOutage()).toBe(false);
+  waitInVain();
   expect(await outcomeOf(resolve(client(), prompt))).toEqual([expect.stringContaining("Couldn't reach Vextal")]);
   const renewing = client({ getAccessToken: () => new Promise(() => {}) });
   const late = outcomeOf(resolve(renewing, { ...prompt, requestTimeoutMs: 10 }));
   expect(await late).toEqual([expect.stringContaining('renewed in time')]);
   expect(await outcomeOf(resolve(client()))).toEqual(['full']);
 
-  beginWait()();
+  waitInVain();
   await client().request('GET', '/me');
   expect(await outcomeOf(resolve(client(), prompt))).toEqual(['full']);
 });

@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -117,6 +117,10 @@ test('an inspection carries out only the very migration that the user approved',
   writeFiles(home, { [LAUNCHER]: legacyLauncher(home, '0.9.6') });
   await expect(resume()).rejects.toThrow('no longer matches the exact legacy wiring');
   writeFiles(home, { [LAUNCHER]: legacyLauncher(home, '0.9.5') });
+  const inTheWay = join(home, '.codex/vextal-tarrowind-backups');
+  writeFileSync(inTheWay, '');
+  await expect(resume()).rejects.toHaveProperty('path', inTheWay);
+  rmSync(inTheWay);
   expect(await resume()).toBe(true);
   expect(await capture()).toBeUndefined();
 });

@@ -1,6 +1,7 @@
 /** The migration as a plan and an inspection see it: previewed, approved by the user, and carried out then or later. */
 import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { commandFailureText, failureOf } from '../../failures.ts';
 import { PathFailure } from '../../files/path-failure.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { fingerprintJson } from '../../inventory/fingerprint-json.ts';
@@ -112,6 +113,6 @@ export async function resumeApprovedCodexMigration(
     throw new Error('The pending approved migration no longer matches the exact legacy wiring');
   }
   const result = await applyCodexLegacyMigration(session, capture, transaction);
-  if (!succeeded(result)) throw new Error(result.stderr || result.errorCode || 'approved migration failed');
+  if (!succeeded(result)) throw failureOf('codex', result, commandFailureText(result));
   return true;
 }

@@ -75,12 +75,12 @@ export async function forgetSyncedItem(
 function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: SyncKind, key: string): Target {
   const record = state.docs[kind][key];
   const path = record?.path ?? documentPath(kind, key);
-  // An archived document may have had the same path and key.
-  const liveFirst = documents.toSorted((a, b) => Number(a.status === 'archived') - Number(b.status === 'archived'));
+  // An archived document with the same path or key was another memory's.
+  const live = documents.filter(({ status }) => status !== 'archived');
   const document =
-    liveFirst.find(({ id }) => id === record?.document_id) ??
-    liveFirst.find((listed) => listed.path === path) ??
-    liveFirst.find(({ custom }) => custom?.vextal_note_key === key);
+    documents.find(({ id }) => id === record?.document_id) ??
+    live.find((listed) => listed.path === path) ??
+    live.find(({ custom }) => custom?.vextal_note_key === key);
   return { kind, key, record, document };
 }
 

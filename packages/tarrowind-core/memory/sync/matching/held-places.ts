@@ -10,6 +10,12 @@ export interface LaterWording {
   earlier: string;
 }
 
+interface LeftPlace {
+  from: string;
+  to: string | undefined;
+  isReworded: boolean;
+}
+
 /** All that was read in this pass, beside the places where the held-back texts stood before it. */
 export class Here {
   readonly items: HostItem[];
@@ -49,9 +55,12 @@ export class Here {
   }
 }
 
-/** Keeps where each held text stands. Its note's key goes with it, and its old place is free for another text. */
+/**
+ * Keeps where each held text stands. Its note's key goes with it, but not to a later wording: it may have words of the
+ * text in it, and the user may share that wording. Its old place is free for another text.
+ */
 export function followPlaces({ state, pulled }: Run, here: Here, rewordings: readonly LaterWording[]): void {
-  const left: { from: string; to: string | undefined }[] = [];
+  const left: LeftPlace[] = [];
   for (const [hash, text] of Object.entries(state.heldTexts)) {
     const copies = here.copiesOf(hash);
     const known = text.item_keys.filter((key) => here.covers(key));
@@ -62,7 +71,7 @@ export function followPlaces({ state, pulled }: Run, here: Here, rewordings: rea
     const empty = successor ? [] : lost.slice(0, Math.max(0, known.length - copies.length));
     // A file that is gone may only be on its way to being rewritten.
     const keepsPlace = (key: string) => key === to || (empty.includes(key) && !sharesItsFile(key));
-    left.push(...lost.filter((key) => !keepsPlace(key)).map((from) => ({ from, to })));
+    left.push(...lost.filter((key) => !keepsPlace(key)).map((from) => ({ from, to, isReworded: !!successor })));
 
     // Without the documents no later wording was looked for, so the next pass has to know the place.
     const remembered = empty.map((key) => (pulled && sharesItsFile(key) ? `${fileOf(key)}#` : key));
@@ -71,15 +80,14 @@ export function followPlaces({ state, pulled }: Run, here: Here, rewordings: rea
   leavePlaces(state, here, left);
 }
 
-function leavePlaces(
-  { items: picks, keys }: MemorySyncState,
-  { items }: Here,
-  left: readonly { from: string; to: string | undefined }[],
-): void {
+function leavePlaces({ items: picks, keys }: MemorySyncState, { items }: Here, left: readonly LeftPlace[]): void {
   if (left.length === 0) return;
   const present = new Set(items.map(({ item_key }) => item_key));
   const noteKeysFor = (itemKey: string) => keys[itemKey.includes(':plan:') ? 'plan' : 'memory'];
-  const moves = left.map(({ from, to }) => ({ from, to, noteKey: noteKeysFor(from)[from] }));
+  const moves = left.map((place) => ({
+    ...place,
+    noteKey: place.isReworded ? undefined : noteKeysFor(place.from)[place.from],
+  }));
   for (const { from, to } of moves) {
     if (picks[from] === 'exclude') delete picks[from];
     if (to || present.has(from)) delete noteKeysFor(from)[from];

@@ -45,7 +45,6 @@ export async function followRewordedLines({ state, memories, suppressions, docum
     namesakes.splice(namesakes.indexOf(oldKey), 1);
     const [oldSuppression] = forgotten.get(oldKey) ?? [];
     if (oldSuppression) {
-      holdText(state, item, { of: oldSuppression.content_hash });
       const old = forgotten.get(oldKey) ?? [];
       suppressions?.push(...old.map((one) => ({ ...one, item_key, forgotten_as: one.forgotten_as ?? oldKey })));
       continue;

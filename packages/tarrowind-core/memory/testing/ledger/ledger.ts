@@ -118,8 +118,11 @@ export class Ledger {
       return earlier ? first(earlier) : one;
     };
     const leftOut = this.leftOut(machine);
+    // Nobody left it out: it was held back for being like one that is gone.
+    const isOnlyAlike = !leftOut.has(word);
     for (const one of [...leftOut]) {
-      if (first(one) !== first(word)) continue;
+      const isWording = first(one) === first(word) || (isOnlyAlike && this.subjectOf(one) === this.subjectOf(word));
+      if (!isWording) continue;
       leftOut.delete(one);
       this.unsure.add(one);
     }

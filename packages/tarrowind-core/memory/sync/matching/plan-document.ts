@@ -58,7 +58,10 @@ export function planForDocument(run: Run, own: Source, document: LiveDocument): 
       delete record.conflict;
     }
   } else if (resumed || standing === 'source_changed') {
-    planText(run, row.kind === 'memory' ? joined : own, 'update', document);
+    // The new text is what its file says now.
+    const sources = [...own.provenance.sources, ...stated.sources];
+    const updated = { ...own, provenance: provenanceOf(provenance.hosts, sources) };
+    planText(run, row.kind === 'memory' ? updated : own, 'update', document);
   } else if (standing === 'service_changed') {
     row.reason = document.textHash === document.recordedHash ? 'changed_elsewhere' : 'edited_in_vextal';
   } else {

@@ -101,6 +101,7 @@ function troubled(step: Step): Step {
     const fault = dice.oneOf(...FAULTS);
     if (trouble === 'death') machine.moments = dice.below(70);
     if (trouble === 'fault') await service.standIn.fault({ ...fault, times: 1 });
+    if (trouble === 'fault' && (fault.loseReply || fault.drop)) machine.hasLostTrack = true;
     if (trouble === 'edit')
       machine.beforeWrite = async () => story.push(`  meanwhile ${await editsOnTheService(scene)}`);
     if (trouble === 'lease') machine.beforeWrite = () => leasesRunOut(scene);

@@ -234,9 +234,9 @@ export class Ledger {
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
       const homes = live.filter(({ kind, body }) => kind === item.kind && body.includes(word));
-      // The edition does not list skills, so what a dead pass made of one is not found again. And Codex's groups without
-      // a Latin letter in their titles are counted: when one goes, the next takes over its key and document.
-      const mayDouble = (item.kind === 'skill' && machine.hasDied) || /^codex:.*#untitled/.test(item.item_key);
+      // The edition does not list skills, so one that was made unknown to its computer is not found again. And Codex's groups
+      // without a Latin letter in their titles are counted: when one goes, the next takes over its key and document.
+      const mayDouble = (item.kind === 'skill' && machine.hasLostTrack) || /^codex:.*#untitled/.test(item.item_key);
       if (homes.length > 1 && !mayDouble) {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);

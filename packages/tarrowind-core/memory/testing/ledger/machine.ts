@@ -26,7 +26,8 @@ export class Machine {
   beforeWrite: (() => Promise<unknown>) | undefined;
   /** How many more effects on the disk, requests and replies it lives to see. */
   moments = Number.POSITIVE_INFINITY;
-  hasDied = false;
+  /** A reply was lost, or it died: what it made on the service may be unknown to it. */
+  hasLostTrack = false;
 
   constructor(name: string, computer: TestComputer) {
     this.name = name;
@@ -55,7 +56,7 @@ export class Machine {
   /** What a dead app leaves is another process's: the owner of its lock is gone, or has not been heard of for long. */
   async restart(): Promise<void> {
     await this.app.stop();
-    this.hasDied = true;
+    this.hasLostTrack = true;
     this.moments = Number.POSITIVE_INFINITY;
     const lock = join(this.computer.ferylRoot, '.vextal/feryl-agents.lock');
     if (existsSync(lock)) {

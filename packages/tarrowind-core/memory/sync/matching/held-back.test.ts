@@ -265,7 +265,9 @@ test('a file waits while a left-out text has moved into it, and its document sta
   await standIn.clearRequests();
   rmSync(join(computer.home, MEMORY_FOLDER, 'maria.md'));
   const itemKey = team(`${leaving('March')}.`);
-  expect((await coordinator.syncNow())?.notes).toMatchObject([{ state: 'waiting', reason: 'quotes_held_back' }]);
+  computer.remember('news', `# ${leaving('March')}\n\nThere will be cake.`);
+  const waits = { state: 'waiting', reason: 'quotes_held_back' };
+  expect((await coordinator.syncNow())?.notes).toMatchObject([waits, waits]);
   expect(await scene.liveTexts()).toEqual(before.filter((text) => text.includes('kind')));
   expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
 

@@ -120,8 +120,9 @@ function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: Hos
   const { kind, item_key, content_hash, title, body } = item;
   if (state.items[item_key] === 'include') return false;
   const text = titled(title, body);
-  const said = words.union(headingMarks.getOrMake(`${content_hash} ${title}`, () => marksOfHeadings(text)));
-  const quoted = held.filter((one) => shareKept(one.words, said) === 1 && isQuotedIn(text, one.words));
+  const headings = headingMarks.getOrMake(`${content_hash} ${title}`, () => marksOfHeadings(text));
+  const hasAll = (earlier: Marks) => earlier.values().every((mark) => words.has(mark) || headings.has(mark));
+  const quoted = held.filter((one) => hasAll(one.words) && isQuotedIn(text, one.words));
   if (quoted.length === 0) return false;
   const key = kind === 'skill' ? undefined : state.keys[kind][item_key];
   const document = documents.get(state.docs[kind][key ?? '']?.document_id);

@@ -153,6 +153,17 @@ describe('forgetting', () => {
     expect([report?.suggestions, await scene.liveTexts()]).toEqual([[], [fact(2)]]);
   });
 
+  test('deletes no document of another memory that had the same name', async () => {
+    const { scene, standIn, computer, coordinator, key } = await synced();
+    await coordinator.forget({ key });
+    computer.remember('old', fact(1));
+    computer.remember('refunds', fact(2));
+    await standIn.fault({ method: 'POST', path: '/feryl/lease', status: 503 });
+    expect((await coordinator.syncNow())?.notes).toMatchObject([{ key, state: 'waiting' }]);
+    await coordinator.forget({ key, reason: 'delete', deleteDocument: true });
+    expect((await scene.documents()).map(({ body }) => body)).toEqual([fact(1)]);
+  });
+
   test('an archived note stays away until its source changes, and can still be deleted', async () => {
     const { scene, computer, coordinator, key } = await synced();
     const { report } = await coordinator.forget({ key, reason: 'archive' });

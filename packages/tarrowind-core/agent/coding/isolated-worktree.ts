@@ -13,7 +13,7 @@ const BRANCH = /^codex\/vextal-[0-9a-f]{20}$/;
 /** A `-c` could not switch off a filter whose name is not UTF-8, or holds the "=" at which git ends the key. */
 const FILTER_KEY = /^filter\.[^\p{Cc} =\ufffd]+\.(smudge|process|required)$/u;
 /** The user may have committed the work, and Tarrowind has nothing to review it with. */
-const WHAT_HELPS = 'To have files edited again, start a new conversation.';
+export const WHAT_HELPS = 'To have files edited again, start a new task.';
 const NEEDS_REVIEW = `Previous coding folder needs review. ${WHAT_HELPS}`;
 
 /** A folder that this process has made or verified. Its paths are canonical. */

@@ -108,6 +108,26 @@ export function keptRepeating(count: number): Ending {
   return { status: 'needs_attention', reason: modelFailures.repeatedTools, guard: { kind: 'repeated_tools', count } };
 }
 
+/** Not to be changed by another try: a conflict with the journal, such as after an update that changed a tool, too. */
+const LASTING = new Set<string | undefined>(
+  [
+    ENDINGS.invocationUnknown,
+    ENDINGS.invocationMismatch,
+    ENDINGS.continuationIncomplete,
+    ENDINGS.unexpectedCalls,
+    ENDINGS.missingCalls,
+    ENDINGS.unusableCall,
+    ENDINGS.toolUnknown,
+    ENDINGS.toolMismatch,
+    keptRepeating(0),
+  ].map(({ reason }) => reason),
+);
+
+/** Whether what the run has recorded would lead it to the same end again. */
+export function isLasting({ status, reason, toolFailure }: RunResult): boolean {
+  return status === 'error' || toolFailure !== undefined || LASTING.has(reason);
+}
+
 /** The step's result. Its failure ends the run in this way, or as cancelled if that is why it failed. */
 export async function orEnd<T>(signal: AbortSignal, onFailure: Ending, step: () => Promise<T>): Promise<T> {
   try {

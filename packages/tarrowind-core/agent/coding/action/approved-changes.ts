@@ -4,7 +4,7 @@
  */
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { checkVisibleProjectFile } from '../../project-files/visible-names.ts';
-import { ToolRefusal } from '../../run-loop/tool.ts';
+import { ToolDeclined } from '../../run-loop/tool.ts';
 import { type CodingWorkspaceRecord, revalidateWorktree } from '../isolated-worktree.ts';
 import { type CodingClaim, EVERY_PATH } from '../ownership/coding-claim.ts';
 import { acquireCommandOwnership } from '../ownership/command-lease.ts';
@@ -111,7 +111,7 @@ export class ApprovedChanges {
   /** While nothing has been begun, a commit of the user's need not end the task. */
   async #refuseChangedFolder(): Promise<void> {
     await this.#revalidateFolder().catch((error) => {
-      throw new ToolRefusal(errorMessage(error));
+      throw new ToolDeclined(errorMessage(error));
     });
   }
 

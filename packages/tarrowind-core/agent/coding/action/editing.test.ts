@@ -17,6 +17,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { linkDuring, MARKER, plantMarkers } from '../../project-files/testing/marker-tree.ts';
+import { ToolDeclined } from '../../run-loop/tool.ts';
 import { codingRun, edit, evaluate } from '../testing/coding-run.ts';
 import { git } from '../testing/repository.ts';
 
@@ -179,15 +180,17 @@ test('a folder is prepared once for a run, and continued by the next run of the 
   expect(run.user.asked.slice(2).map(({ summary }) => summary)).toEqual([expect.stringMatching(/^Continue editing/)]);
   expect(await next.outcomeOf(edit('src/a.js', 'new', 'newer'))).toBe('done');
   git(previous.root, 'commit', '-am', 'By hand');
-  const changed = /^refused: Previous coding folder changed; .* start a new conversation\.$/;
+  const changed = /^refused: Previous coding folder changed; .* start a new task\.$/;
   expect(await next.outcomeOf(edit('src/a.js', 'newer', ''))).toMatch(changed);
+  // Told to correct its arguments, the model would only ask again.
+  await expect(next.act(edit('src/a.js', 'newer', ''))).rejects.toBeInstanceOf(ToolDeclined);
   expect(run.user.asked).toHaveLength(4);
 
   const later = () => run.toolWith({ runId: 'later', previous }).outcomeOf({ action: 'prepare' });
   run.user.asked.length = 0;
   expect(await later()).toMatch(changed);
   git(run.repository, 'worktree', 'remove', previous.root);
-  expect(await later()).toMatch(/^refused: .*needs review\. .* new conversation\.$/);
+  expect(await later()).toMatch(/^refused: .*needs review\. .* new task\.$/);
   expect(run.user.asked).toEqual([]);
 });
 

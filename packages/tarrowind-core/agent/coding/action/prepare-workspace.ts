@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { type ToolContext, ToolDeclined, ToolRefusal } from '../../run-loop/tool.ts';
+import { type ToolContext, ToolDeclined } from '../../run-loop/tool.ts';
 import { isCommitId, readGitOutput } from '../git.ts';
 import {
   type CodingWorkspaceRecord,
@@ -11,6 +11,7 @@ import {
   type IsolatedWorktree,
   planWorktree,
   revalidateWorktree,
+  WHAT_HELPS,
 } from '../isolated-worktree.ts';
 import { prepareApproval } from './coding-approvals.ts';
 import type { CodingActionOptions } from './coding-host.ts';
@@ -22,8 +23,7 @@ export interface Workspace {
 
 type Receipt = { state: 'creating' } | ({ state: 'ready' } & CodingWorkspaceRecord);
 
-const NEEDS_REVIEW =
-  'A previous coding workspace needs review; it will not be recreated. To have files edited again, start a new task.';
+const NEEDS_REVIEW = `A previous coding workspace needs review; it will not be recreated. ${WHAT_HELPS}`;
 
 /**
  * The folder that this same run was given before it was interrupted, if it is still as it was left. The user has
@@ -32,13 +32,13 @@ const NEEDS_REVIEW =
 export async function reopenWorkspace(host: CodingActionOptions): Promise<Workspace | undefined> {
   const receipt = await host.store.read<Receipt>(receiptKeyOf(host));
   if (!receipt) return undefined;
-  if (receipt.state !== 'ready') throw new ToolRefusal(NEEDS_REVIEW);
+  if (receipt.state !== 'ready') throw new ToolDeclined(NEEDS_REVIEW);
   const { state: _, ...record } = receipt;
   if (record.repository !== (await repositoryRoot(host.repository))) {
-    throw new ToolRefusal('Previous coding project changed.');
+    throw new ToolDeclined('Previous coding project changed.');
   }
   const worktree = await revalidateWorktree({ ...record, runId: host.runId }).catch(() => {
-    throw new ToolRefusal(NEEDS_REVIEW);
+    throw new ToolDeclined(NEEDS_REVIEW);
   });
   await host.current();
   return { worktree, record };
@@ -53,16 +53,16 @@ export async function prepareWorkspace(
   const { store, runId, previous, parentDirectory } = host;
   const receiptKey = receiptKeyOf(host);
   const repository = await repositoryRoot(host.repository);
-  if (previous && previous.repository !== repository) throw new ToolRefusal('Previous coding project changed.');
+  if (previous && previous.repository !== repository) throw new ToolDeclined('Previous coding project changed.');
   const baseCommit =
     previous?.baseCommit ??
     (await readGitOutput(repository, ['rev-parse', '--verify', 'HEAD^{commit}']).catch(() => ''));
-  if (!isCommitId(baseCommit)) throw new ToolRefusal('Committed base unavailable.');
+  if (!isCommitId(baseCommit)) throw new ToolDeclined('Committed base unavailable.');
   // Users commit or remove an earlier task's folder, and not every repository takes a new one. Found before the receipt,
   // that leaves nothing uncertain.
   const order = { runId, repository, parentDirectory, baseRef: baseCommit };
   await (previous ? revalidateWorktree({ ...previous, runId }) : planWorktree(order)).catch((error) => {
-    throw new ToolRefusal(errorMessage(error));
+    throw new ToolDeclined(errorMessage(error));
   });
   if (!(await host.approve(prepareApproval(operationId, repository, baseCommit, previous)))) {
     throw new ToolDeclined('Coding permission was not granted.');
@@ -89,8 +89,8 @@ async function repositoryRoot(folder: string): Promise<string> {
   const real = await realpath(folder).catch(() => undefined);
   const top = await readGitOutput(folder, ['rev-parse', '--show-toplevel']).catch(() => undefined);
   if (real && top === undefined && (await linkStatus(join(real, '.git')))) {
-    throw new ToolRefusal('Git does not open this repository. Run “git status” in it to see why.');
+    throw new ToolDeclined('Git does not open this repository. Run “git status” in it to see why.');
   }
-  if (!real || !top || real !== (await realpath(top))) throw new ToolRefusal('Select the repository root.');
+  if (!real || !top || real !== (await realpath(top))) throw new ToolDeclined('Select the repository root.');
   return real;
 }

@@ -6,6 +6,7 @@ import { nativeCodeMessages, taskFailures } from '@tarrowind/shared/failures/tas
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import { sameRecord } from '../../records/digests.ts';
+import { isLasting } from '../../run-loop/endings.ts';
 import { type JournalEntry, journalKey } from '../../store/operation-journal.ts';
 import type { Folders } from '../access/folders.ts';
 import { savedAgent } from '../agents/saved-agents.ts';
@@ -35,13 +36,13 @@ export class Recoveries {
 
   /** Undefined where the task's end leaves nothing to add, and for a run that only its workflow may restore. Never fails. */
   async of(run: NativeRun): Promise<RecoveryView | undefined> {
-    const { workflowBinding, workflowControlled, cli, localAgent } = run;
+    const { workflowBinding, workflowControlled, cli, localAgent, snapshot } = run;
     if (workflowBinding || workflowControlled) return undefined;
     if (cli) return cliRecovery(cli);
-    if (!localAgent || !isAsStarted(run, localAgent)) return undefined;
+    if (!localAgent || !isAsStarted(run, localAgent) || snapshot.results.some(isLasting)) return undefined;
     const reason = await this.#obstacleTo(run, localAgent).catch(() => 'uncertain_operation' as const);
     if (!reason) return { state: 'available', reason: 'interrupted' };
-    return TOLD_BY_END[reason]?.includes(run.snapshot.error) ? undefined : { state: 'review_required', reason };
+    return TOLD_BY_END[reason]?.includes(snapshot.error) ? undefined : { state: 'review_required', reason };
   }
 
   async #obstacleTo(run: NativeRun, { definition, scope }: LocalAgentRecord): Promise<Obstacle | undefined> {

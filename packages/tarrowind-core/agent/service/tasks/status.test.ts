@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
+import { taskFailures } from '@tarrowind/shared/failures/tasks.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -92,6 +93,19 @@ test.each<[string, Parameters<typeof interrupted>[1]]>([
   expect(await handlers['agent.cancel']({ runId })).toEqual({ cancelled: true });
   const { state, error } = await status(runId);
   expect([state, error]).toEqual(['aborted', undefined]);
+});
+
+test('a task whose tools were changed by an update is offered to be resumed once, not for ever', async () => {
+  const { status, ended, resume, runId } = await interrupted({}, async ({ artifacts }, store) => {
+    const key = artifacts.find((name) => name.startsWith('journal:'))!;
+    const { operation, result, ...entry } = (await store.read<Record<string, object>>(key))!;
+    const digest = 'of-other-tools';
+    await store.write(key, { ...entry, operation: { ...operation, digest }, result: { ...result, digest } });
+  });
+  expect((await status(runId)).recovery?.state).toBe('available');
+  await resume();
+  expect(await ended(runId)).toMatchObject({ state: 'needs_attention', error: taskFailures.didNotComplete });
+  expect((await status(runId)).recovery).toBeUndefined();
 });
 
 test('a task that may no longer note anything is resumed once it may again', async () => {

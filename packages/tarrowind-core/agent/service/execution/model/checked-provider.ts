@@ -12,7 +12,8 @@ import { AgentProviderError } from '../../../providers/provider-error.ts';
 import type { ModelRun } from './model-run.ts';
 import { explainProviderFailure } from './why-it-stopped.ts';
 
-const GATEWAY_GAVE_UP = new Set([502, 504, 524]);
+/** A server answers so instead of beginning. Its other errors may come after its model has worked. */
+const TOO_BUSY = new Set([503, 529]);
 
 export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefined): ProviderAdapter {
   const { protocol, baseUrl: endpoint, localInference } = model.endpoint;
@@ -56,10 +57,14 @@ class ModelRequest {
       this.mayHaveCounted = !neverConnected(failure);
       throw failure;
     });
-    // An error is an answer too. Only a gateway's may come while the server behind it is still at work.
-    this.mayHaveCounted = response.ok || GATEWAY_GAVE_UP.has(response.status);
+    this.mayHaveCounted = !isTurnedDown(response.status);
     return response;
   };
+}
+
+/** 408 is also how a gateway tells that the model behind it took too long. */
+function isTurnedDown(status: number): boolean {
+  return (status >= 400 && status < 500 && status !== 408) || TOO_BUSY.has(status);
 }
 
 /** A failure is explained here, since the adapter takes any for one of the provider's. */

@@ -14,6 +14,7 @@ const plays: Record<string, Play> = {
   ...allPlays,
   'goes-in-circles': searching('{"query":"again"}'),
   'never-learns': searching('{"question":"again"}'),
+  crashes: () => ({ text: '', fault: { status: 500 } }),
   'signs-its-search': ({ turn }) =>
     turn > 0
       ? { text: 'Found.' }
@@ -133,14 +134,22 @@ test('a call that its server turned down is made again when the task is resumed,
   expect([models.asked.length, (await standIn.read('usage')).length]).toEqual([2, 2]);
 });
 
-test.each([
-  ['unheard-of', 'available'],
-  ['is-down', 'available'],
-  ['breaks-off', 'review_required'],
-])('a task is in doubt only if its model may have worked on the last call (%s)', async (play, state) => {
-  const agent = await startModelAgent();
-  const { recovery } = await agent.ended(await agent.startTask(await agent.agentPlaying(play), 'Go.'));
-  expect(recovery?.state).toBe(state);
+test('a task is resumed only if its model surely did not work on the last call, and never to the same end', async () => {
+  const agent = await startModelAgent({ server: { plays } });
+  const ways = {
+    'unheard-of': 'available',
+    'is-busy': 'available',
+    'is-down': 'available',
+    crashes: 'review_required',
+    'breaks-off': 'review_required',
+    refuses: undefined,
+    'never-learns': undefined,
+    'goes-in-circles': undefined,
+  };
+  for (const [play, state] of Object.entries(ways)) {
+    const { recovery } = await agent.ended(await agent.startTask(await agent.agentPlaying(play), 'Go.'));
+    expect.soft(recovery?.state, play).toBe(state);
+  }
 });
 
 test('a reply that came in is kept through an outage', async () => {

@@ -9,7 +9,8 @@ import { persistView, rememberOpenedAgent } from '../drafts/save-view.ts';
 import { applyView, viewState } from '../drafts/shown-view.ts';
 import { stateSignature } from '../drafts/view-record.ts';
 import { loadHistory } from '../history/load-history.ts';
-import { restoreRun } from '../runs/read.ts';
+import { readRun, restoreRun } from '../runs/read.ts';
+import { hasBrokenOff } from '../runs/run-facts.ts';
 import { runs, selectedRun } from '../runs/task-run.ts';
 import {
   findAgent,
@@ -39,6 +40,9 @@ export async function openAgent(id: string, { navigate = true } = {}): Promise<v
 
 /** For after each reading of the roster. */
 export async function followOpenedAgent(whole: boolean): Promise<void> {
+  const run = selectedRun.value;
+  // The user may have seen to what kept it from being resumed.
+  if (whole && run && hasBrokenOff(run)) void readRun(run);
   if (selectedId.value) void completeOpening();
   else if (whole) await reopenLastAgent();
 }

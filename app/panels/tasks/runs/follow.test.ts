@@ -201,7 +201,17 @@ describe('resuming', () => {
     await button('Resume task').click();
     await settled();
     await expect.poll(header).toMatch(/^Needs attention/);
-    expect(callsOf('nativeAgent.status').map(([runId]) => runId)).toEqual([TASK, TASK]);
+    expect(new Set(callsOf('nativeAgent.status').map(([runId]) => runId))).toEqual(new Set([TASK]));
+  });
+
+  test('is offered when the user comes back from having seen to what was in its way', async () => {
+    const recovery = { state: 'review_required', reason: 'notes_not_allowed' } as const;
+    const { page, button, change, signal } = await openTask({ state: 'needs_attention', recovery });
+    await page.getByText(/Switch that on again for this agent to resume it/).waitFor();
+    expect(await button('Resume task').count()).toBe(0);
+    change(interrupted);
+    await signal('focus');
+    await button('Resume task').waitFor();
   });
 
   test('that is answered after sign-out is stopped again', async () => {

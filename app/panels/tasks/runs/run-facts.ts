@@ -16,6 +16,11 @@ export function isAtWork({ state, outline, said }: TaskRunEntry): boolean {
   return isLive(state.value) && (!outline.recalled || said.value !== undefined);
 }
 
+/** Such a task can be resumed, unless its status says what is in the way. */
+export function hasBrokenOff({ state }: TaskRunEntry): boolean {
+  return state.value === 'needs_attention' || state.value === 'error';
+}
+
 /** The last status of a task that has ended may still carry one. */
 export function waitingApproval({ state, said }: TaskRunEntry): WaitingApproval | undefined {
   return isLive(state.value) ? said.value?.approval : undefined;

@@ -5,7 +5,7 @@ import { agentFolder, ready } from '../../models/folder/folder-state.ts';
 import { refreshRoster } from '../workspace/refresh-roster.ts';
 import { capacity, findAgent, signIn } from '../workspace/workspace-state.ts';
 import { dropRead, readAfresh } from './read.ts';
-import { act, isStopping, keepKnown, note } from './run-facts.ts';
+import { act, hasBrokenOff, isStopping, keepKnown, note } from './run-facts.ts';
 import type { TaskRunEntry } from './task-run.ts';
 
 const STOP_UNCONFIRMED = 'Stop could not be confirmed. The last output is preserved; try Stop again.';
@@ -33,8 +33,8 @@ export function stopUnasked(runId: string): void {
   bridge.nativeAgent.cancel(runId).catch(() => {});
 }
 
-export function recoveryOf({ state, said }: TaskRunEntry) {
-  return state.value === 'needs_attention' || state.value === 'error' ? said.value?.recovery : undefined;
+export function recoveryOf(run: TaskRunEntry) {
+  return hasBrokenOff(run) ? run.said.value?.recovery : undefined;
 }
 
 export function mayResume(run: TaskRunEntry): boolean {

@@ -108,20 +108,18 @@ export function keptRepeating(count: number): Ending {
   return { status: 'needs_attention', reason: modelFailures.repeatedTools, guard: { kind: 'repeated_tools', count } };
 }
 
-/** Not to be changed by another try: a conflict with the journal, such as after an update that changed a tool, too. */
-const LASTING = new Set<string | undefined>(
-  [
-    ENDINGS.invocationUnknown,
-    ENDINGS.invocationMismatch,
-    ENDINGS.continuationIncomplete,
-    ENDINGS.unexpectedCalls,
-    ENDINGS.missingCalls,
-    ENDINGS.unusableCall,
-    ENDINGS.toolUnknown,
-    ENDINGS.toolMismatch,
-    keptRepeating(0),
-  ].map(({ reason }) => reason),
-);
+/** Besides errors and wrong calls. A journal that does not know its own operation may come from before an update. */
+const LASTING = new Set<string | undefined>([
+  modelFailures.repeatedTools,
+  ENDINGS.unexpectedCalls.reason,
+  ENDINGS.missingCalls.reason,
+  ENDINGS.unusableCall.reason,
+  ENDINGS.continuationIncomplete.reason,
+  ENDINGS.invocationUnknown.reason,
+  ENDINGS.invocationMismatch.reason,
+  ENDINGS.toolUnknown.reason,
+  ENDINGS.toolMismatch.reason,
+]);
 
 /** Whether what the run has recorded would lead it to the same end again. */
 export function isLasting({ status, reason, toolFailure }: RunResult): boolean {

@@ -47,6 +47,8 @@ answer_lines() {
     # Something may have been switched since its start.
     [ "$method" != initialize ] && [ -e "$home/stand-in.json" ] && method=
     [ "${method#*/}" = list ] && [ -e "$home/stand-in-conversations" ] && method=
+    # Whoever asks for more than the usual methods has a task.
+    case $line in *'"experimentalApi":true'*) method= ;; esac
     case "$agent $method" in
       'codex initialize') reply='{"id":%s,"result":{"userAgent":"stand-in"}}\n' ;;
       'codex initialized') reply= ;;

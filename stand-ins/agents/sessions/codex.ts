@@ -32,7 +32,9 @@ const TURN_ENDS: Record<Ending, object> = {
 export class CodexAppServer {
   readonly #home: AgentHome;
   readonly #rpc = new Rpc();
-  #greeted = lineToGoOnFrom !== undefined;
+  #greeted = lineToGoOnFrom !== undefined && JSON.parse(lineToGoOnFrom).method !== 'initialize';
+  #hasExperimentalApi = false;
+  #commands = new AbortController();
   #thread: Conversation | undefined;
   #tools: TaskTools | undefined;
   #turn: Turn | undefined;
@@ -47,8 +49,9 @@ export class CodexAppServer {
   }
 
   readonly #greeting: Methods = {
-    initialize: () => {
+    initialize: ({ capabilities }) => {
       this.#greeted = true;
+      this.#hasExperimentalApi = capabilities?.experimentalApi === true;
       return { userAgent: 'stand-in' };
     },
   };
@@ -92,6 +95,14 @@ export class CodexAppServer {
     'turn/interrupt': ({ turnId }) => {
       const { stop } = this.#activeTurn(turnId);
       setImmediate(() => stop.abort());
+      return {};
+    },
+    'thread/backgroundTerminals/clean': () => {
+      if (!this.#hasExperimentalApi) {
+        throw new Refusal(INVALID, 'thread/backgroundTerminals/clean requires experimentalApi capability');
+      }
+      this.#commands.abort();
+      this.#commands = new AbortController();
       return {};
     },
   };
@@ -165,7 +176,7 @@ export class CodexAppServer {
     return {
       cwd: thread.cwd,
       stopped: turn.stop.signal,
-      commandsOutliveTurns: true,
+      commandsStopped: this.#commands.signal,
       ids: { thread: thread.id, turn: turn.id },
       say,
       question: async (text) => say(text),

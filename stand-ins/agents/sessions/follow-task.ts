@@ -15,8 +15,8 @@ import { taskSteps } from '../task-steps.ts';
 export interface Stage {
   cwd: string;
   stopped: AbortSignal;
-  /** Codex ends its turn at once, and leaves the command that it runs. */
-  commandsOutliveTurns?: true;
+  /** Codex leaves its turn's command at work, and ends it only when asked to. */
+  commandsStopped?: AbortSignal;
   /** What `$thread` and `$turn` stand for in a printed line. */
   ids: { thread: string; turn?: string };
   say(text: string): void;
@@ -102,11 +102,11 @@ async function act(action: Action, stage: Stage): Promise<void> {
 }
 
 /** In a group of its own, which an agent ends before itself unless it is killed. */
-async function run(command: string, { cwd, stopped, commandsOutliveTurns }: Stage): Promise<Outcome> {
+async function run(command: string, { cwd, stopped, commandsStopped = stopped }: Stage): Promise<Outcome> {
   const shell = spawn(command, { cwd, shell: true, detached: IN_OWN_GROUP, stdio: ['ignore', 'pipe', 'pipe'] });
   const end = () => signalGroup(shell.pid, 'SIGKILL');
   process.once('exit', end);
-  if (!commandsOutliveTurns) stopped.addEventListener('abort', end);
+  commandsStopped.addEventListener('abort', end);
   const [output, problems] = await Promise.all([text(shell.stdout), text(shell.stderr), once(shell, 'close')]);
   process.off('exit', end);
   return { output: output + problems, exitCode: shell.exitCode ?? 1 };

@@ -1,3 +1,4 @@
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { AgentProcess } from '../agent-process.ts';
 import type { CliSessionOptions } from '../contract.ts';
@@ -7,6 +8,11 @@ import { CODEX_TEXTS } from './texts.ts';
 
 const SANDBOX = ['sandbox_workspace_write.writable_roots=[]', 'sandbox_workspace_write.network_access=false'];
 const ARGUMENTS = ['app-server', '--listen', 'stdio://', ...SANDBOX.flatMap((setting) => ['-c', setting])];
+
+/** It usually answers within a tenth of a second. */
+const LAST_REQUESTS_MS = 2000;
+
+export type CodexRequest = [method: string, params: object];
 
 export interface CodexHandlers {
   request(id: unknown, method: string, params: Message): void;
@@ -41,23 +47,35 @@ export class CodexConnection {
 
   async request(method: string, params: object): Promise<Message> {
     if (!this.#isOpen) throw new Error(CODEX_TEXTS.closed);
+    return this.#ask(method, params);
+  }
+
+  #ask(method: string, params: object): Promise<Message> {
     const id = this.#nextId++;
     const ms = this.#options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     const reply = this.#replies.expect(id, { ms, failure: () => new Error(CODEX_TEXTS.noAnswer) });
-    this.send({ id, method, params });
+    this.#write({ id, method, params });
     return reply;
   }
 
   send(message: object): void {
-    if (!this.#isOpen) return;
+    if (this.#isOpen) this.#write(message);
+  }
+
+  #write(message: object): void {
     this.#process.write(message).catch(() => {
       // Of a process that is gone, or never came, its end tells more.
       if (this.#process.pid !== undefined) this.#fail(CODEX_TEXTS.writeFailed);
     });
   }
 
-  async close(): Promise<void> {
+  /** Makes these last requests, whatever is answered, and hears nothing else any more. */
+  async close(lastRequests: CodexRequest[]): Promise<void> {
     this.#shut();
+    const askAll = async () => {
+      for (const request of lastRequests) await this.#ask(...request).catch(() => {});
+    };
+    await waitAtMost(LAST_REQUESTS_MS, askAll());
     const graceMs = Math.max(1, this.#options.closeGraceMs ?? 2000);
     const hasEnded = await this.#process.stop({ termAfterMs: 0, killAfterMs: graceMs, giveUpAfterMs: 2 * graceMs });
     if (!hasEnded) throw new Error(CODEX_TEXTS.stillAlive);
@@ -65,8 +83,8 @@ export class CodexConnection {
 
   /** Both sides count their requests' ids, Codex from 0: only the method tells its request from its reply. */
   #receive({ id, method, params, result, error }: Message): void {
-    if (!this.#isOpen) return;
     if (typeof method === 'string') {
+      if (!this.#isOpen) return;
       if (id === undefined) this.#handlers.notification(method, fieldsOf(params));
       else this.#handlers.request(id, method, fieldsOf(params));
     } else if (error) {
@@ -76,9 +94,9 @@ export class CodexConnection {
   }
 
   #fail(text: string): void {
-    if (!this.#isOpen) return;
+    const wasOpen = this.#isOpen;
     this.#shut();
-    this.#handlers.failed(text);
+    if (wasOpen) this.#handlers.failed(text);
   }
 
   #shut(): void {

@@ -16,7 +16,7 @@ import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '.
 import { reportedModelName } from '../usage.ts';
 import { CLIENT_INFO } from '../wording.ts';
 import { CodexApprovals } from './approvals.ts';
-import { CodexConnection } from './connection.ts';
+import { CodexConnection, type CodexRequest } from './connection.ts';
 import { CodexNotifications } from './notifications.ts';
 import { CODEX_TEXTS } from './texts.ts';
 import { CodexThread } from './thread.ts';
@@ -105,10 +105,22 @@ export class CodexSession implements CliSession {
   }
 
   close(): Promise<void> {
-    this.#closing ??= this.#connection?.close() ?? Promise.resolve();
+    this.#closing ??= this.#connection?.close(this.#lastRequests()) ?? Promise.resolve();
     this.#isReady = false;
     this.#approvals.clear();
     return this.#closing;
+  }
+
+  /** Codex ends a turn without its commands, but ends those when asked to, on every system. */
+  #lastRequests(): CodexRequest[] {
+    const { id: threadId, subAgents } = this.#thread;
+    const { turn: turnId, wasCutShort } = this.#progress;
+    if (!threadId || !wasCutShort || this.#isBroken) return [];
+    const threads = [threadId, ...subAgents.all()];
+    return [
+      ...(turnId === null ? [] : [['turn/interrupt', { threadId, turnId }] satisfies CodexRequest]),
+      ...threads.map((id): CodexRequest => ['thread/backgroundTerminals/clean', { threadId: id }]),
+    ];
   }
 
   async #start(): Promise<void> {
@@ -145,7 +157,7 @@ export class CodexSession implements CliSession {
       wasCutShort: () => this.#progress.wasCutShort,
       failed: (text) => this.#fail(text),
     });
-    await this.#request('initialize', { clientInfo: CLIENT_INFO, capabilities: { experimentalApi: false } });
+    await this.#request('initialize', { clientInfo: CLIENT_INFO, capabilities: { experimentalApi: true } });
     this.#connection.send({ method: 'initialized', params: {} });
     const { account, requiresOpenaiAuth } = await this.#request('account/read', { refreshToken: false });
     // With a provider of its own, Codex works without an account.

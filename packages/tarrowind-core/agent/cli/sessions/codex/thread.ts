@@ -13,6 +13,10 @@ export class RecentIds {
     return this.#ids.has(id);
   }
 
+  all(): unknown[] {
+    return [...this.#ids];
+  }
+
   add(id: unknown): void {
     if (typeof id === 'string') this.#ids.add(id);
     if (this.#ids.size > this.#limit) this.#ids.delete(this.#ids.values().next().value);

@@ -35,6 +35,8 @@ export function isSessionOf(session: RemoteSession, { id, root, projectId }: All
 export class CliSessions {
   readonly #options: CliSessionsOptions;
   readonly #live = new Map<string, { cli: CliSession; session: RemoteSession }>();
+  /** Since their last message, in this run of the app. */
+  readonly #stopped = new Set<string>();
 
   constructor(options: CliSessionsOptions) {
     this.#options = options;
@@ -97,7 +99,12 @@ export class CliSessions {
       },
     });
     this.#live.set(id, { cli, session });
+    this.#stopped.delete(id);
     return cli;
+  }
+
+  wasStopped(id: string): boolean {
+    return this.#stopped.has(id);
   }
 
   /** Ends the turn and then the agent, which may have commands that outlive a turn. The next message starts it anew. */
@@ -110,8 +117,11 @@ export class CliSessions {
     const deadline = performance.now() + TURN_END_WAIT_MS;
     while (cli.snapshot().turn_id === turn_id && performance.now() < deadline) await sleep(20);
     await this.close(id);
+    this.#stopped.add(id);
     // Of an agent that did not confirm the turn's end.
-    if (hasActiveTurn(session)) session.snapshot = { status: 'interrupted', turn_id: null };
+    if (!hasActiveTurn(session)) return;
+    session.snapshot = { status: 'interrupted', turn_id: null };
+    this.#options.onTurnEnd(session);
   }
 
   /** Completes when the process has exited, and never fails. */

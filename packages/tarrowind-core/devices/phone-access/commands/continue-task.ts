@@ -68,9 +68,13 @@ export class ContinuedTasks {
     this.#remembering.set(session, (this.#remembering.get(session) ?? Promise.resolve()).then(noting));
   }
 
+  async remembered(session: RemoteSession): Promise<void> {
+    await this.#remembering.get(session);
+  }
+
   /** Whether the user has added to the conversation since, of which the agent that we keep open knows nothing. */
   async transcriptMovedOn(session: RemoteSession): Promise<boolean> {
-    await this.#remembering.get(session);
+    await this.remembered(session);
     const { transcript, chat_updated_at } = session;
     if (!transcript && !chat_updated_at) return false;
     const now = await this.#look(session);

@@ -22,12 +22,14 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     expect(existsSync(join(cwd, 'notes.md'))).toBe(true);
     expect(await app.ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
     expect(runs()).toBe(false);
+    expect(await app.answered(await phone.stop(task))).toBe('succeeded');
     expect(await app.ended(await phone.send(task, 'say: again'))).toMatchObject({ status: 'idle' });
     expect(await phone.texts(task, 'error')).toEqual([]);
     const before = (await app.journal()).sessions[task.session_id]!.thread_id!;
 
     const again = await app.restart();
-    expect(await again.answered(await phone.stop(task))).toBe('failed');
+    const lateStop = await phone.stop(task);
+    expect([await again.answered(lateStop), await again.ended(lateStop)]).toMatchObject(['failed', { status: 'idle' }]);
     expect(await again.ended(await phone.send(task, `say: this is ${before}`))).toMatchObject({ status: 'idle' });
     expect(await phone.texts(task, 'error')).toEqual([
       'The local task connection is unavailable; no stop was claimed.',

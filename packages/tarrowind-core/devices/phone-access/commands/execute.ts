@@ -65,6 +65,8 @@ export class RemoteCommandRunner {
       throw new Error(TEXTS.notOwned);
     }
     if (kind === 'approve') return this.#approve(command, session);
+    // Who presses Stop twice has what they want.
+    if (kind === 'interrupt' && this.#options.sessions.wasStopped(session_id)) return succeeded(session);
     const kept = await this.#reusable(session_id, session);
     if (!kept) await this.#prepareOpening(command, session, agents);
     // The check of one of the user's own conversations can take a minute.
@@ -76,7 +78,7 @@ export class RemoteCommandRunner {
       await cli.send(command.text ?? '', command.id, turn);
       this.#options.sessions.noteSnapshot(session_id);
     }
-    return { status: 'succeeded', session: session.snapshot, events: [] };
+    return succeeded(session);
   }
 
   async #createSession(
@@ -113,7 +115,7 @@ export class RemoteCommandRunner {
     try {
       await cli.approve(approval_id, decision, expected_turn_id ?? undefined);
       sessions.noteSnapshot(session_id);
-      return { status: 'succeeded', session: session.snapshot, events: [] };
+      return succeeded(session);
     } catch (failure) {
       sessions.noteSnapshot(session_id);
       addEvent(session, noteOf(failure));
@@ -135,22 +137,29 @@ export class RemoteCommandRunner {
   }
 
   async #prepareOpening({ kind }: RemoteCommand, session: RemoteSession, agents: Agents): Promise<void> {
+    const { continued } = this.#options;
     const { provider, thread_id, adopted } = session;
     if (kind === 'interrupt') throw new Error(TEXTS.noConnection);
     if (kind === 'start') return;
     if (!thread_id) throw new Error(TEXTS.nothingSaved(provider));
-    if (adopted) session.cwd = await this.#options.continued.verifyExistingThread({ ...session, thread_id }, agents);
+    if (!adopted) return;
+    await continued.remembered(session);
+    session.cwd = await continued.verifyExistingThread({ ...session, thread_id }, agents);
   }
 
-  #failed({ session_id }: RemoteCommand, failure: unknown): CommandOutcome {
+  #failed({ kind, session_id }: RemoteCommand, failure: unknown): CommandOutcome {
     const session = this.#options.journal.state.sessions[session_id];
     const broken = { status: 'error', turn_id: null } as const;
     if (!session) return { status: 'failed', session: broken, events: [noteOf(failure)] };
     addEvent(session, noteOf(failure));
-    // A refusal does not end the turn, nor its wait for an approval.
-    if (!hasActiveTurn(session)) session.snapshot = broken;
+    // A refusal does not end the turn, nor its wait for an approval. A stop that came too late spoils no finished task.
+    if (!hasActiveTurn(session) && kind !== 'interrupt') session.snapshot = broken;
     return { status: 'failed', session: session.snapshot, events: [] };
   }
+}
+
+function succeeded({ snapshot }: RemoteSession): CommandOutcome {
+  return { status: 'succeeded', session: snapshot, events: [] };
 }
 
 function workspaceOf({ workspace_id }: RemoteCommand, allowed: AllowedWorkspace[]): AllowedWorkspace {

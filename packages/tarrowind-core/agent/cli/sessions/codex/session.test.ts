@@ -1,7 +1,10 @@
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
-import { driveSession, print, standIn, startSearchTool } from '../testing/drive-session.ts';
+import { driveSession, expectGone, print, standIn, startSearchTool } from '../testing/drive-session.ts';
 
 const OWN = { threadId: '$thread', turnId: '$turn' };
 const COMMAND = 'item/commandExecution/requestApproval';
@@ -153,4 +156,19 @@ test("puts a sub-agent's requests to the owner, and takes neither its words nor 
   const decisions = () => answers().map(({ id, result }) => `${id} ${result.decision}`);
   await expect.poll(decisions).toEqual(['command accept', 'edit accept', 'left decline']);
   expect([texts('assistant'), texts('error')]).toEqual([[], []]);
+});
+
+test('has Codex end the commands of a turn itself, since not every system shows us all of them', async () => {
+  standIn('Codex').set({ session: 'stubborn' });
+  const { session, cwd, answer } = driveSession('Codex', {
+    closeGraceMs: 10,
+    spawnProcess: (program, args, options) =>
+      spawn(program, args, { ...options, env: { ...options.env, [FAMILY_VARIABLE]: undefined } }),
+  });
+  await session.send('run: echo $$ > pid && exec sleep 600');
+  await answer('allow');
+  const pid = () => existsSync(join(cwd, 'pid')) && Number(readFileSync(join(cwd, 'pid'), 'utf8'));
+  await expect.poll(pid).toBeGreaterThan(0);
+  await session.close();
+  await expectGone([Number(pid())]);
 });

@@ -9,8 +9,8 @@ import { CODEX_TEXTS } from './texts.ts';
 const SANDBOX = ['sandbox_workspace_write.writable_roots=[]', 'sandbox_workspace_write.network_access=false'];
 const ARGUMENTS = ['app-server', '--listen', 'stdio://', ...SANDBOX.flatMap((setting) => ['-c', setting])];
 
-/** It usually answers within a tenth of a second. */
-const LAST_REQUESTS_MS = 2000;
+/** Codex usually answers within a tenth of that. */
+const LAST_REQUESTS_MS = 1000;
 
 export type CodexRequest = [method: string, params: object];
 

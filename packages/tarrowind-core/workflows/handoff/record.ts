@@ -72,7 +72,7 @@ export function handoffKey(accountId: string, projectId: string, handoffId: stri
 
 /** Null unless there is a record of this handoff, in a form that this version knows. */
 export async function readHandoff(
-  { crypto, projectId }: RoleOnDevice,
+  { crypto, projectId }: Pick<RoleOnDevice, 'crypto' | 'projectId'>,
   handoffId: string,
 ): Promise<HandoffRecord | null> {
   const record = await crypto.persistence.read<HandoffRecord>(

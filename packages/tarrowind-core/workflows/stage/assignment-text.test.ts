@@ -42,7 +42,7 @@ test('the room that a role is found to leave is what a stage can fill', () => {
       handoffId: id,
       runId: id,
       step: { id, kind: 'task', instructions: '' },
-      input: { task_connection: 1, task: 'a'.repeat(length) },
+      input: { task: 'a'.repeat(length) },
     });
   expect(filled(room).length).toBe(30_000);
   expect(() => filled(room + 1)).toThrow('requires local review');

@@ -10,6 +10,8 @@ import { assignmentInstructions as told } from './assignment-instructions.ts';
 
 const MAX_LENGTH = 32_000;
 const MAX_CLI_LENGTH = 30_000;
+/** A sentence or two. A role that leaves less could only refuse its stages. */
+const SHORTEST_STAGE = 200;
 
 /** Whether an input says that its stage must wait until the user has granted it children. */
 export function asksForPermission(input: unknown): boolean {
@@ -34,7 +36,11 @@ export function stepAssignmentText(approval: RoleApproval, assignment: StepAssig
   return text;
 }
 
-/** What is left for a stage's instructions and its input beside all that the role itself says. */
+export function leavesRoomForStage(approval: RoleApproval): boolean {
+  return roomForStage(approval) >= SHORTEST_STAGE;
+}
+
+/** What is left at most for a stage's instructions and its input, beside all that the role itself says. */
 export function roomForStage(approval: RoleApproval): number {
   const { persona, cliAgent, nodeId } = approval;
   const cli_binding = cliAgent?.execution && {
@@ -51,7 +57,7 @@ export function roomForStage(approval: RoleApproval): number {
     clientRequestId: id,
     step,
     persona,
-    input: { task_connection: 1, task: '' },
+    input: { task: '' },
   };
   return longestFor(approval) - writeAssignment(approval, stage).length;
 }

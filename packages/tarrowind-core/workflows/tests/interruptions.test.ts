@@ -143,7 +143,8 @@ test('a stage that failed holds its role until a Retry, and then never again', a
   expect((await unclaimable.result()).text).toBe('At last.');
 
   const again = await first.restart();
-  expect((await (await phone.startStage(role, { task: 'say: Again.' })).result()).text).toBe('Again.');
+  // The phone is offered the role, though the failed stages' runs are still open.
+  expect((await (await phone.startStage(role.approvalId, { task: 'say: Again.' })).result()).text).toBe('Again.');
   expect(again.taskPids('codex')).toHaveLength(4);
 });
 

@@ -117,8 +117,9 @@ test('a stage for another agent is never begun', async () => {
 });
 
 test('a stage that was never begun stops troubling a delegating model once it is cancelled, or completed elsewhere', async () => {
-  const { approveRole, phone, roleStatusWhen, devices, cwd, standIn } = await startWorkflows();
-  const role = await approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
+  let computer = await startWorkflows();
+  const { phone, standIn } = computer;
+  const role = await computer.approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
   const { output } = await (await phone.startStage(role, { task: 'say: Yes.' })).result();
   const ends: ((stage: PhoneStage) => Promise<unknown>)[] = [
     (stage) => stage.cancel(),
@@ -131,9 +132,8 @@ test('a stage that was never begun stops troubling a delegating model once it is
       { ...role, execution: { kind: 'cli', provider: 'codex' } },
       { task: 'say: No.' },
     );
-    await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
-    expect(await devices.workflowRetry({ cwd })).toMatchObject({ state: 'needs_attention' });
-    await end(stage);
-    expect(await devices.workflowRetry({ cwd }), String(end)).toMatchObject({ state: 'ready' });
+    await computer.roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+    computer = await computer.restart(() => end(stage));
+    expect(await computer.roleStatus(), String(end)).toMatchObject({ state: 'ready' });
   }
 });

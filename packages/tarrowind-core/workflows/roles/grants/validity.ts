@@ -7,7 +7,7 @@ import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
 import { coverSkills } from '../../skills.ts';
-import { roomForStage } from '../../stage/assignment-text.ts';
+import { leavesRoomForStage } from '../../stage/assignment-text.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
 import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
 import { actionHashOf, hostKeyOf, type RoleGrant } from './grant.ts';
@@ -74,7 +74,7 @@ async function assertStands(session: RoleSession, grant: RoleGrant, now: Surroun
   await now.authorize();
   setupRefusal.need(isUnaltered(grant) && belongsTo(grant, session));
   setupRefusal.need(coverSkills(approval.skillSnapshots ?? [], approval.persona));
-  setupRefusal.need(roomForStage(approval) > 0, 'NATIVE_WORKFLOW_ROLE_TOO_LONG');
+  setupRefusal.need(leavesRoomForStage(approval), 'NATIVE_WORKFLOW_ROLE_TOO_LONG');
   const isAsApproved = isAgentAsApproved(grant, await now.agent(agentOf(approval).id));
   setupRefusal.need(isAsApproved, 'NATIVE_WORKFLOW_SETUP_CHANGED');
   for (const peer of [inputSender, resultRecipient]) await assertPeer(now, peer);

@@ -1,4 +1,6 @@
 /** What the user can do about a role. */
+import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
 import { markRetried } from '../../handoff/record.ts';
 import { setupRefusal } from '../../refusals.ts';
@@ -8,6 +10,9 @@ import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { FAILED_PHASES, LIVE_PHASES, readActivity } from '../status/activity-log.ts';
 import { readCredential, refreshCredential } from './credentials.ts';
+
+/** How long a stage that has failed may still take to stop its children. */
+const ENDING_MS = 6000;
 
 /** Lets the next tick poll a held role again, if it can work. Its failed stages don't hold it another time. */
 export async function releaseRole(parts: RoleParts, session: RoleSession, stored: RoleGrant): Promise<void> {
@@ -21,13 +26,14 @@ export async function releaseRole(parts: RoleParts, session: RoleSession, stored
 
 async function passOverFailures({ hosts }: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
   const entry = hosts.entryOf(grant);
-  const active = entry?.host.activeHandoffId;
+  const isActive = ({ handoffId }: WorkflowActivity) => handoffId === entry?.host.activeHandoffId;
   const failed = (await readActivity(session, grant)).filter(
-    ({ handoffId, phase }) => FAILED_PHASES.includes(phase) || (LIVE_PHASES.includes(phase) && handoffId !== active),
+    (record) => FAILED_PHASES.includes(record.phase) || (LIVE_PHASES.includes(record.phase) && !isActive(record)),
   );
-  // One that is just ending would hold the role again.
-  if (failed.some(({ handoffId }) => handoffId === active)) await entry?.pending;
-  for (const { handoffId } of failed) await markRetried(session.crypto, grant.approval.projectId, handoffId);
+  // One that is just ending would hold the role again. One that has just begun anew has not failed yet.
+  if (failed.some(isActive)) await waitAtMost(ENDING_MS, entry?.pending);
+  for (const record of failed)
+    if (!isActive(record)) await markRetried(session.crypto, grant.approval.projectId, record.handoffId);
 }
 
 /** The role stops at once. Until the service has deleted its credential it stays in the list, to be disabled again. */

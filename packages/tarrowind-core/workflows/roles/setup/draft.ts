@@ -15,7 +15,6 @@ import {
   type RoleApproval,
   SAME_HOST_CHILD_POLICY,
 } from '../../role-approval.ts';
-import { roomForStage } from '../../stage/assignment-text.ts';
 import type { FileHashes } from '../grants/file-hashes.ts';
 import { actionHashOf, type RoleGrant } from '../grants/grant.ts';
 import { admitRole } from '../grants/grant-store.ts';
@@ -24,8 +23,6 @@ import { pinCheckCommands } from './check-commands.ts';
 import { chosenPersona } from './personas.ts';
 
 const REVIEW_LIFE_MS = 300_000;
-/** About two pages for the stage's instructions and its input. */
-const ROOM_FOR_A_TASK = 4000;
 /** A CLI spends its own subscription, and reports no price. */
 const CLI_BUDGET = { maxTurns: 100, maxTokens: 64_000, maxCostUsd: 0 };
 
@@ -67,7 +64,6 @@ export async function draftGrant(sources: DraftSources, session: RoleSession, ch
     resultRecipient: peer,
     ...(delegates && { reviewedChildPolicy: PAIRED_CHILD_POLICY }),
   };
-  setupRefusal.need(roomForStage(approval) >= ROOM_FOR_A_TASK, 'NATIVE_WORKFLOW_ROLE_TOO_LONG');
   return {
     version: 1,
     subject: identity.subject,

@@ -86,8 +86,14 @@ test('a role keeps the text of its skills, only of the bound version, and only i
     const choice = await roleChoice({ agent: 'codex', persona: { skill_bindings } });
     return devices.workflowPrepare(choice).then(() => undefined, errorCode);
   };
-  const long = [await addSkill('a'.repeat(16_000)), await addSkill('b'.repeat(8000))];
-  expect([await refusal(long), await refusal(long.slice(0, 1))]).toEqual(['NATIVE_WORKFLOW_ROLE_TOO_LONG', undefined]);
+  const [long, longer, longest] = [
+    await addSkill('a'.repeat(11_000)),
+    await addSkill('b'.repeat(13_000)),
+    await addSkill('c'.repeat(16_000)),
+  ];
+  expect(await refusal([longest, longer])).toBe('NATIVE_WORKFLOW_ROLE_TOO_LONG');
+  // Only a short task fits.
+  expect(await refusal([longest, long])).toBeUndefined();
 
   await standIn.update('documents', skill.document_id, { body: 'Never rhyme.' });
   expect(await refusal([skill])).toBe('NATIVE_WORKFLOW_SKILL_CHANGED');

@@ -1,4 +1,5 @@
 import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
+import { readHandoff } from '../../handoff/record.ts';
 import { mergeRunNotices } from '../../results/run-progress.ts';
 import { hasCapability } from '../../role-approval.ts';
 import { credentialKey, isAhead, isInForce, type RoleGrant } from '../grants/grant.ts';
@@ -72,17 +73,17 @@ async function shownActivity(
   return Promise.all(stored.map(show));
 }
 
-/**
- * Also an unconfirmed delivery is over once the service shows the very receipt: it then offers the stage no more, so no
- * retry could ever confirm it.
- */
+/** A Retry answers for what had failed until then, and the role is offered stages again. */
 async function needsReview(
   parts: RoleParts,
   session: RoleSession,
   grant: RoleGrant,
   activity: WorkflowActivity[],
 ): Promise<boolean> {
-  for (const record of activity.filter(({ phase }) => FAILED_PHASES.includes(phase)))
-    if (!(await historicalFailureIsTerminal(parts, session, grant, record))) return true;
+  const whose = { crypto: session.crypto, projectId: grant.approval.projectId };
+  for (const record of activity.filter(({ phase }) => FAILED_PHASES.includes(phase))) {
+    const isAnswered = (await readHandoff(whose, record.handoffId))?.retried;
+    if (!isAnswered && !(await historicalFailureIsTerminal(parts, session, grant, record))) return true;
+  }
   return false;
 }

@@ -15,10 +15,19 @@ if (diesBefore) {
     if (moment.test(`${kind} ${path}`)) process.kill(process.pid, 'SIGKILL');
   });
 }
+process.on('SIGUSR2', letThreeMinutesPass);
 await runApp(
   { ...thisInstallation(), ...facts },
   { storageKey: keyInHome(homedir()), ...(asInstalled && { alterShell: actAsInstalled }) },
 );
+
+/** For its clocks, not for its timers. */
+function letThreeMinutesPass(): void {
+  for (const clock of [Date, performance]) {
+    const now = clock.now.bind(clock);
+    clock.now = () => now() + 180_000;
+  }
+}
 
 /** Unlike a packaged app it keeps the stand-in and the test mode. Its trash is the real one of its home folder. */
 function actAsInstalled({ desktop, log }: Shell): void {

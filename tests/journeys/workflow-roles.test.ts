@@ -8,11 +8,13 @@ import { approveRole, choose, fillInRole, shopBuilder } from '../../app/testing/
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
-import { launch, launchWithRuntime, strayFailures } from './testing/journey.ts';
+import { launch, launchWithRuntime, strayFailures, THREE_MINUTES_PASS } from './testing/journey.ts';
 import { pairPhone } from './testing/pair-phone.ts';
 
 /** The panel looks again every ten seconds. */
 const SOON = { timeout: 60_000 };
+
+const HOUR_MS = 3_600_000;
 
 const TASK = [
   'tool: send_message {"recipientId":"human","body":"Which animal is on the sign?"}',
@@ -31,8 +33,8 @@ async function startPaired(start = launch) {
   return { ...day, shows, ...(await pairPhone(manager, standIn)) };
 }
 
-test('a role is approved in the window, takes a stage from the phone, and is answered while it works', async () => {
-  const { app, standIn, manager, cwd, shows, type } = await startPaired(launchWithRuntime);
+test('a role is approved in the window, is answered while it works for the phone, and goes on after stages that failed', async () => {
+  const { app, standIn, manager, cwd, shows, type, phone, phoneClock } = await startPaired(launchWithRuntime);
   await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
   writeFileSync(join(cwd, 'shop.test.mjs'), "import test from 'node:test';\ntest('opens', () => {});\n");
   await press(manager, 'Refresh devices');
@@ -62,14 +64,47 @@ test('a role is approved in the window, takes a stage from the phone, and is ans
   await press(manager, 'Open task');
   await manager.getByRole('article').getByText('The sign is painted.').last().waitFor();
 
-  await press(manager, 'Open navigation');
-  await goTo(manager, 'Settings');
+  const backToRoles = () => press(manager, 'Open navigation').then(() => goTo(manager, 'Settings'));
+  const isReady = () => shows(/Waiting for approved assignments\.$/);
+  const retry = () => press(manager, 'Retry connection').then(isReady);
+  await backToRoles();
+  const { approval_id: role } = (await standIn.read('executors'))[0]!;
+  const known = await phone.role(role);
+  // The computer slept for two hours.
+  phoneClock.aheadMs = -2 * HOUR_MS;
+  await phone.startStage(known, { task: 'say: Too late.' });
+  phoneClock.aheadMs = 0;
+  await shows('Needs review');
+  await retry();
+
+  await phone.startStage(role, { task: 'wait: 600' });
+  await shows('Agent is working');
+  await manager.getByRole('button', { name: 'Open task' }).first().click();
+  await press(manager, 'Stop task');
+  await backToRoles();
+  await retry();
+
+  const path = '/workflow-handoffs/*/result';
+  const deliveries = () => standIn.requests({ path }).then((requests) => requests.length);
+  const isTriedAgain = async () => expect.poll(deliveries, SOON).toBeGreaterThan(await deliveries());
+  await standIn.fault({ path, status: 503 });
+  const stage = await phone.startStage(role, { task: 'say: The door is painted.' });
+  await isTriedAgain();
+  app.process.kill(THREE_MINUTES_PASS);
+  await isTriedAgain();
+  await standIn.clearFaults();
+  await isReady();
+  // The next morning.
+  phoneClock.aheadMs = 14 * HOUR_MS;
+  expect((await stage.result()).text).toBe('The door is painted.');
+  phoneClock.aheadMs = 0;
+
   await press(manager, 'Stop and disable selected role');
   await shows('Workflow execution is off for this project.');
   expect(await type('roles')).not.toContain('Shop builder');
   expect(await standIn.read('credentials')).toMatchObject([{ revoked_at: expect.any(String) }]);
   const handoffs = await standIn.read('handoffs');
-  expect(handoffs).toMatchObject([{ output: { passed: true } }]);
+  expect(handoffs.map(({ output }) => output?.passed)).toEqual([true, undefined, undefined, true]);
   expect(JSON.stringify(handoffs)).not.toMatch(/walrus|painted/);
   expect(strayFailures(app)).toEqual([]);
 });

@@ -7,6 +7,8 @@ import { builtPages } from '../../../app/windows/testing/built-pages.ts';
 import { packRuntime } from '../../../scripts/pack-runtime.ts';
 
 export const AT_LOGIN = '--tarrowind-autostart';
+/** Sent to the app's process, it moves the app's clocks. */
+export const THREE_MINUTES_PASS = 'SIGUSR2';
 
 /** Without the included runtime, which spares each home a copy of Node. */
 export function launch(...args: string[]): Promise<LaunchedApp> {

@@ -6,9 +6,13 @@ import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { approve, pair } from '../../../app/testing/device-steps.ts';
 
-/** A phone that this computer and that trusts it, from the devices panel. `type` gives what it has printed since the line before. */
+/**
+ * A phone that this computer and that trusts it, from the devices panel. `type` gives what it has printed since the line
+ * before. `phoneClock` is against this computer's.
+ */
 export async function pairPhone(page: Page, standIn: StandIn) {
-  const phone = await startPhone(standIn, 'Phone');
+  const phoneClock = { aheadMs: 0 };
+  const phone = await startPhone(standIn, 'Phone', () => Date.now() + phoneClock.aheadMs);
   const printed: string[] = [];
   const terminal = new PhoneTerminal(phone, new PhoneAccessClient(standIn), (text) => printed.push(text));
   onTestFinished(() => terminal.close());
@@ -16,5 +20,5 @@ export async function pairPhone(page: Page, standIn: StandIn) {
   await type(`trust ${await pair(page, 'Desk')}`);
   await approve(page, phone.fingerprint);
   await page.getByText('Device approved on this computer.', { exact: true }).waitFor();
-  return { type };
+  return { type, phone, phoneClock };
 }

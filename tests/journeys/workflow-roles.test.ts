@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
+import type { Role } from '@tarrowind/stand-ins/phone/stages.ts';
 import { expect, test } from 'vitest';
 import { addCliAgent } from '../../app/testing/agent-steps.ts';
 import { approveRole, choose, fillInRole, shopBuilder } from '../../app/testing/device-steps.ts';
@@ -65,30 +66,36 @@ test('a role is approved in the window, is answered while it works for the phone
   await manager.getByRole('article').getByText('The sign is painted.').last().waitFor();
 
   const backToRoles = () => press(manager, 'Open navigation').then(() => goTo(manager, 'Settings'));
-  const isReady = () => shows(/Waiting for approved assignments\.$/);
+  /** The panel looks again by itself, but late. */
+  const showsSoon = (text: string | RegExp) =>
+    expect
+      .poll(() => press(manager, 'Refresh devices').then(() => manager.getByText(text, { exact: true }).count()), SOON)
+      .toBe(1);
+  const isReady = () => showsSoon(/Waiting for approved assignments\.$/);
   const retry = () => press(manager, 'Retry connection').then(isReady);
   await backToRoles();
-  const { approval_id: role } = (await standIn.read('executors'))[0]!;
-  const known = await phone.role(role);
+  const { approval_id: approvalId } = (await standIn.read('executors'))[0]!;
+  const role: Role = { approvalId, execution: { kind: 'cli', provider: 'codex' } };
   // The computer slept for two hours.
   phoneClock.aheadMs = -2 * HOUR_MS;
-  await phone.startStage(known, { task: 'say: Too late.' });
+  await phone.startStage(role, { task: 'say: Too late.' });
   phoneClock.aheadMs = 0;
-  await shows('Needs review');
+  await showsSoon('Needs review');
   await retry();
 
   await phone.startStage(role, { task: 'wait: 600' });
-  await shows('Agent is working');
+  await showsSoon('Agent is working');
   await manager.getByRole('button', { name: 'Open task' }).first().click();
   await press(manager, 'Stop task');
   await backToRoles();
+  await showsSoon(/^Previous task stopped/);
   await retry();
 
   const path = '/workflow-handoffs/*/result';
   const deliveries = () => standIn.requests({ path }).then((requests) => requests.length);
   const isTriedAgain = async () => expect.poll(deliveries, SOON).toBeGreaterThan(await deliveries());
   await standIn.fault({ path, status: 503 });
-  const stage = await phone.startStage(role, { task: 'say: The door is painted.' });
+  const stage = await phone.startStage(approvalId, { task: 'say: The door is painted.' });
   await isTriedAgain();
   app.process.kill(THREE_MINUTES_PASS);
   await isTriedAgain();

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { readFile, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
@@ -41,11 +42,19 @@ async function reviewed(script: string, limits: Partial<CheckCommand> = {}) {
   };
 }
 
-test('a required check runs the very file that was reviewed, though its name reads as a pattern for another', async () => {
+test.each([
+  ['[id].test.js', 'i.test.js'],
+  ['+(x).test.js', 'x.test.js'],
+  ['{a,b}.test.js', 'a.test.js'],
+])('a required check runs the reviewed file %s, and not %s, for which its name is a pattern', async (name, other) => {
   const cwd = temporaryFolder();
-  const path = join(cwd, '[id].test.js');
-  await writeFile(path, "require('node:test')('fails', () => { throw new Error('no'); });");
-  await writeFile(join(cwd, 'i.test.js'), '');
+  const path = join(cwd, name);
+  // A test file that only runs by itself would skip the second test, and pass.
+  await writeFile(
+    path,
+    "const test = require('node:test'); test.only('ends', () => {}); test('fails', () => { throw new Error('no'); });",
+  );
+  await writeFile(join(cwd, other), "require('node:fs').writeFileSync('ran', '');");
   const { check } = await reviewed('', {
     cwd,
     executable: process.execPath,
@@ -55,6 +64,7 @@ test('a required check runs the very file that was reviewed, though its name rea
     maxOutputBytes: 4096,
   });
   expect((await check()).checks).toMatchObject([{ status: 'failed' }]);
+  expect(existsSync(join(cwd, 'ran'))).toBe(false);
 });
 
 describe.skipIf(process.platform === 'win32')('a required check', () => {

@@ -94,9 +94,7 @@ async function run(
   stop: AbortSignal,
 ): Promise<CheckOutcome> {
   const { id: commandId, cwd, executable, executableSha256, files, timeoutMs, maxOutputBytes } = command;
-  // That option takes a path for a pattern: it may find nothing, which passes, or another file than was reviewed. A test
-  // file that runs by itself ends with the same exit code.
-  const args = command.args.filter((arg) => arg !== '--test');
+  const args = command.args[0] === '--test' ? command.args.map(asPattern) : command.args;
   const [revoked, ended] = [new AbortController(), new AbortController()];
   const watching = keepAuthorizing(authorize, ended.signal).catch(() => revoked.abort());
   const startedAt = Date.now();
@@ -139,6 +137,14 @@ async function run(
     status: exitCode === 0 && !outputLimited && !timedOut ? 'passed' : 'failed',
     evidence: [{ id: evidenceId, kind: 'check', value }],
   };
+}
+
+/**
+ * Node's test runner takes a path for a pattern: "[id].test.js" finds nothing, which passes, or another file than was
+ * reviewed. No escape keeps a brace from opening alternatives, so that one stands for any character.
+ */
+function asPattern(path: string): string {
+  return path.replace(/[[(?*]/g, '[$&]').replaceAll('{', '?');
 }
 
 async function keepAuthorizing(authorize: () => Promise<unknown>, ended: AbortSignal): Promise<void> {

@@ -50,17 +50,32 @@ test('lost replies, an outage of three minutes and a corrected clock cost neithe
   expect(taskPids('codex')).toHaveLength(1);
 });
 
-test('a quit before the service has confirmed a result leaves the role ready, once the service shows that it has it', async () => {
+test('a result that a quit cut off arrives through an outage at the next start, unless the service has it already', async () => {
   const first = await startWorkflows();
   const { phone, standIn } = first;
-  const role = await first.approveRole({ agent: 'codex' });
-  await standIn.fault({ path: '/workflow-handoffs/*/result', loseReply: true });
-  const stage = await phone.startStage(role, { task: 'say: Once.' });
+  const [known, missing] = [await first.approveRole({ agent: 'codex' }), await first.approveRole({ agent: 'codex' })];
+  const stage = await phone.startStage(known, { task: 'say: Once.' });
+  await standIn.fault({ path: `/workflow-handoffs/${stage.handoffId}/result`, loseReply: true });
   await vi.waitUntil(async () => (await stage.state()).handoff.output, WAIT);
+  await standIn.fault({ path: '/workflow-handoffs/*/result', status: 503 });
+  const late = await phone.startStage(missing, { task: 'say: Late.' });
+  const deliveries = { path: `/workflow-handoffs/${late.handoffId}/result` };
+  await vi.waitUntil(async () => (await standIn.requests(deliveries)).length, WAIT);
 
-  const { roleStatus, someTicks } = await first.restart(() => standIn.clearFaults());
+  const elapsed = performance.now.bind(performance);
+  const { roleStatusWhen, someTicks } = await first.restart(async () => {
+    await standIn.clearFaults();
+    await standIn.fault({ method: 'GET', path: '/workflow-executors', status: 503 });
+    vi.spyOn(performance, 'now').mockImplementation(() => elapsed() * 100);
+  });
+  const begun = performance.now();
   await someTicks();
-  expect(await roleStatus()).toMatchObject({ state: 'ready', activity: [{ phase: 'delivery_pending' }] });
+  await vi.waitUntil(() => performance.now() - begun > 180_000, WAIT);
+  await someTicks();
+  await standIn.clearFaults();
+  expect((await late.result()).text).toBe('Late.');
+  const { activity } = await roleStatusWhen(known.approvalId, ({ state }) => state === 'ready');
+  expect(activity).toMatchObject([{ phase: 'delivery_pending' }]);
 });
 
 test('a stage that a kill cut off is not run again, and stops troubling its role once it is cancelled', async () => {

@@ -1,12 +1,14 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
-import { isOutage } from '../../outages.ts';
+import type { RetryPolicy } from '../../../agent/retry.ts';
+import { isOutage, whileLeased } from '../../outages.ts';
 import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
 import { readGrants } from '../grants/grant-store.ts';
 import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
+import { hasResultToDeliver } from '../status/activity-log.ts';
 import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
 import { recipientPorts } from './policy-ports.ts';
@@ -115,8 +117,9 @@ export class RoleTicks {
       if (grants.length > 0) Object.assign(rest, { forMs: IDLE_REST_MS, roles: grants, isUndisturbed });
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
-        this.#pollGrant(session, grant, isCurrent).catch((failure) => {
-          if (isCurrent() && attention.checkFailed(grant, failure, false)) hosts.drop(grant);
+        this.#pollGrant(session, grant, isCurrent).catch(async (failure) => {
+          const policy = await patienceWith(session, grant);
+          if (isCurrent() && attention.checkFailed(grant, failure, false, policy)) hosts.drop(grant);
         });
       await Promise.all(grants.map(pass));
     } catch (failure) {
@@ -151,11 +154,11 @@ export class RoleTicks {
     const entry = hosts.entryOf(grant);
     if (entry?.host.activeHandoffId) attention.forgetFailures(grant);
     if (entry && !entry.pending && !attention.held(grant) && !attention.waitsForRetry(grant))
-      await waitAtMost(LOOK_MS, this.#startPoll(entry));
+      await waitAtMost(LOOK_MS, this.#startPoll(session, entry));
   }
 
   /** Resolves when the inbox has been read. */
-  #startPoll(entry: HostedRole): Promise<void> {
+  #startPoll(session: RoleSession, entry: HostedRole): Promise<void> {
     const { hosts, attention } = this.#parts;
     const { host, grant } = entry;
     const looked = Promise.withResolvers<void>();
@@ -167,7 +170,8 @@ export class RoleTicks {
         if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
         else attention.release(grant);
       } catch (failure) {
-        if (hosts.entryOf(grant) === entry) attention.checkFailed(grant, failure, entry.started);
+        const policy = await patienceWith(session, grant);
+        if (hosts.entryOf(grant) === entry) attention.checkFailed(grant, failure, entry.started, policy);
       } finally {
         entry.pending = undefined;
       }
@@ -177,6 +181,11 @@ export class RoleTicks {
     entry.pending = poll();
     return looked.promise;
   }
+}
+
+/** A role that was held would let the lease of a finished result run out. */
+async function patienceWith(session: RoleSession, grant: RoleGrant): Promise<RetryPolicy | undefined> {
+  return (await hasResultToDeliver(session, grant).catch(() => false)) ? whileLeased : undefined;
 }
 
 /** A credential "until revoked" can be refreshed even after it has ended. */

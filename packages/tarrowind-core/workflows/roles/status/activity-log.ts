@@ -1,6 +1,6 @@
 /** A role's last handoffs, newest first, one record each. */
 import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
-import { type RoleGrant, sameGrant } from '../grants/grant.ts';
+import { isAhead, type RoleGrant, sameGrant } from '../grants/grant.ts';
 import { grantKey, readGrant } from '../grants/grant-store.ts';
 import type { RoleSession } from '../sessions.ts';
 
@@ -22,6 +22,14 @@ export const FAILED_PHASES: readonly Phase[] = ['interrupted', 'needs_attention'
 export async function readActivity(session: RoleSession, grant: RoleGrant): Promise<WorkflowActivity[]> {
   const stored = await session.crypto.persistence.read<WorkflowActivity[]>(activityKey(session, grant));
   return (stored ?? []).slice(0, MAX_ACTIVITY);
+}
+
+/** Whether a result that is finished waits for its delivery, and its lease still lives. */
+export async function hasResultToDeliver(session: RoleSession, grant: RoleGrant): Promise<boolean> {
+  return (await readActivity(session, grant)).some(
+    ({ phase, leaseExpiresAt }) =>
+      (phase === 'reporting' || phase === 'delivery_pending') && isAhead(leaseExpiresAt ?? undefined),
+  );
 }
 
 /** Notes nothing of a role that has been disabled meanwhile. */

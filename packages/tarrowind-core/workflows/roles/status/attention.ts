@@ -58,14 +58,18 @@ export class RoleAttention {
     this.forgetFailures(grant);
   }
 
-  /** True when the role is held for it, false when it will be tried again. */
-  checkFailed(grant: RoleGrant, failure: unknown, started: boolean): boolean {
+  /**
+   * True when the role is held for it, false when it will be tried again.
+   *
+   * @param policy how long an outage is borne
+   */
+  checkFailed(grant: RoleGrant, failure: unknown, started: boolean, policy = defaultRetryPolicy): boolean {
     const key = hostKeyOf(grant);
     const now = performance.now();
     const earlier = this.#pollFailures.get(key);
     // The role was not tried meanwhile: the computer slept, or the folder itself was out of reach.
     const isNewOutage = earlier && now - earlier.retryAt > defaultRetryPolicy.totalMs;
-    const retry = !started && isOutage(failure) && nextRetry(isNewOutage ? null : earlier, now);
+    const retry = !started && isOutage(failure) && nextRetry(isNewOutage ? null : earlier, now, policy);
     if (retry) this.#pollFailures.set(key, retry);
     else this.hold(grant, started ? 'task_needs_review' : roleFailureReason(failure), failure);
     return !retry;

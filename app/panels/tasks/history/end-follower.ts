@@ -5,8 +5,8 @@ export class EndFollower {
   readonly #scroller: HTMLElement;
   readonly #sizes = new ResizeObserver(() => this.#keepUp());
   #following = true;
-  /** The reader was at the end when something else was brought into view. */
-  #calledAway = false;
+  /** Whether the reader was at the end when something else was brought into view, for as long as that is there. */
+  #calledAway: boolean | undefined;
   #lastTop = 0;
 
   constructor(scroller: HTMLElement, content: Element) {
@@ -22,7 +22,7 @@ export class EndFollower {
 
   toEnd(): void {
     this.#following = true;
-    this.#calledAway = false;
+    this.#calledAway = undefined;
     this.#keepUp();
   }
 
@@ -37,6 +37,7 @@ export class EndFollower {
   /** For when what was visited is gone. */
   comeBack(): void {
     if (this.#calledAway) this.toEnd();
+    this.#calledAway = undefined;
   }
 
   stop(): void {
@@ -64,6 +65,6 @@ export class EndFollower {
     const { scrollHeight, scrollTop, clientHeight } = this.#scroller;
     // A hidden scroller measures nothing. What was brought into view may fill it, and then nearly the end is too far.
     const distance = scrollHeight - scrollTop - clientHeight;
-    return clientHeight === 0 ? this.#following : distance <= (this.#calledAway ? 1 : NEAR_END);
+    return clientHeight === 0 ? this.#following : distance <= (this.#calledAway === undefined ? NEAR_END : 1);
   }
 }

@@ -1,4 +1,5 @@
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
 import { SHOP } from '../../testing/records.ts';
@@ -82,19 +83,26 @@ describe('an approval', () => {
   });
 
   test('is as high as the window allows, and says when more follows', async () => {
-    const asked = { ...approvalOf('a'), action: lines(100) };
-    const { page, settled, conversation } = await openTask({ ...running, approval: asked });
+    const action = `The same warning each time.\n\n{\n${lines(100)}\n}`;
+    const asked = { ...approvalOf('a'), summary: 'Run: '.padEnd(2000, 'echo hello; '), action };
+    const { page, poll, settled, conversation, button } = await openTask({ ...running, text: lines(80) });
     const block = page.getByRole('region', { name: 'Action needs approval' });
-    const text = block.locator('pre');
-    const more = block.getByText('More follows. Scroll to read it.');
+    const [text, warning, more] = [block.locator('pre'), block.getByText('warning'), block.getByText('More follows.')];
+    const topOf = async (place: Locator) => (await place.boundingBox())!.y;
+    await conversation.press('Home');
+    await expect.poll(() => conversation.evaluate((box) => box.scrollTop)).toBe(0);
+    await poll({ ...running, text: 'So far', approval: asked });
+    expect((await topOf(block)) - (await topOf(conversation))).toBe(12);
     for (const height of [1000, 560]) {
       await page.setViewportSize({ width: 760, height });
       await settled();
       const [room, used] = [await conversation.boundingBox(), await block.boundingBox()];
       expect(Math.round(room!.height - used!.height)).toBe(24);
+      expect(await topOf(button('Approve once'))).toBeLessThan(used!.y + used!.height - 32);
+      expect((await topOf(warning)) < (await topOf(text))).toBe(height === 1000);
     }
     await more.waitFor();
-    await text.evaluate((box) => box.scrollTo(0, box.scrollHeight));
+    await warning.scrollIntoViewIfNeeded();
     await more.waitFor({ state: 'detached' });
   });
 

@@ -11,8 +11,9 @@ import type { TaskRunEntry } from '../task-run.ts';
 /** One step that a task asks leave for. All of it is the agent's text, so none of it is markup. */
 export function Approval({ run, approval }: { run: TaskRunEntry; approval: WaitingApproval }) {
   const busy = !mayAnswer(run);
-  const action = useRef<HTMLPreElement>(null);
-  const hasMore = useHiddenEnd(action, approval.action);
+  const asked = useRef<HTMLDivElement>(null);
+  const hasMore = useHiddenEnd(asked);
+  const [caution, action] = partsOf(approval.action);
   return (
     <section
       id={approvalPlace(run)}
@@ -26,12 +27,11 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
         <Icon name="warn" />
         Your approval is needed
       </h3>
-      <p class="selectable">{approval.summary}</p>
-      {approval.detail && <p class="muted selectable">{approval.detail}</p>}
-      <div class="run-action" data-more={hasMore}>
-        <pre ref={action} class="run-code">
-          {approval.action}
-        </pre>
+      <div ref={asked} class="run-asked" data-more={hasMore}>
+        <p class="run-summary selectable">{approval.summary}</p>
+        {approval.detail && <p class="muted selectable">{approval.detail}</p>}
+        {caution && <p class="run-caution selectable">{caution}</p>}
+        <pre class="run-code">{action}</pre>
       </div>
       <div class="run-decision">
         <div class="caption">
@@ -53,21 +53,26 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
   );
 }
 
-/** Whether something of a scroller's text lies below its edge, where nobody should approve it unseen. */
-function useHiddenEnd(scroller: RefObject<HTMLElement | null>, text: string): boolean {
+/** A model's command comes under a paragraph that is the same each time. */
+function partsOf(action: string): [caution: string, action: string] {
+  const start = /^[^{]+\n\n(?=\{)/.exec(action)?.[0].length ?? 0;
+  return [action.slice(0, start).trim(), action.slice(start)];
+}
+
+/** Whether something lies below a scroller's edge, where nobody should approve it unseen. */
+function useHiddenEnd(scroller: RefObject<HTMLElement | null>): boolean {
   const [isHidden, setHidden] = useState(false);
   useLayoutEffect(() => {
     const box = scroller.current;
     if (!box) return;
     const look = () => setHidden(box.scrollHeight - box.scrollTop - box.clientHeight > 1);
-    look();
     const sizes = new ResizeObserver(look);
-    sizes.observe(box);
+    for (const element of [box, ...box.children]) sizes.observe(element);
     box.addEventListener('scroll', look);
     return () => {
       sizes.disconnect();
       box.removeEventListener('scroll', look);
     };
-  }, [scroller, text]);
+  }, [scroller]);
   return isHidden;
 }

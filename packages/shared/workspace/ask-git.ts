@@ -15,14 +15,6 @@ interface GitCall {
   env?: NodeJS.ProcessEnv;
 }
 
-/** The settings of a repository can name programs: its file system monitor, and whatever fetches a missing object. */
-const RUN_NOTHING = { GIT_ALLOW_PROTOCOL: 'none', GIT_OPTIONAL_LOCKS: '0' };
-const SETTINGS = [
-  'core.fsmonitor=false',
-  // Committed files can make a folder look like a repository with settings of its own.
-  'safe.bareRepository=explicit',
-];
-
 /**
  * Asks Git what changes nothing, about a folder that nobody has approved. Even a repository that was unpacked rather than
  * cloned gets none of its programs run by the questions that we have: `ls-files`, `rev-parse`, `config`, `worktree list`.
@@ -32,9 +24,11 @@ export async function askGit(
   args: readonly string[],
   { program = 'git', timeoutMs = 5000, env = process.env }: GitCall = {},
 ): Promise<GitAnswer> {
+  // The settings of a repository can name programs: its file system monitor, and whatever fetches a missing object.
+  const quiet = { ...env, GIT_ALLOW_PROTOCOL: 'none', GIT_OPTIONAL_LOCKS: '0' };
   // Not as the working folder: Windows would look for the program there first.
-  const words = [...SETTINGS.flatMap((setting) => ['-c', setting]), '-C', folder, ...args];
-  const options = { timeout: timeoutMs, windowsHide: true, env: { ...env, ...RUN_NOTHING } };
+  const words = ['-c', 'core.fsmonitor=false', '-C', folder, ...args];
+  const options = { timeout: timeoutMs, windowsHide: true, env: quiet };
   try {
     return { code: 0, stdout: (await promisify(execFile)(program, words, options)).stdout };
   } catch (failure) {

@@ -7,7 +7,7 @@ export const APPROVAL_TIMEOUT_MS = 15 * 60_000;
 const MOST_WAITING = 10;
 const MOST_ACTION_CHARS = 64_000;
 
-/** Told to the agent, or to the owner where the agent takes no words with a "no". */
+/** Told to the owner, and to an agent that takes words with a "no". */
 export const TOO_LARGE_TO_REVIEW =
   'The proposed action is too large to review in Tarrowind. Split it into smaller actions.';
 

@@ -1,5 +1,5 @@
 import { inReadingOrder } from '@tarrowind/shared/text/reading-order.ts';
-import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, shownWords } from './approval-queue.ts';
+import { APPROVAL_TIMEOUT_MS, ApprovalQueue, actionText, shownWords, TOO_LARGE_TO_REVIEW } from './approval-queue.ts';
 import type { ApprovalDecision, ApprovalView, CliSessionOptions } from './contract.ts';
 import type { SessionProgress } from './events.ts';
 import { checkExpectedTurn } from './turn-rules.ts';
@@ -48,7 +48,10 @@ export class OwnerApprovals<Request> {
   add({ tool, summary, detail }: Omit<ApprovalView, 'id' | 'action'>, proposed: unknown, request: Request): boolean {
     const isFirst = !this.#queue.first();
     const action = this.#inWindow ? actionText(proposed) : undefined;
-    if (this.#inWindow ? !action : inReadingOrder(summary).length > MOST_SUMMARY_CHARS) return false;
+    if (this.#inWindow ? !action : inReadingOrder(summary).length > MOST_SUMMARY_CHARS) {
+      this.#progress.reportStatus(TOO_LARGE_TO_REVIEW);
+      return false;
+    }
     this.#queue.add(
       {
         tool,

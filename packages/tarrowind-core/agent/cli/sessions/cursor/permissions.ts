@@ -1,7 +1,6 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
-import { TOO_LARGE_TO_REVIEW } from '../approval-queue.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import type { SessionProgress } from '../events.ts';
 import { type Message, recordsOf, textOf, trimmedOf } from '../lines.ts';
@@ -61,9 +60,7 @@ export class CursorPermissions {
     if (this.approvals.isFull || (approvalSurface === 'tarrowind' && !request.allow)) return 'deny';
     const view = { tool: cursorToolKinds.get(call.kind) ?? 'Tool', summary, detail: detailOf(toolCall, allowing) };
     const action = { ...call, content: toolCall.content, input: toolCall.rawInput };
-    if (this.approvals.add(view, action, request)) return undefined;
-    this.#progress.reportStatus(TOO_LARGE_TO_REVIEW);
-    return 'deny';
+    return this.approvals.add(view, action, request) ? undefined : 'deny';
   }
 
   /** The run's own tools check their permission themselves. Anything that could be more than such a call is asked. */

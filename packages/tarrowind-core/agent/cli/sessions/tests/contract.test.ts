@@ -68,13 +68,10 @@ describe.each(AGENTS)('a session with %s', (name) => {
       [],
       expect.stringMatching(/on$/),
     ]);
-    const heard =
-      name === 'Claude'
-        ? standIn(name)
-            .received()
-            .map((line) => line.response?.response.message)
-        : texts();
-    expect(heard).toContain('The proposed action is too large to review in Tarrowind. Split it into smaller actions.');
+    const reason = 'The proposed action is too large to review in Tarrowind. Split it into smaller actions.';
+    expect(texts()).toContain(reason);
+    // The others take no words with a "no".
+    if (name === 'Claude') expect(JSON.stringify(standIn(name).received())).toContain(reason);
     if (!onPhone) return;
     await session.send(runs(most));
     expect((await answer('deny')).summary).toHaveLength(2000);

@@ -7,13 +7,14 @@ import { answerApproval, approvalPlace, mayAnswer } from '../approval.ts';
 import { leavesFocusToConversation } from '../left-focus.ts';
 import { refusalOfDecision } from '../run-facts.ts';
 import type { TaskRunEntry } from '../task-run.ts';
+import { actionParts } from './texts.ts';
 
 /** One step that a task asks leave for. All of it is the agent's text, so none of it is markup. */
 export function Approval({ run, approval }: { run: TaskRunEntry; approval: WaitingApproval }) {
   const busy = !mayAnswer(run);
   const asked = useRef<HTMLDivElement>(null);
   const hasMore = useHiddenEnd(asked);
-  const [caution, action] = partsOf(approval.action);
+  const { caution, action } = actionParts(approval.action);
   return (
     <section
       id={approvalPlace(run)}
@@ -51,12 +52,6 @@ export function Approval({ run, approval }: { run: TaskRunEntry; approval: Waiti
       </div>
     </section>
   );
-}
-
-/** A model's command comes under a paragraph that is the same each time. */
-function partsOf(action: string): [caution: string, action: string] {
-  const start = /^[^{]+\n\n(?=\{)/.exec(action)?.[0].length ?? 0;
-  return [action.slice(0, start).trim(), action.slice(start)];
 }
 
 /** Whether something lies below a scroller's edge, where nobody should approve it unseen. */

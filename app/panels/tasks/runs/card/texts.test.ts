@@ -1,7 +1,7 @@
 import type { CliUsageView, MemoryActivity, SavedFileView } from '@tarrowind/shared/agent/views/run-status.ts';
 import { expect, test } from 'vitest';
 import { fileFacts, fullPath, listedFiles } from './saved-file-rules.ts';
-import { cliUsageText, instructionsPreview, memoryText } from './texts.ts';
+import { actionParts, cliUsageText, instructionsPreview, memoryText } from './texts.ts';
 
 const file: SavedFileView = { name: 'file-1', path: 'a', bytes: 1, mediaType: 'text/plain', operation: 'edit' };
 
@@ -64,4 +64,25 @@ test.each([
   ['an emoji at the cut', `a${'🌊'.repeat(300)}`, `a${'🌊'.repeat(89)}…`],
 ])('the preview of instructions with %s', (_, text, preview) => {
   expect(instructionsPreview(text)).toBe(preview);
+});
+
+test.each<[object, string[]]>([
+  [
+    { executable: 'node', hash: 'a', args: ['-e', '{\n  "command": 1,\n  "b"'], files: [{ args: 1 }] },
+    ['args', 'executable'],
+  ],
+  [{ threadId: 'a', env: { command: 'no' }, command: 'rm -r a,\n  "b"' }, ['command', 'threadId']],
+  [{ root: 'a', content: '{}' }, ['root', 'content']],
+  [
+    [{ command: 'no' }, { path: 'a' }],
+    ['0', '1'],
+  ],
+  [{}, []],
+])('of an action, the command comes first, and nothing is lost: %j', (asked, first) => {
+  const json = JSON.stringify(asked, null, 2);
+  const action = JSON.parse(actionParts(json).action);
+  expect(action).toEqual(asked);
+  expect(Object.keys(action).slice(0, 2)).toEqual(first);
+  if (json.startsWith('{'))
+    expect(actionParts(`Mind this.\n\n${json}`)).toEqual({ ...actionParts(json), caution: 'Mind this.' });
 });

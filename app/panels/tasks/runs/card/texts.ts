@@ -37,6 +37,20 @@ export function instructionsPreview(text: string): string | null {
   return line.length > PREVIEW_LENGTH ? `${line.slice(0, PREVIEW_LENGTH).replace(/\p{Surrogate}$/u, '')}…` : line;
 }
 
+/**
+ * What an approval is asked for, the command first: the agents have it among ids and hashes, and a model's also under a
+ * warning that is the same each time. Nothing is left out.
+ */
+export function actionParts(text: string): { caution: string; action: string } {
+  const start = /^[^{]+\n\n(?=\{)/.exec(text)?.[0].length ?? 0;
+  const [caution, action] = [text.slice(0, start).trim(), text.slice(start)];
+  const members = /^\{\n {2}(.*)\n\}$/s.exec(action)?.[1]?.split(/,\n {2}(?=")/) ?? [];
+  const command = members.find((member) => /^"(command|args)":/.test(member));
+  if (!command) return { caution, action };
+  const others = members.filter((member) => member !== command);
+  return { caution, action: `{\n  ${[command, ...others].join(',\n  ')}\n}` };
+}
+
 export function recoveryText({ state, reason }: RecoveryView): string {
   if (state === 'available') {
     return 'Resume checks saved progress and continues this same task. It does not create a duplicate task.';

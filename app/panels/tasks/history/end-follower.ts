@@ -5,8 +5,8 @@ export class EndFollower {
   readonly #scroller: HTMLElement;
   readonly #sizes = new ResizeObserver(() => this.#keepUp());
   #following = true;
-  /** Whether the reader was at the end when something else was brought into view, for as long as that is there. */
-  #calledAway: boolean | undefined;
+  /** Something was brought into view, and until it is gone nothing may push it out. */
+  #isVisiting = false;
   #lastTop = 0;
 
   constructor(scroller: HTMLElement, content: Element) {
@@ -22,22 +22,20 @@ export class EndFollower {
 
   toEnd(): void {
     this.#following = true;
-    this.#calledAway = undefined;
-    this.#keepUp();
+    this.comeBack();
   }
 
   /** Brings something into view that must not be missed. */
   visit(place: Element): void {
-    this.#calledAway ||= this.#following;
-    this.#keepUp();
+    this.comeBack();
     place.scrollIntoView({ block: 'nearest' });
-    this.#following = this.#isNearEnd();
+    this.#isVisiting = true;
   }
 
   /** For when what was visited is gone. */
   comeBack(): void {
-    if (this.#calledAway) this.toEnd();
-    this.#calledAway = undefined;
+    this.#isVisiting = false;
+    this.#keepUp();
   }
 
   stop(): void {
@@ -45,6 +43,7 @@ export class EndFollower {
   }
 
   #keepUp(): void {
+    if (this.#isVisiting) return;
     if (!this.#following) {
       this.#following = this.#isNearEnd();
       return;
@@ -55,6 +54,7 @@ export class EndFollower {
 
   /** Only a move upwards ends the following: the content may have grown since a move to the end. */
   #noteScroll(): void {
+    if (this.#isVisiting) return;
     const top = this.#scroller.scrollTop;
     if (this.#isNearEnd()) this.#following = true;
     else if (top < this.#lastTop) this.#following = false;
@@ -63,8 +63,7 @@ export class EndFollower {
 
   #isNearEnd(): boolean {
     const { scrollHeight, scrollTop, clientHeight } = this.#scroller;
-    // A hidden scroller measures nothing. What was brought into view may fill it, and then nearly the end is too far.
-    const distance = scrollHeight - scrollTop - clientHeight;
-    return clientHeight === 0 ? this.#following : distance <= (this.#calledAway === undefined ? NEAR_END : 1);
+    // A hidden scroller measures nothing.
+    return clientHeight === 0 ? this.#following : scrollHeight - scrollTop - clientHeight <= NEAR_END;
   }
 }

@@ -82,17 +82,36 @@ describe('an approval', () => {
     expect(await block.count()).toBe(0);
   });
 
+  test('stays in view when the window changes, and wherever the reader was', async () => {
+    const asked = (count: number) => ({
+      ...running,
+      text: 'So far',
+      approval: { ...approvalOf('a'), action: lines(count) },
+    });
+    const { page, poll, settled, conversation } = await openTask(asked(12));
+    const block = page.getByRole('region', { name: 'Action needs approval' });
+    const isWhole = async () => {
+      const [room, used] = [await conversation.boundingBox(), await block.boundingBox()];
+      return used!.y >= room!.y && used!.y + used!.height <= room!.y + room!.height;
+    };
+    await page.setViewportSize({ width: 1000, height: 560 });
+    await settled();
+    expect(await isWhole()).toBe(true);
+
+    await poll({ ...running, text: lines(80) });
+    await conversation.press('Home');
+    await expect.poll(() => conversation.evaluate((box) => box.scrollTop)).toBe(0);
+    await poll(asked(100));
+    expect(await isWhole()).toBe(true);
+  });
+
   test('is as high as the window allows, and says when more follows', async () => {
     const action = `The same warning each time.\n\n{\n${lines(100)}\n}`;
     const asked = { ...approvalOf('a'), summary: 'Run: '.padEnd(2000, 'echo hello; '), action };
-    const { page, poll, settled, conversation, button } = await openTask({ ...running, text: lines(80) });
+    const { page, settled, conversation, button } = await openTask({ ...running, approval: asked });
     const block = page.getByRole('region', { name: 'Action needs approval' });
     const [text, warning, more] = [block.locator('pre'), block.getByText('warning'), block.getByText('More follows.')];
     const topOf = async (place: Locator) => (await place.boundingBox())!.y;
-    await conversation.press('Home');
-    await expect.poll(() => conversation.evaluate((box) => box.scrollTop)).toBe(0);
-    await poll({ ...running, text: 'So far', approval: asked });
-    expect((await topOf(block)) - (await topOf(conversation))).toBe(12);
     for (const height of [1000, 560]) {
       await page.setViewportSize({ width: 760, height });
       await settled();

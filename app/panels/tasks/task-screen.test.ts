@@ -10,13 +10,14 @@ const approval = { id: 'a', turnId: 't', tool: 'run', summary: 'Run a command', 
 
 describe('the composer', () => {
   test('keeps what is typed, without the colour codes and form feeds of a terminal, and whatever is suggested', async () => {
-    const { openTasks, taskBox, button } = await openAgents();
+    const { page, openTasks, taskBox, button } = await openAgents();
     await openTasks(builder);
-    await taskBox.fill('Why?\n\t\u001b[31mError\u001b[0m: no such table\f');
-    await taskBox.press('ArrowLeft');
-    await taskBox.pressSequentially('s');
+    await taskBox.pressSequentially('Why? ');
+    await page.keyboard.insertText('\n\t\u001b[01;31m\u001b[KError\u001b[m\u001b[K: no such table\f');
     await button('Find project guidance').click({ force: true });
-    expect(await taskBox.inputValue()).toBe('Why?\n\tError: no such tablse');
+    expect(await taskBox.inputValue()).toBe('Why? \n\tError: no such table');
+    await taskBox.press('Control+z');
+    expect(await taskBox.inputValue()).toBe('Why? ');
   });
 
   test('Ctrl+Enter sends the task with its choices; Enter and an input method’s Enter do not', async () => {

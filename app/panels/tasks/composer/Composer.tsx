@@ -1,7 +1,6 @@
 import { useId, useRef } from 'preact/hooks';
 import { classes } from '../../../windows/look/classes.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
-import { typedText } from '../../../windows/look/controls/Field.tsx';
 import { ready } from '../../models/folder/folder-state.ts';
 import { composerStatus } from '../../models/folder/status-lines.ts';
 import { draftStatus, openedView } from '../drafts/kept-views.ts';
@@ -53,7 +52,7 @@ export function Composer({ onLoadSavedDraft }: { onLoadSavedDraft(): void }) {
           placeholder={words.placeholder}
           disabled={!canType}
           aria-describedby={statusId}
-          onInput={(event) => typeTask(typedText(event.currentTarget))}
+          onInput={(event) => typeTask(event.currentTarget.value)}
           onKeyDown={sendByKey}
           onCompositionStart={() => (composing.current = true)}
           onCompositionEnd={() => (composing.current = false)}

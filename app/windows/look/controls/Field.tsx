@@ -29,24 +29,6 @@ interface InputProps extends Typed, Others<'input'> {
   list?: string;
 }
 
-/**
- * The field's text, from which control characters but tabs and line breaks are dropped. Text from a terminal brings
- * colour codes and form feeds along, and the services refuse a text for one of them.
- */
-export function typedText(field: HTMLInputElement | HTMLTextAreaElement): string {
-  const text = withoutControls(field.value);
-  if (text !== field.value) {
-    const caret = withoutControls(field.value.slice(0, field.selectionEnd ?? undefined)).length;
-    field.value = text;
-    field.setSelectionRange(caret, caret);
-  }
-  return text;
-}
-
-function withoutControls(text: string): string {
-  return text.replace(/(?![\t\n])\p{Cc}(?:\[[\d;]*m)?/gu, '');
-}
-
 export function TextInput({ onChange, class: own, ...rest }: InputProps) {
   return (
     <input
@@ -54,7 +36,7 @@ export function TextInput({ onChange, class: own, ...rest }: InputProps) {
       autocomplete="off"
       {...rest}
       class={classes('input', own)}
-      onInput={(event) => onChange(typedText(event.currentTarget))}
+      onInput={(event) => onChange(event.currentTarget.value)}
     />
   );
 }
@@ -74,7 +56,5 @@ export function NumberInput({ onChange, class: own, ...rest }: Typed & Others<'i
 }
 
 export function TextArea({ onChange, class: own, ...rest }: Typed & Others<'textarea'>) {
-  return (
-    <textarea {...rest} class={classes('input', own)} onInput={(event) => onChange(typedText(event.currentTarget))} />
-  );
+  return <textarea {...rest} class={classes('input', own)} onInput={(event) => onChange(event.currentTarget.value)} />;
 }

@@ -102,7 +102,7 @@ describe('connecting a model', () => {
     const used = ['setupKey', 'probe', 'publish', 'savePreference'] as const;
     expect(used.flatMap((name) => callsOf(`nativeAgent.${name}`))).toEqual([]);
 
-    await field('Server address').fill(provider.baseUrl);
+    await field('Server address').fill(`${provider.baseUrl}/ `);
     await expect.poll(statuses).toContain('Set your API key securely to connect.');
     await field('Server address').fill(typed);
     await button('Review connection').click();

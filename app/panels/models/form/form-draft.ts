@@ -115,10 +115,11 @@ export function withCheckedConnection(draft: FormDraft, connection: ListedEndpoi
   return withModelFacts({ ...draft, connection, model: draft.model || (only?.id ?? '') });
 }
 
-/** Whether something was typed that the connection does not have. */
+/** Whether something was typed that the connection does not have. An approval drops spaces, and slashes at the end. */
 export function isEdited(draft: FormDraft): boolean {
   const listed = entriesOf(draft.connection);
-  return Object.entries(listed).some(([name, value]) => draft[name as keyof ConnectionEntries] !== value);
+  const typed = { ...draft, name: draft.name.trim(), baseUrl: draft.baseUrl.trim().replace(/\/+$/, '') };
+  return Object.entries(listed).some(([name, value]) => typed[name as keyof ConnectionEntries] !== value);
 }
 
 /** The connection, if it was approved as it stands in the form. Only such a one may be used from there. */

@@ -95,7 +95,7 @@ export function editConnection(edit: Partial<ConnectionEntries>): void {
   endEdits();
   const before = draft.value;
   draft.value = withConnectionEdit(before, edit);
-  if (before.connection && isEdited(before) !== isEdited(draft.value)) tellConnection(draft.value);
+  if (before.connection && !(isEdited(before) && isEdited(draft.value))) tellConnection(draft.value);
 }
 
 export function editModelEntries(edit: Partial<ModelEntries>): void {

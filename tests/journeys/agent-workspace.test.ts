@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expectGone } from '@tarrowind/core/agent/cli/sessions/testing/drive-session.ts';
@@ -7,6 +8,7 @@ import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import { processStart } from '@tarrowind/shared/processes/process-start.ts';
 import type { StandInAgent } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
+import { type Models, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
 import { addCliAgent, sendTask, taskBox, taskIs } from '../../app/testing/agent-steps.ts';
 import { closeWindow, goTo, press } from '../../app/testing/user-steps.ts';
@@ -54,7 +56,7 @@ test('a draft outlasts its window, and a newer one from elsewhere is never overw
   expect(strayFailures(app)).toEqual([]);
 });
 
-test('a task whose window closed before its start was answered is no draft, and the next window leads to it', async () => {
+test('what was sent and chosen stays so in later windows, and a hundred newer tasks keep no agent from work', async () => {
   const { app, agents, manager: first, cwd } = await launchWithAgents();
   await addCliAgent(app.desktop, 'Ann', 'Claude Code');
   await taskBox(first).fill('run: echo a > asked.txt');
@@ -66,10 +68,86 @@ test('a task whose window closed before its start was answered is no draft, and 
   await expect.poll(listed, SLOW).toMatchObject({ agents: [{ activeTasks: [{ awaitingApproval: true }] }] });
 
   await app.desktop.clickTray();
-  const manager = await app.desktop.page('manager.html');
-  await manager.getByRole('button', { name: /^1 task needs approval/ }).click();
-  await taskIs(manager, 'Waiting for approval');
-  expect(await taskBox(manager).inputValue()).toBe('');
+  const second = await app.desktop.page('manager.html');
+  await second.getByRole('button', { name: /^1 task needs approval/ }).click();
+  await taskIs(second, 'Waiting for approval');
+  expect(await taskBox(second).inputValue()).toBe('');
+  await press(second, 'Approve once');
+  await taskIs(second, 'Completed');
+
+  const [oldServer, newServer] = [await startModels(), await startModels()];
+  async function approveAddress({ url }: Models) {
+    await second.getByLabel('Server address').fill(`${url}/v1`);
+    await second.getByLabel(/^Allow HTTP on/).check();
+    await press(second, 'Review connection');
+    await app.desktop.answer('Connect model');
+    await second.getByText('Connection approved on this computer.').waitFor();
+  }
+  async function saveModel(name: string) {
+    const field = second.getByRole('combobox', { name: 'Model', exact: true });
+    await field.fill(name);
+    await press(second, 'Save model');
+    await field.waitFor({ state: 'hidden' });
+  }
+  await press(second, '← Agents');
+  await press(second, 'Add agent');
+  await second.getByLabel('Agent name').fill('Ben');
+  await second.getByLabel('Run this agent with').selectOption('local');
+  await press(second, 'Set up local model');
+  await approveAddress(oldServer);
+  await saveModel('says-hello');
+  await press(second, 'Back to Vextal Agent');
+  await press(second, 'Save agent');
+  await press(second, 'Open Ben tasks');
+  await sendTask(second, 'Greet me.');
+  await taskIs(second, 'Completed');
+
+  await press(second, 'Models');
+  await press(second, 'Edit LM Studio · says-hello');
+  await second.getByText('Connection details').click();
+  await second.getByLabel('Server address').fill(`${newServer.url}/v1`);
+  await press(second, 'Save model');
+  await second.getByText('Review and approve this connection first.').waitFor();
+  await approveAddress(newServer);
+  await saveModel('repeats-the-task');
+  await press(second, 'Edit LM Studio · repeats-the-task');
+  await saveModel('says-hello');
+  await press(second, 'Back to Vextal Agent');
+  await press(second, 'Agent settings');
+  await second.getByLabel('Default model').selectOption({ label: 'Local model · LM Studio · repeats-the-task' });
+  await second.getByLabel('Tasks at once').fill('3');
+  await press(second, 'Save agent');
+  await second
+    .getByRole('listitem', { name: 'Ben' })
+    .getByText(/repeats-the-task/)
+    .waitFor();
+  await press(second, 'Open Ben tasks');
+  await press(second, 'New task');
+  await sendTask(second, 'Greet me again.');
+  await taskIs(second, 'Completed');
+  const asked = [oldServer, newServer].map((server) => server.asked.map(({ model }) => model));
+  expect(asked).toEqual([['says-hello'], ['repeats-the-task']]);
+
+  await closeWindow(second);
+  const [ann, ben] = (await listed()).agents.map(({ id: agentId }) => ({ cwd, agentId }));
+  const tasks = Array.from({ length: 100 }, (_, index) => `Task ${index}`);
+  const work = async () => {
+    for (let task = tasks.pop(); task; task = tasks.pop()) {
+      const runId = randomUUID();
+      await overSocket('agent.local.start', { ...ben, task, clientRequestId: runId });
+      const status = () => overSocket('agent.status', { cwd, runId });
+      await expect.poll(status, { ...SLOW, interval: 100 }).toMatchObject({ state: 'completed' });
+    }
+  };
+  await Promise.all([work(), work(), work()]);
+  expect(await overSocket('agent.local.history', ann!)).toMatchObject({ tasks: [] });
+
+  await app.desktop.clickTray('Open Agents / running tasks…');
+  const third = await app.desktop.page('manager.html');
+  await press(third, 'Open Ann tasks');
+  await sendTask(third, 'say: Still here.');
+  await taskIs(third, 'Completed');
+  expect(strayFailures(app)).toEqual([]);
 });
 
 test('signing out ends the tasks of every folder, and one that was still being started', async () => {

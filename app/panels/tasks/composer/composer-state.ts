@@ -21,8 +21,9 @@ import {
   selectedFeatureId,
   selectedId,
   selectedRunId,
-  sentAs,
+  taskId,
   taskModel,
+  unsentId,
   viewHydrating,
 } from '../workspace/workspace-state.ts';
 import { type ComposerFacts, composerRule } from './why-not.ts';
@@ -114,7 +115,8 @@ export function continueTask(run: TaskRunEntry): void {
 /** The typed text stays. */
 export function newTask(): void {
   batch(() => {
-    if (selectedRun.value?.state.value === 'uncertain') sentAs.value = null;
+    // Whoever does not retry an unconfirmed start wants another task.
+    if (selectedRun.value?.state.value === 'uncertain') renewTaskId();
     selectedRunId.value = null;
     continueFromRunId.value = null;
     taskListOpen.value = false;
@@ -123,10 +125,15 @@ export function newTask(): void {
   focusOn('composer');
 }
 
-/** What stands in the composer now is not what was sent. */
 function composerChanged(when?: 'after-a-pause'): void {
-  sentAs.value = null;
+  renewTaskId();
   viewChanged(when);
+}
+
+/** What stands in the composer now is not what was sent. */
+function renewTaskId(): void {
+  unsentId.value ??= crypto.randomUUID();
+  taskId.value = unsentId.value;
 }
 
 function modelFact(): ComposerFacts['model'] {

@@ -124,6 +124,7 @@ describe('saving', () => {
       selectedRunId: null,
       draft: 'New',
       draftMode: 'new',
+      taskId: expect.any(String),
     });
   });
 });

@@ -12,7 +12,7 @@ import {
   selectedFeatureId,
   selectedId,
   selectedRunId,
-  sentAs,
+  taskId,
 } from '../workspace/workspace-state.ts';
 import { withChoices } from './view-record.ts';
 
@@ -25,7 +25,7 @@ export function viewState(): LocalViewState {
     draftMode: continued ? 'continue' : 'new',
     ...(continued && { continueFromRunId: continued }),
     ...(selectedFeatureId.value && { featureId: selectedFeatureId.value }),
-    ...(sentAs.value && { sentAs: sentAs.value }),
+    ...(draft.value && taskId.value && { taskId: taskId.value }),
   };
   const choices = continued ? { ...picked.value, model: conversationModel.value ?? undefined } : picked.value;
   // Until the folder is ready, nothing is known of its saved models.
@@ -36,7 +36,7 @@ export function applyView({ continueFromRunId: continued, runtime, model, cli, .
   batch(() => {
     selectedRunId.value = view.selectedRunId ?? null;
     draft.value = view.draft;
-    sentAs.value = view.sentAs ?? null;
+    taskId.value = view.taskId ?? null;
     continueFromRunId.value = continued ?? null;
     conversationModel.value = (continued && model) || null;
     picked.value = { runtime, cli, model: continued ? undefined : model };

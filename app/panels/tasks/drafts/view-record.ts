@@ -15,7 +15,7 @@ export function stateSignature(view: LocalViewState): string {
     view.model ? [view.model.endpointId, view.model.model] : null,
     view.cli ? [view.cli.model ?? '', view.cli.effort ?? ''] : null,
     view.runtime ?? null,
-    view.sentAs ?? null,
+    view.taskId ?? null,
   ]);
 }
 
@@ -49,9 +49,9 @@ export function withChoices(
 
 /** A view that was changed before the stored one could be read, laid over that one. It clashes if both have a text. */
 export function mergeUnread(edit: LocalViewState, stored: LocalViewState): { view: LocalViewState; clashes: boolean } {
-  const { draft, sentAs } = edit.draft ? edit : stored;
+  const { draft, taskId } = edit.draft ? edit : stored;
   return {
-    view: { ...edit, draft, ...(sentAs && { sentAs }) },
+    view: { ...edit, draft, ...(taskId && { taskId }) },
     clashes: edit.draft !== '' && stored.draft !== '' && edit.draft !== stored.draft,
   };
 }

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { LocalStartRequest } from '@tarrowind/core/agent/service/requests/table.ts';
 import { expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -19,19 +18,17 @@ async function withSlowStart(world = workspaceHost()) {
     await answer.promise;
     return started;
   };
-  if (await shown.taskBox.inputValue()) await shown.taskBox.press('Control+Enter');
-  else await shown.submit('Tidy up');
+  if (!(await shown.taskBox.inputValue())) await shown.taskBox.fill('Tidy up');
+  await shown.pass(350);
+  await shown.taskBox.press('Control+Enter');
   await expect.poll(() => shown.statuses.size).toBe(1);
   return { ...shown, answer, runId: [...shown.statuses.keys()][0]!, storedBefore: () => stored };
 }
 
 test('a task is sent once, and leaves the composer only when its start is confirmed', async () => {
-  const world = workspaceHost();
-  const save = world.host.saveLocalView!;
-  world.host.saveLocalView = (change) => sleep(50).then(() => save(change));
-  const { answer, runId, storedBefore, taskBox, header, card, callsOf, storedView } = await withSlowStart(world);
-  // Or the app could end in between.
-  expect(storedBefore()).toMatchObject({ draft: 'Tidy up', sentAs: runId });
+  const { answer, runId, storedBefore, taskBox, header, card, callsOf, storedView } = await withSlowStart();
+  // Whenever the app ends from now on, the text is known to be that task's.
+  expect(storedBefore()).toMatchObject({ draft: 'Tidy up', taskId: runId });
   await taskBox.press('Control+Enter');
   expect(await header()).toBe('Starting · Codex CLI · Provider default');
   expect(await card.innerText()).toContain('Preparing project context…');
@@ -48,7 +45,7 @@ test('a task is sent once, and leaves the composer only when its start is confir
 
 test('what a closed window had sent is sent under the same id, and leaves the composer even if that is out of sight', async () => {
   const world = workspaceHost();
-  world.storeView(builder, { draft: 'Tidy up', sentAs: idOf(77) });
+  world.storeView(builder, { draft: 'Tidy up', taskId: idOf(77) });
   const { answer, runId, openTasks: open, taskBox, settled, storedView } = await withSlowStart(world);
   expect(runId).toBe(idOf(77));
   await open(reader);
@@ -77,7 +74,7 @@ test('only a model other than the agent’s own is named in the request', async 
 });
 
 test('a task that the roster lists before its start is answered has one card, and newer typing stays', async () => {
-  const { answer, runId, agents, taskBox, header, card, rows, tick, settled } = await withSlowStart();
+  const { answer, runId, agents, taskBox, header, card, rows, tick, settled, storedView } = await withSlowStart();
   await taskBox.fill('And next');
   agents.set(builder.id, { ...builder, activeTasks: [{ runId, state: 'running' }] });
   await tick();
@@ -85,6 +82,7 @@ test('a task that the roster lists before its start is answered has one card, an
   answer.resolve();
   await settled();
   expect([await card.count(), await rows.count(), await taskBox.inputValue()]).toEqual([1, 1, 'And next']);
+  expect(storedView(builder)).toMatchObject({ draft: 'And next', taskId: expect.not.stringContaining(runId) });
 });
 
 test('a start that is answered after sign-out is stopped at once', async () => {

@@ -7,7 +7,7 @@ import type { SavedModelRef } from '@tarrowind/shared/agent/views/models.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { TarrowindCopy } from '../../../windows/copy/tarrowind-copy.ts';
 import { agentFolder, ready, referenceTo, root } from '../../models/folder/folder-state.ts';
-import { persistView, viewChanged, writesSettled } from '../drafts/save-view.ts';
+import { persistView, viewChanged } from '../drafts/save-view.ts';
 import { refreshRoster } from '../workspace/refresh-roster.ts';
 import {
   continueFromRunId,
@@ -15,10 +15,11 @@ import {
   selectedAgent,
   selectedFeatureId,
   selectedRunId,
-  sentAs,
   signIn,
   taskCli,
+  taskId,
   taskModel,
+  unsentId,
 } from '../workspace/workspace-state.ts';
 import { readAfresh } from './read.ts';
 import { note, whileDoing } from './run-facts.ts';
@@ -45,7 +46,8 @@ export function submitTask(): void {
   batch(() => {
     const run = addRun(agent.id, request.cwd, outline, request);
     selectedRunId.value = run.id;
-    sentAs.value = run.id;
+    taskId.value = run.id;
+    unsentId.value = null;
     viewChanged();
     void dispatchStart(run);
   });
@@ -54,11 +56,11 @@ export function submitTask(): void {
 /** Empties the composer once its text is a task, whether the start is answered or the roster lists it. */
 export function followSentTask(): void {
   effect(() => {
-    if (!runs.value.get(sentAs.value ?? '')?.confirmed.value) return;
+    if (!runs.value.get(taskId.value ?? '')?.confirmed.value) return;
     untracked(() =>
       batch(() => {
         draft.value = '';
-        sentAs.value = null;
+        taskId.value = null;
         continueFromRunId.value = null;
         viewChanged();
       }),
@@ -85,7 +87,7 @@ function startRequest(agent: ListedAgent, task: string, model: SavedModelRef | u
     agentId: agent.id,
     task,
     // A window that closed before the answer may have sent it. The host starts nothing twice for one id.
-    clientRequestId: sentAs.value ?? crypto.randomUUID(),
+    clientRequestId: taskId.value ?? crypto.randomUUID(),
     ...(continueFromRunId.value && { continueFromRunId: continueFromRunId.value }),
     ...(model && !isUsual && { modelOverride: model }),
     ...(selectedFeatureId.value && { featureId: selectedFeatureId.value }),
@@ -97,9 +99,6 @@ async function send(run: TaskRunEntry, request: LocalStartRequest): Promise<void
   const [isCurrent, isSameUser] = [agentFolder.ask(), signIn.ask()];
   run.state.value = 'starting';
   run.notes.value = {};
-  // First the draft is stored as sent, or the app could end with the task started and its text still a draft.
-  await writesSettled();
-  if (!isSameUser()) return;
   try {
     const { runId } = await bridge.nativeAgent.startLocalAgent(request);
     if (!isSameUser()) return stopUnasked(runId);

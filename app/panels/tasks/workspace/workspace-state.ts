@@ -42,8 +42,11 @@ export const selectedRunId = openedAgent.state<string | null>(() => null);
 /** The composer's text. */
 export const draft = openedAgent.state(() => '');
 
-/** The task as which that text was sent; null once anything is changed in the composer. */
-export const sentAs = openedAgent.state<string | null>(() => null);
+/** The id that a task of that text gets. It is stored with the draft, which is none once there is such a task. */
+export const taskId = openedAgent.state<string | null>(() => null);
+
+/** That id while nothing can have been sent under it. */
+export const unsentId = openedAgent.state<string | null>(() => null);
 
 /** The task that the composer continues; null while it starts a new one. */
 export const continueFromRunId = openedAgent.state<string | null>(() => null);

@@ -20,8 +20,8 @@ export const LocalViewState = closed({
   model: optional(SavedModelRef),
   /** A coding CLI, or the id of a model connection. */
   runtime: optional(text(1, 100)),
-  /** The id of the task as which the text was sent, while the window does not know whether that has started. */
-  sentAs: optional(Uuid),
+  /** The id that a task of this text gets. Once there is such a task, the text is no draft. */
+  taskId: optional(Uuid),
 });
 export type LocalViewState = z.output<typeof LocalViewState>;
 

@@ -55,7 +55,7 @@ test('a text is a draft until there is a task of it, whoever was told of the sta
   const { id: agentId } = await saveCliAgent('codex');
   const read = () => handlers['agent.local.view.get']({ cwd, agentId });
   const clientRequestId = randomUUID();
-  const draft = { selectedRunId: null, draft: 'say: done', draftMode: 'new', sentAs: clientRequestId };
+  const draft = { selectedRunId: null, draft: 'say: done', draftMode: 'new', taskId: clientRequestId };
   const { scopeKey: expectedScopeKey } = await read();
   await handlers['agent.local.view.set']({ cwd, agentId, state: draft, expectedRevision: 0, expectedScopeKey });
   expect((await read()).state).toEqual(draft);
@@ -99,7 +99,7 @@ test('a task that made room for newer ones is none, but not while the next one g
   expect((await view()).state).toEqual(started);
   await save();
   expect((await view()).state).toEqual(started);
-  await save({ draft: 'say: done', draftMode: 'new', sentAs: oldest });
+  await save({ draft: 'say: done', draftMode: 'new', taskId: oldest });
   expect((await view()).state).toEqual({ ...started, draft: '' });
   expect(await handlers['agent.local.history']({ cwd, agentId: agent.id, beforeRunId: oldest })).toEqual({
     tasks: [],

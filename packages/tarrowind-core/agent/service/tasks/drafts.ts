@@ -96,12 +96,12 @@ export class Drafts {
   }
 
   /** The window that sent a text may have closed before the answer. Once there is a task of it, it is no draft. */
-  async #withoutStarted({ sentAs, ...state }: LocalViewState, view: OpenView): Promise<LocalViewState> {
-    if (!sentAs) return state;
-    const hasStarted = (await this.#isOwnTask(sentAs, view)) || (await this.#isGone(view.folder.store, sentAs));
-    if (!hasStarted) return { ...state, sentAs };
+  async #withoutStarted({ taskId, ...state }: LocalViewState, view: OpenView): Promise<LocalViewState> {
+    if (!taskId) return state;
+    const hasStarted = (await this.#isOwnTask(taskId, view)) || (await this.#isGone(view.folder.store, taskId));
+    if (!hasStarted) return { ...state, taskId };
     const { continueFromRunId: _, ...rest } = state;
-    return { ...rest, draft: '', draftMode: 'new', selectedRunId: sentAs };
+    return { ...rest, draft: '', draftMode: 'new', selectedRunId: taskId };
   }
 
   async #withoutGoneTasks(state: LocalViewState, { store }: Folder): Promise<LocalViewState> {

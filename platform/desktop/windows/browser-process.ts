@@ -125,16 +125,9 @@ function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
     ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
     ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
-    `--disable-features=${[...UNWANTED_FEATURES, ...(debuggingPort ? unwantedInTests() : [])].join()}`,
+    // It would keep a page process ready for the next window. Tests start it for one window, and very often.
+    `--disable-features=${[...UNWANTED_FEATURES, ...(debuggingPort ? ['SpareRendererForSitePerProcess'] : [])].join()}`,
   ];
-}
-
-/**
- * It would keep a page process ready for the next window. Tests start it for one window, and very often. A benchmark
- * drives the windows in the same way, and measures the browser as people have it.
- */
-function unwantedInTests(): string[] {
-  return process.env.VITEST ? ['SpareRendererForSitePerProcess'] : [];
 }
 
 function commonFlags(): string[] {

@@ -80,19 +80,17 @@ test('a folder without a project, a project that is gone and a lost membership e
 });
 
 test.each([
-  ['failing', 503, 'NATIVE_NETWORK_UNAVAILABLE'],
-  ['refusing', 403, 'NATIVE_SIGN_IN_REQUIRED'],
-])(
-  'a sign-in host that is %s to renew the token is told as such, not as a missing project',
-  async (_, status, code) => {
-    const { standIn, engine } = await inTeamFolder();
-    const cwd = join(homedir(), 'plain');
-    await mkdir(cwd);
-    await standIn.fault({ path: '/oauth/token', status });
-    await standIn.signIn({ expired: true });
-    await expect(engine.nativeAgent.nativeIdentity(cwd)).rejects.toHaveProperty('code', code);
-  },
-);
+  ['a sign-in host that fails', '/oauth/token', 503, 'NATIVE_NETWORK_UNAVAILABLE'],
+  ['a sign-in host that refuses', '/oauth/token', 403, 'NATIVE_SIGN_IN_REQUIRED'],
+  ['a busy service', '/projects/resolve', 429, 'NATIVE_NETWORK_UNAVAILABLE'],
+])('%s is told as such, not as a missing project', async (_, path, status, code) => {
+  const { standIn, engine } = await inTeamFolder();
+  const cwd = join(homedir(), 'plain');
+  await mkdir(cwd);
+  await standIn.fault({ path, status });
+  await standIn.signIn({ expired: true });
+  await expect(engine.nativeAgent.nativeIdentity(cwd)).rejects.toHaveProperty('code', code);
+});
 
 test('an identity ends with its folder’s link, and with its sign-in even when the same user returns', async () => {
   const { standIn, engine, cwd, team, project, identify } = await inTeamFolder();

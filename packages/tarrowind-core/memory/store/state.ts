@@ -93,6 +93,8 @@ export interface MemorySyncState extends MemorySyncChoices {
   project_id: string | null;
   /** The note or plan that each item became, so that keys stay the same from pass to pass. */
   keys: Record<'memory' | 'plan', Record<string, string>>;
+  /** The start of the hash of each text that the last pass found and that did not wait to be sent. Others are new. */
+  knownTexts: string[] | null;
   docs: Record<SyncKind, Record<string, MemorySyncDocRecord>>;
   /** Plans and skills whose new text is still settling, by kind, colon and key. */
   pending: Record<string, { content_hash: string; first_seen_at: string }>;
@@ -124,6 +126,7 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
     project_id: textOrNull(stored.project_id),
     ...choicesFrom(stored),
     keys: { memory: tableOf(keys.memory), plan: tableOf(keys.plan) },
+    knownTexts: Array.isArray(stored.knownTexts) ? textsOf(stored.knownTexts) : null,
     docs: { memory: tableOf(docs.memory), plan: tableOf(docs.plan), skill: tableOf(docs.skill) },
     pending: tableOf(stored.pending),
     resume: textsOf(stored.resume),

@@ -13,7 +13,7 @@ import { addHostRows } from './finish/host-rows.ts';
 import { sendStatusReport } from './finish/status-report.ts';
 import { exchangeSuggestions } from './finish/suggestions.ts';
 import { loadService } from './load-service.ts';
-import { holdBack } from './matching/held-back.ts';
+import { holdBack, noteKnownTexts } from './matching/held-back.ts';
 import { matchNotes, matchPlans } from './matching/match-documents.ts';
 import { planNoteArchivings, planPlanArchivings } from './matching/plan-archivings.ts';
 import { planNotes, planPlans } from './matching/plan-notes.ts';
@@ -71,6 +71,7 @@ async function pass(run: Run): Promise<void> {
   await planSkills(run);
 
   await upload(run);
+  noteKnownTexts(run);
   const hosts = await findDeliveryHosts(run);
   await deliverIndex(run, hosts);
   await addHostRows(run, hosts);
@@ -89,8 +90,8 @@ async function pass(run: Run): Promise<void> {
 function takeUpState(run: Run): void {
   const { report, state } = run;
   if (report.project_id && state.project_id && state.project_id !== report.project_id) {
-    const { keys, docs, pending, resume } = emptyState();
-    Object.assign(state, { keys, docs, pending, resume });
+    const { keys, knownTexts, docs, pending, resume } = emptyState();
+    Object.assign(state, { keys, knownTexts, docs, pending, resume });
   }
   state.project_id = report.project_id ?? state.project_id;
   Object.assign(report.delivery, state.delivery);

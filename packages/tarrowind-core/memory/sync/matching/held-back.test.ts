@@ -175,6 +175,35 @@ test('a file that was left out stays out when it is rewritten after work in anot
   expect(await scene.liveTexts()).toEqual([]);
 });
 
+test.for(['left out', 'forgotten'])('what was %s stays so when it moves to another checkout, reworded', async (how) => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  const write = (checkout: string, text: string) =>
+    computer.write(`${folderFor(computer, checkout)}/MEMORY.md`, `- ${text}`);
+  computer.write('.claude/settings.json', '{}');
+  write('shop', leaving('March'));
+  const { key, item_keys } = await noteOf(leaving('March'));
+  await (how === 'forgotten' ? coordinator.forget({ key }) : coordinator.setItemPick(item_keys, 'exclude'));
+  await standIn.clearRequests();
+  write('shop', fact(1));
+  computer.ferylRoot = join(computer.home, 'clone');
+  mkdirSync(computer.ferylRoot);
+  write('clone', leaving('April'));
+  await coordinator.syncNow();
+  expect([await scene.liveTexts(), instructionsOf(computer)]).toEqual([[], expect.not.stringContaining('April')]);
+  expect(JSON.stringify(await standIn.requests())).not.toMatch(/april/i);
+});
+
+test('what stood beside a left-out line is no later wording of it, though there was no room to share it', async () => {
+  const { computer, coordinator, noteOf } = await setUp();
+  const ports = Array.from({ length: 55 }, (_, at) => `The service number${at} always listens on port ${4000 + at}`);
+  lines(computer, ...ports);
+  const { item_keys } = await noteOf(ports[0]!);
+  await coordinator.setItemPick(item_keys, 'exclude');
+  lines(computer, ...ports.slice(1));
+  await coordinator.syncNow();
+  expect((await coordinator.previewHost('claude')).items.filter(({ pick }) => pick)).toEqual([]);
+});
+
 test('a shared line that is reworded stays shared, though a like one was left out and deleted', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const [secret, shared] = ['Use the key of Ann for deploys on Friday', 'Use the key of Bob for tests on Monday'];

@@ -2,6 +2,7 @@
  * What the user left out or forgot is held back as a text, not as a place: under any key, and reworded. This says anew
  * in every pass which items that means. All that sends or delivers goes by the picks and suppressions that it leaves.
  */
+import type { RowState } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
@@ -12,10 +13,12 @@ import type { HeldText, MemorySyncState } from '../../store/state.ts';
 import { customText } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { textsSharedAgain } from '../questions.ts';
-import type { Run } from '../run-record.ts';
+import { itemsRead, type Run } from '../run-record.ts';
 import { followPlaces, Here } from './held-places.ts';
-import { findLaterWordings } from './later-wordings.ts';
+import { findLaterWordings, knownTextOf } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
+
+const WAITS: readonly RowState[] = ['waiting', 'settling', 'quota_writes', 'error'];
 
 /** By content hash. */
 type Forgotten = ReadonlyMap<string, Suppression[]>;
@@ -46,6 +49,14 @@ export async function holdBack(run: Run): Promise<void> {
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
   if (choicesOf(state) !== before) await storeChoices(run);
+}
+
+/** All but those that wait to be sent: what a held text is replaced by may come before that one goes. */
+export function noteKnownTexts(run: Run): void {
+  const { notes, plans } = run.report;
+  const waiting = new Set([...notes, ...plans].flatMap((row) => (WAITS.includes(row.state) ? row.item_keys : [])));
+  const texts = itemsRead(run).flatMap((item) => (waiting.has(item.item_key) ? [] : knownTextOf(item)));
+  run.state.knownTexts = [...new Set(texts)];
 }
 
 function choicesOf({ items, heldTexts, sharedAgain }: MemorySyncState): string {

@@ -22,6 +22,8 @@ export class Here {
   /** By item key, the content hash of the held text that stood there. */
   readonly stoodAt: ReadonlyMap<string, string>;
   readonly #byHash: Map<string, HostItem[]>;
+  /** What the decisions were about of which some wording stands here. */
+  readonly #standing: ReadonlySet<string>;
   readonly #keys: MemorySyncState['keys'];
   /** Made where a text is held back: of thousands of items it takes its time. */
   #folders: Set<string> | undefined;
@@ -32,6 +34,7 @@ export class Here {
     const texts = Object.entries(run.state.heldTexts);
     this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
     this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
+    this.#standing = new Set(texts.flatMap(([hash, { of }]) => (this.#byHash.has(hash) ? of : [])));
   }
 
   copiesOf(hash: string): string[] {
@@ -49,9 +52,14 @@ export class Here {
     return this.#folders.has(folderOf(itemKey));
   }
 
-  /** Whether a text stands in fewer places than it did. */
-  misses(hash: string, { item_keys }: HeldText): boolean {
-    return item_keys.filter((key) => this.covers(key)).length > this.copiesOf(hash).length;
+  /**
+   * Whether a text stands in fewer places than it did, or only in another checkout, from where it may have come here in
+   * other words.
+   */
+  misses(hash: string, { of, elsewhere, item_keys }: HeldText): boolean {
+    const known = item_keys.filter((key) => this.covers(key)).length;
+    const isAway = known === 0 && item_keys.length > 0 && !elsewhere && !this.#standing.has(of);
+    return isAway || known > this.copiesOf(hash).length;
   }
 }
 

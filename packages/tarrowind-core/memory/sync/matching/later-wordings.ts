@@ -10,7 +10,7 @@ import {
   shareTaken,
 } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
-import { fileOf, folderOf, sharesItsFile } from '../../host-files/item-keys.ts';
+import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
 import type { HeldText } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
@@ -29,6 +29,11 @@ interface HeldMarks {
 
 const marks = new KeptValues<Marks>();
 const headingMarks = new KeptValues<Marks>();
+
+/** As the state keeps it of all that a pass has found. */
+export function knownTextOf({ content_hash }: HostItem): string {
+  return content_hash.slice(0, 12);
+}
 
 /** @param gone the hashes of the held texts that left a place */
 export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<string>): Promise<LaterWording[]> {
@@ -69,20 +74,21 @@ async function findAlike(
     const earlier = here.stoodAt.get(item_key);
     return earlier && (gone.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
   };
-  const isNewHere = newcomers(run, gone);
+  const known = run.state.knownTexts && new Set(run.state.knownTexts);
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
     await restWhenDue();
+    if (own.has(item.content_hash)) continue;
     const replaced = replacedBy(item);
-    // What has taken the place of a held text is new here, though another computer may have shared it.
-    const isKnown = !replaced && shared.has(item.content_hash) && !isNewHere(item);
-    if (own.has(item.content_hash) || isKnown) continue;
+    // In a new checkout everything has just come, and what another computer has shared is none of ours.
+    const isNew = replaced || (known ? !known.has(knownTextOf(item)) : !shared.has(item.content_hash));
+    if (!isNew && shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     const [best] = held
       .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
-      .filter(({ earlier, share }) => share >= (gone.has(earlier) || earlier === replaced ? REWORDED : 1))
+      .filter(({ earlier, share }) => share >= (isNew && (gone.has(earlier) || earlier === replaced) ? REWORDED : 1))
       .sort((a, b) => b.share - a.share);
     // It may rather be a shared text that was reworded.
     if (best) lost ??= await lostTexts(run, here);
@@ -98,21 +104,6 @@ function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number
   const kept = shareKept(held.words, words);
   const stoodHere = sharesItsFile(item_key) && held.files.has(fileOf(item_key));
   return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
-}
-
-/**
- * The key of a line may have its words in it, and that of a file its name. So what takes the place of a held text under
- * another key is known only by having come where that one went. In a new checkout everything has just come.
- */
-function newcomers({ state }: Run, gone: ReadonlySet<string>): (item: HostItem) => boolean {
-  const { keys, heldTexts, cadence } = state;
-  const left = [...gone].flatMap((hash) => heldTexts[hash]?.item_keys.filter((key) => !key.endsWith('#')) ?? []);
-  const places = new Set(cadence.lastRunAt ? left.map(placeOf) : []);
-  return ({ kind, item_key }) => kind !== 'skill' && places.has(placeOf(item_key)) && !keys[kind][item_key];
-}
-
-function placeOf(itemKey: string): string {
-  return sharesItsFile(itemKey) ? fileOf(itemKey) : folderOf(itemKey);
 }
 
 /** Unless the user wants the item, quote and all, or its document said so before. */

@@ -197,10 +197,13 @@ export async function restores(scene: Scene, machine: Machine): Promise<string> 
   return 'restores';
 }
 
-/** Live and archived files together stay what they were. A death between link and unlink may leave one in both. */
+/**
+ * Live and archived files together stay what they were. A death between link and unlink may leave one in both, and an
+ * earlier index comes back beside the newest.
+ */
 async function keepingEveryFile({ ledger }: Scene, machine: Machine, work: () => Promise<unknown>): Promise<void> {
-  const contents = () =>
-    new Set(Object.entries(machine.agentFiles()).map(([name, text]) => `${basename(name)} ${text}`));
+  const nameOf = (path: string) => basename(path).replace(/^MEMORY-\d+/, 'MEMORY');
+  const contents = () => new Set(Object.entries(machine.agentFiles()).map(([path, text]) => `${nameOf(path)} ${text}`));
   const before = contents();
   process.env.HOME = machine.computer.home;
   await work().catch(() => {});

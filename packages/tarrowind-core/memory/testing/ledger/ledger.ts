@@ -111,18 +111,21 @@ export class Ledger {
     this.#lastInFile.set(place, word);
   }
 
-  /** The user takes back that a text was left out, and with it every wording. */
+  /** The user takes back that a text was left out, and with it every wording that is gone. */
   sharesAgain(machine: Machine, word: string): void {
     const first = (one: string): string => {
       const earlier = this.#earlier.get(one);
       return earlier ? first(earlier) : one;
     };
-    const leftOut = this.leftOut(machine);
+    const { leftOut, agentFiles } = this.#accountOf(machine);
+    const standing = new Set(
+      Object.entries(agentFiles).flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))),
+    );
     // Nobody left it out: it was held back for being like one that is gone.
     const isOnlyAlike = !leftOut.has(word);
     for (const one of [...leftOut]) {
       const isWording = first(one) === first(word) || (isOnlyAlike && this.subjectOf(one) === this.subjectOf(word));
-      if (!isWording) continue;
+      if (one !== word && (!isWording || standing.has(one))) continue;
       leftOut.delete(one);
       this.unsure.add(one);
     }

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
 import type { HostItem } from '../../host-files/host-items.ts';
+import { sharesItsFile } from '../../host-files/item-keys.ts';
 import { contentHash } from '../../host-files/text-identity.ts';
 import type { SyncScene } from '../sync-scene.ts';
 import type { Machine } from './machine.ts';
@@ -228,6 +229,9 @@ export class Ledger {
           titleIn(one.item_key) === titleIn(item_key) &&
           !documents.some(({ body }) => contentHash(body) === one.content_hash),
       );
+    // A file is the same memory whatever it says now, also when it was forgotten on the other machine.
+    const isFileOfForgotten = ({ kind, item_key, displayPath }: HostItem) =>
+      !sharesItsFile(item_key) && suppressed.some((one) => one.item_key === `web:${kind}:${displayPath}`);
     const knowsWhatIsHeld = report.blocked !== 'suppressions_unavailable' && report.blocked !== 'status_unavailable';
     if (knowsWhatIsHeld && report.delivery.mode === 'index') {
       const told = machine.instructions().filter(([, text]) => this.#tellsSecrets(machine)(text));
@@ -250,7 +254,7 @@ export class Ledger {
       if (homes.length > 0) continue;
       if (picks[item.item_key] === 'exclude' || isForgotten(item)) {
         expect(
-          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item),
+          this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
         continue;

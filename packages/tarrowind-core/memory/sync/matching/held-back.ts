@@ -2,7 +2,6 @@
  * What the user left out or forgot is held back as a text, not as a place: under any key, and reworded. This says anew
  * in every pass which items that means. All that sends or delivers goes by the picks and suppressions that it leaves.
  */
-import type { RowState } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
@@ -18,7 +17,7 @@ import { followPlaces, Here } from './held-places.ts';
 import { findLaterWordings, knownTextOf } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 
-const WAITS: readonly RowState[] = ['waiting', 'settling', 'quota_writes', 'error'];
+const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
 
 /** By content hash. */
 type Forgotten = ReadonlyMap<string, Suppression[]>;
@@ -51,10 +50,18 @@ export async function holdBack(run: Run): Promise<void> {
   if (choicesOf(state) !== before) await storeChoices(run);
 }
 
-/** All but those that wait to be sent: what a held text is replaced by may come before that one goes. */
+/**
+ * All but those that wait to be sent: what a held text is replaced by may come before that one goes. A pass without the
+ * service's side has judged none.
+ */
 export function noteKnownTexts(run: Run): void {
-  const { notes, plans } = run.report;
-  const waiting = new Set([...notes, ...plans].flatMap((row) => (WAITS.includes(row.state) ? row.item_keys : [])));
+  if (!run.pulled || !run.suppressions) return;
+  const { notes, plans, skills } = run.report;
+  const waits = ({ state }: { state: string }) => WAITS.includes(state);
+  const waiting = new Set([
+    ...[...notes, ...plans].filter(waits).flatMap(({ item_keys }) => item_keys),
+    ...skills.filter(waits).flatMap(({ copies }) => copies.map(({ item_key }) => item_key)),
+  ]);
   const texts = itemsRead(run).flatMap((item) => (waiting.has(item.item_key) ? [] : knownTextOf(item)));
   run.state.knownTexts = [...new Set(texts)];
 }

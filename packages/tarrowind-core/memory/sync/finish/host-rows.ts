@@ -7,7 +7,7 @@ import type {
   RowState,
   SyncedHost,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { isSelected } from '../consolidate.ts';
@@ -22,9 +22,9 @@ const TROUBLES: HostSyncStatus[] = ['needs_attention', 'quota_files', 'quota_wri
 export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]): Promise<void> {
   const { state, report } = run;
   for (const host of syncedHosts) {
-    await restWhenDue();
     const read = run.memories.get(host as PreviewHost);
     const items = read?.items ?? [];
+    const selected = await mapWithRests(items, (item) => isSelected(state, item));
     const included = isHostIncluded(state, host);
     const rows = report.notes.filter(({ hosts }) => hosts.includes(host));
     if (!deliveryHosts.includes(host) && items.length === 0 && rows.length === 0) continue;
@@ -43,7 +43,7 @@ export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]
       items: {
         found: items.length,
         synced: rows.filter((row) => IN_STEP.includes(row.state)).length,
-        skipped: (read?.skipped.length ?? 0) + items.filter((item) => !isSelected(state, item)).length,
+        skipped: (read?.skipped.length ?? 0) + selected.filter((isWanted) => !isWanted).length,
         over_cap: run.notesOverCap.filter(({ vextal_hosts }) => vextal_hosts.includes(host)).length,
         suppressed: run.suppressed.filter((item) => item.host === host).length,
       },

@@ -208,7 +208,7 @@ test('a role to choose from loses all but its name and checks', () => {
   expect(checkDeviceReply('workflowChoices', { personas })).toStrictEqual({ personas: [persona] });
 });
 
-test('a long or odd name is made to fit, and hides neither the other devices nor a change', () => {
+test('a long or odd text is made to fit, and hides neither the other devices and roles nor a change', () => {
   const long = { ...device, deviceId: idOf(1), label: `${letters(79)}😀${letters(19)}` };
   expect(checkDeviceReply('list', { devices: [long, device] }).devices).toEqual([
     { ...long, label: letters(79) },
@@ -218,5 +218,10 @@ test('a long or odd name is made to fit, and hides neither the other devices nor
   expect(checkDeviceReply('remoteSet', { enabled: true, project }).project).toMatchObject({
     name: letters(80),
     folder: 'two lines',
+  });
+  const review = { ...cliReview, personaName: 'two\nlines', checks: ['two\nlines', ' ', letters(1001)] };
+  expect(checkDeviceReply('workflowStatus', { ...roles, review }).review).toMatchObject({
+    personaName: 'two lines',
+    checks: ['two lines', '', letters(1000)],
   });
 });

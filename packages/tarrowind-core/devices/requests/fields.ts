@@ -18,13 +18,13 @@ export const ConfirmationCode = z.string().regex(/^\d{8}$/);
 export const DeviceLabel = plainText(MAX_LABEL).trim();
 
 /**
- * A name that was given elsewhere, under other rules. It is made to fit: refusing it would hide every device, or report
- * a failure for a change that was made.
+ * A text that was given elsewhere, under other rules. It is made to fit: refusing it would hide all devices or roles
+ * beside it, or report a failure for a change that was made.
  */
-export const ShownName = z
-  .string()
-  .transform((name) => firstUnits(name.replace(/\p{Cc}/gu, ' ').trim(), MAX_LABEL))
-  .pipe(DeviceLabel);
+export const shownText = (maxLength: number) =>
+  z.string().transform((given) => firstUnits(given.replace(/\p{Cc}/gu, ' ').trim(), maxLength));
+
+export const ShownName = shownText(MAX_LABEL).pipe(DeviceLabel);
 
 export const Timestamp = z
   .string()

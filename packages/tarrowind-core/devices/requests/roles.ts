@@ -20,9 +20,11 @@ import { WindowRoles, WorkflowRoleConfigurations } from '@tarrowind/shared/contr
 import { Identifier } from '@tarrowind/shared/contracts/workflows/vocabulary.ts';
 import { z } from 'zod';
 import { isBareWebAddress } from '../../agent/providers/base-address.ts';
-import { DeviceIdentityView, listOf, ShownName, Timestamp } from './fields.ts';
+import { DeviceIdentityView, listOf, ShownName, shownText, Timestamp } from './fields.ts';
 
-const CheckName = plainText(1000);
+const MAX_CHECK = 1000;
+const ShownCheck = shownText(MAX_CHECK);
+const ShownRole = shownText(200);
 const Path = plainText(4096);
 const Dollars = z.number().min(0);
 /** The role's records are read as they lie, so they may hold a word of a later version. It is refused here. */
@@ -32,7 +34,7 @@ export const PersonaChoiceView = open({
   id: Identifier,
   revision: int(1),
   name: plainText(200),
-  checks: listOf(CheckName),
+  checks: listOf(plainText(MAX_CHECK)),
   canDelegate: z.boolean().optional(),
 });
 export const PersonaChoicesView = open({ personas: listOf(PersonaChoiceView) });
@@ -59,7 +61,7 @@ export const RoleReviewView = open({
   projectId: Uuid,
   folder: Path,
   agentName: ShownName,
-  personaName: plainText(200),
+  personaName: ShownRole,
   personaId: Identifier,
   personaRevision: int(1),
   agentChat: z.boolean().optional(),
@@ -71,9 +73,9 @@ export const RoleReviewView = open({
   effort: plainText(30).nullable(),
   memoryWrites: z.boolean(),
   peer: DeviceIdentityView,
-  checks: listOf(CheckName),
+  checks: listOf(ShownCheck),
   commands: listOf(
-    open({ check: CheckName, file: Path, sha256: Sha256Hex, executable: Path, executableSha256: Sha256Hex }),
+    open({ check: ShownCheck, file: Path, sha256: Sha256Hex, executable: Path, executableSha256: Sha256Hex }),
   ).optional(),
 }).refine(({ provider, modelPolicy, model, effort }) =>
   CliProvider.safeParse(provider).success ? !modelPolicy : modelPolicy && model !== null && effort === null,
@@ -106,7 +108,7 @@ const ActivityView = open({
   handoffId: Uuid,
   runId: Uuid.nullable(),
   task: open({ agentId: Uuid, runId: Uuid }).optional(),
-  conversation: open({ approvalId: Uuid, name: plainText(200) }).optional(),
+  conversation: open({ approvalId: Uuid, name: ShownRole }).optional(),
   phase: z.enum([...RUNNING_PHASES, ...ENDED_PHASES]),
   attentionReason: known(ATTENTION_REASONS).optional(),
   stopCause: StopCause.optional(),

@@ -63,7 +63,7 @@ function choiceOf(persona: PersonaDefinition): PersonaChoice {
   return { id, revision, name, checks, canDelegate: hasCapability({ persona }, 'agent_delegation') };
 }
 
-/** One that the windows refuse would hide all others there, and later all roles. */
+/** One that the windows refuse would hide all others there. */
 function canBeShown(choice: PersonaChoice): boolean {
   return PersonaChoiceView.safeParse(choice).success;
 }

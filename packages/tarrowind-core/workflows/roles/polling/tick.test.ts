@@ -70,21 +70,28 @@ test('a folder is left alone until it has a role, and again once this device is 
   expect(opened).not.toHaveBeenCalled();
 });
 
-test('a credential until revoked is refreshed in its last half hour, and its role goes on being watched', async () => {
+test('a credential until revoked is refreshed in its last half hour; while that fails for minutes, its role works on', async () => {
   const computer = await startWorkflows();
-  const { approveRole, standIn, someTicks, phone, roleStatusWhen } = computer;
+  const { approveRole, standIn, someTicks, phone, roleStatus, roleStatusWhen } = computer;
   const role = await approveRole({ agent: 'codex', approvalLifetime: 'until_revoked' });
   await expireIn(computer, 35);
   await someTicks();
-  expect(await standIn.requests({ path: '/workflow-executors/credential/refresh' })).toEqual([]);
+  const refreshes = async () => (await standIn.requests({ path: '/workflow-executors/credential/refresh' })).length;
+  expect(await refreshes()).toBe(0);
 
   const soon = await expireIn(computer, 29);
   await roleStatusWhen(role.approvalId, ({ credentialExpiresAt }) => credentialExpiresAt !== soon);
-  await phone.startStage(role, { task: 'say: Hello.' });
-  await roleStatusWhen(
-    role.approvalId,
-    ({ state, activity }) => state === 'ready' && activity[0]?.phase === 'completed',
-  );
+  await phone.startStage(role, { task: 'wait: 600' });
+  await roleStatusWhen(role.approvalId, ({ activity }) => activity[0]?.phase === 'executing');
+  await standIn.fault({ path: '/workflow-executors/credential/refresh', status: 503 });
+  await expireIn(computer, 29);
+  const elapsed = performance.now.bind(performance);
+  for (const tries of [1, 2, 3]) {
+    await vi.waitUntil(async () => (await refreshes()) > tries, WAIT);
+    vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + tries * 100_000);
+  }
+  await someTicks();
+  expect(await roleStatus()).toMatchObject({ state: 'working', activity: [{ phase: 'executing' }] });
 });
 
 test('a role for a day ends with its credential', async () => {

@@ -118,7 +118,7 @@ export class RoleTicks {
       dropAllBut(grants);
       const pass = (grant: RoleGrant) =>
         this.#pollGrant(session, grant, isCurrent).catch(async (failure) => {
-          const policy = await patienceWith(session, grant);
+          const policy = await this.#patienceWith(session, grant);
           if (isCurrent() && attention.checkFailed(grant, failure, false, policy)) hosts.drop(grant);
         });
       await Promise.all(grants.map(pass));
@@ -170,7 +170,7 @@ export class RoleTicks {
         if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
         else attention.release(grant);
       } catch (failure) {
-        const policy = await patienceWith(session, grant);
+        const policy = await this.#patienceWith(session, grant);
         if (hosts.entryOf(grant) === entry) attention.checkFailed(grant, failure, entry.started, policy);
       } finally {
         entry.pending = undefined;
@@ -181,11 +181,12 @@ export class RoleTicks {
     entry.pending = poll();
     return looked.promise;
   }
-}
 
-/** A role that was held would let the lease of a finished result run out. */
-async function patienceWith(session: RoleSession, grant: RoleGrant): Promise<RetryPolicy | undefined> {
-  return (await hasResultToDeliver(session, grant).catch(() => false)) ? whileLeased : undefined;
+  /** A role that was held would lose the stage that it works on, or a finished result that still has to be delivered. */
+  async #patienceWith(session: RoleSession, grant: RoleGrant): Promise<RetryPolicy | undefined> {
+    const isAtWork = this.#parts.hosts.hostOf(grant)?.activeHandoffId !== undefined;
+    return isAtWork || (await hasResultToDeliver(session, grant).catch(() => false)) ? whileLeased : undefined;
+  }
 }
 
 /** A credential "until revoked" can be refreshed even after it has ended. */

@@ -1,6 +1,6 @@
 /**
- * Posts a stored receipt. It waits out an outage, for as long as its lease lives. What then did not get through stays for
- * the next run.
+ * Posts a stored receipt. It waits out an outage, for as long as any lease can last: the service refuses one that has ended.
+ * What did not get through stays for the next run.
  */
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { areRegistered } from '../../devices/sealed/identity.ts';

@@ -1,5 +1,5 @@
 /** How well a document's title and path match a text. It runs here, so that the text never leaves the computer. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turnWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { searchTerms } from '@tarrowind/shared/text/search-terms.ts';
 import type { InventoryEntry } from './context-inventory.ts';
 
@@ -10,16 +10,14 @@ export interface ScoredEntry extends InventoryEntry {
 const LEAST_LETTERS = 3;
 const TITLE_POINTS = 3;
 const PATH_POINTS = 1;
-/** A few milliseconds' worth. A long task against a large project makes some hundred million. */
-const COMPARISONS_AT_ONCE = 50_000;
 
 /** The entries that match at all, in their order. */
 export async function scoreEntries(entries: InventoryEntry[], text: string): Promise<ScoredEntry[]> {
   const terms = await searchTerms(text, LEAST_LETTERS);
-  const entriesAtOnce = Math.ceil(COMPARISONS_AT_ONCE / (terms.length + 1));
   const matches: ScoredEntry[] = [];
-  for (const [index, entry] of entries.entries()) {
-    if (index > 0 && index % entriesAtOnce === 0) await nextTurn();
+  for (const entry of entries) {
+    // A long task against a large project makes some hundred million comparisons.
+    await turnWhenDue();
     const title = entry.title.toLowerCase();
     const path = entry.path?.toLowerCase() ?? '';
     let score = 0;

@@ -26,7 +26,7 @@ export async function history(
     .map(({ summary }) => summary);
   const start = all.findIndex(({ runId }) => runId === beforeRunId) + 1;
   if (beforeRunId && start === 0) {
-    // The page's last task has made room for newer ones since, and those before it went first.
+    // The page's last task has made room for newer ones since. Of those before it, the completed ones went first.
     if ((await readRetiredIds(folder.store)).includes(beforeRunId)) return { tasks: [], nextCursor: null };
     throw new Error('Local history cursor unavailable');
   }

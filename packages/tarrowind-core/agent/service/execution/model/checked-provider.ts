@@ -40,24 +40,24 @@ export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefin
         if (failure instanceof AgentProviderError) model.explainStop(explainProviderFailure(failure));
         else model.explainServiceFailure('admission', failure);
         // A call that is paid with credits has an account of its own, which its report asks.
-        if (!credit && !request.mayHaveCounted) await model.strike(options.invocationId);
+        if (!credit && !request.mayHaveWorked) await model.strike(options.invocationId);
         throw failure;
       }
     },
   };
 }
 
-/** Knows of one call whether a model may have worked on it. */
+/** Knows of one call whether its model may have worked on it. */
 class ModelRequest {
-  mayHaveCounted = false;
+  mayHaveWorked = false;
 
   readonly send: ModelFetch = async (address, request) => {
-    this.mayHaveCounted = true;
+    this.mayHaveWorked = true;
     const response = await serviceFetch(address, request).catch((failure) => {
-      this.mayHaveCounted = !neverConnected(failure);
+      this.mayHaveWorked = !neverConnected(failure);
       throw failure;
     });
-    this.mayHaveCounted = !isTurnedDown(response.status);
+    this.mayHaveWorked = !isTurnedDown(response.status);
     return response;
   };
 }

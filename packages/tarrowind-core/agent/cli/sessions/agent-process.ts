@@ -108,12 +108,12 @@ export class AgentProcess {
     signalGroup(this.pid, signal);
   }
 
-  async #watch(child: ChildProcess, { wasCutShort, ...listener }: AgentProcessOptions): Promise<ProcessEnd> {
+  async #watch(child: ChildProcess, options: AgentProcessOptions): Promise<ProcessEnd> {
     const pipes = [child.stdin, child.stdout, child.stderr];
     // A failed write tells its writer.
     for (const pipe of pipes) pipe?.on('error', () => {});
     child.stderr?.resume();
-    if (child.stdout) readLines(child.stdout, listener);
+    if (child.stdout) readLines(child.stdout, options);
     const outputEnded = new Promise((resolve) => child.once('close', resolve));
     const end = await new Promise<ProcessEnd>((resolve) => {
       child.on('error', () => resolve({ started: false, exitCode: null }));
@@ -121,7 +121,7 @@ export class AgentProcess {
     });
     if (IN_OWN_GROUP) this.#signal('SIGKILL');
     this.#hasExited = true;
-    if (wasCutShort?.()) await endFamily(this.#family).catch(() => {});
+    if (options.wasCutShort?.()) await endFamily(this.#family).catch(() => {});
     if (end.started) await waitAtMost(LAST_OUTPUT_MS, outputEnded);
     await new Promise(setImmediate);
     for (const pipe of pipes) pipe?.destroy();

@@ -30,7 +30,7 @@ export async function listAgents({ call }: Pick<AgentChannelHooks, 'call'>, cwd:
 }
 
 async function saveAgent(hooks: AgentChannelHooks, cwd: string, agent: LocalAgentDefinition) {
-  const save = (approval: object = {}) => hooks.call('agent.local.save', { cwd, agent, ...approval });
+  const save = (approval: object) => hooks.call('agent.local.save', { cwd, agent, ...approval });
   const memoryApproval = async () =>
     agent.memoryMode === 'read-write' ? { intentId: await hooks.captureIntent(cwd), onlyMemory: true } : {};
 

@@ -30,7 +30,7 @@ test('a tree is held against what lies in it and what it lies in, until it is re
   expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
 });
 
-test('after a crash a tree is held as long as its CLI lives, and not at all if none was started', async () => {
+test('after a crash a tree is held as long as its CLI lives, whose commands are ended then; and not at all if none was started', async () => {
   const { startApp, run } = device();
   const env = { ...process.env, [FAMILY_VARIABLE]: run };
   const cli = spawn('sleep', ['600'], { env });

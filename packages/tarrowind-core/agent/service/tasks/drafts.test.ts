@@ -50,19 +50,23 @@ test('of two writers with one revision, one wins; and a draft names nothing that
 });
 
 test('a text is a draft until there is a task of it, whoever was told of the start', async () => {
-  standInAgents();
-  const { handlers, cwd, saveCliAgent, ended } = await startAgent();
-  const { id: agentId } = await saveCliAgent('codex');
+  const models = await startModels();
+  const { handlers, cwd, saveModelAgent, startTask, ended } = await startAgent();
+  const { id: agentId, defaultModel } = await saveModelAgent(models, 'follows-the-task');
+  const { id: continueFromRunId } = await ended(await startTask({ id: agentId }, 'say: done'));
   const read = () => handlers['agent.local.view.get']({ cwd, agentId });
   const clientRequestId = randomUUID();
-  const draft = { selectedRunId: null, draft: 'say: done', draftMode: 'new', taskId: clientRequestId };
+  const draft = { draft: 'say: more', draftMode: 'continue', continueFromRunId, taskId: clientRequestId };
+  const state = { ...draft, model: defaultModel, runtime: defaultModel!.endpointId };
   const { scopeKey: expectedScopeKey } = await read();
-  await handlers['agent.local.view.set']({ cwd, agentId, state: draft, expectedRevision: 0, expectedScopeKey });
-  expect((await read()).state).toEqual(draft);
+  await handlers['agent.local.view.set']({ cwd, agentId, state, expectedRevision: 0, expectedScopeKey });
+  expect((await read()).state).toEqual(state);
 
-  const task = { cwd, agentId, task: 'say: done', clientRequestId };
+  const task = { cwd, agentId, task: 'say: more', clientRequestId, continueFromRunId };
   await ended((await handlers['agent.local.start'](task)).runId);
-  expect(await read()).toMatchObject({ state: { draft: '', selectedRunId: clientRequestId }, revision: 1 });
+  // The conversation's model was not picked for the next task.
+  const { runtime } = state;
+  expect((await read()).state).toEqual({ draft: '', draftMode: 'new', selectedRunId: clientRequestId, runtime });
 });
 
 test('a task that made room for newer ones is none, but not while the next one goes on from it', async () => {

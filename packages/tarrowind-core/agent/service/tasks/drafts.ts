@@ -99,17 +99,15 @@ export class Drafts {
   async #withoutStarted({ taskId, ...state }: LocalViewState, view: OpenView): Promise<LocalViewState> {
     if (!taskId) return state;
     const hasStarted = (await this.#isOwnTask(taskId, view)) || (await this.#isGone(view.folder.store, taskId));
-    if (!hasStarted) return { ...state, taskId };
-    const { continueFromRunId: _, ...rest } = state;
-    return { ...rest, draft: '', draftMode: 'new', selectedRunId: taskId };
+    return hasStarted ? { ...asNew(state), draft: '', selectedRunId: taskId } : { ...state, taskId };
   }
 
   async #withoutGoneTasks(state: LocalViewState, { store }: Folder): Promise<LocalViewState> {
-    const { selectedRunId, continueFromRunId, ...rest } = state;
+    const { selectedRunId, continueFromRunId } = state;
     const isSelectedGone = selectedRunId && (await this.#isGone(store, selectedRunId));
     const isContinuedGone = continueFromRunId && (await this.#isGone(store, continueFromRunId));
     return {
-      ...(isContinuedGone ? { ...rest, draftMode: 'new' } : state),
+      ...(isContinuedGone ? asNew(state) : state),
       ...(selectedRunId !== undefined && { selectedRunId: isSelectedGone ? null : selectedRunId }),
     };
   }
@@ -141,4 +139,9 @@ export class Drafts {
       isSameOwner(run, folder.identity)
     );
   }
+}
+
+/** The draft without the conversation that it was to continue, whose model was not picked for other tasks. */
+function asNew({ continueFromRunId, model, ...state }: LocalViewState): LocalViewState {
+  return { ...state, draftMode: 'new', ...(model && !continueFromRunId && { model }) };
 }

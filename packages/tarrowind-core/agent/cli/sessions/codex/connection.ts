@@ -73,7 +73,10 @@ export class CodexConnection {
   async close(lastRequests: CodexRequest[]): Promise<void> {
     this.#shut();
     const askAll = async () => {
-      for (const request of lastRequests) await this.#ask(...request).catch(() => {});
+      for (const request of lastRequests) {
+        // It may end over the first, and would leave the next waiting for its time-out.
+        if (!this.#process.hasExited) await this.#ask(...request).catch(() => {});
+      }
     };
     await waitAtMost(LAST_REQUESTS_MS, askAll());
     const graceMs = Math.max(1, this.#options.closeGraceMs ?? 2000);

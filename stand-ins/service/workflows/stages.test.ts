@@ -31,10 +31,8 @@ test('a stage goes from the phone to its result once, however often each call is
 
   expect([(await stage.result()).text, await client.inbox()]).toEqual(['narwhal', []]);
   expect((await account.workflowRun(stage.runId)).state.status).toBe('completed');
-  const { protected_result, host_evidence } = sealed.output;
-  expect((await account.nativeAssignments(stage.runId)).assignments).toMatchObject([
-    { handoff_id: id, node_id: peer.node_id, status: 'completed', protected_result, host_evidence },
-  ]);
+  const { assignments } = await account.nativeAssignments(stage.runId);
+  expect(assignments).toEqual([{ handoff_id: id, status: 'completed' }]);
   const kept = JSON.stringify([
     await standIn.read('handoffs'),
     await standIn.read('credentials'),

@@ -1,5 +1,6 @@
 # Node takes fifty times as long to start as this shell, and the app asks its agents something all the time. So this
-# says for them what they answer while nothing was installed or switched. For all else it starts their program.
+# says for them what they answer while nothing was switched, but for the plugins that they have. For all else it starts
+# their program.
 agent=${program##*/}
 home=$HOME/.$agent
 case $agent in
@@ -9,15 +10,63 @@ case $agent in
   agy) home=$HOME/.gemini/antigravity-cli ;;
 esac
 
+# Reads `stand-in.json`, which has a line for each entry: the marketplaces, whether a plugin is installed, and whether
+# anything else was set.
+read_registry() {
+  marketplaces=
+  installed=
+  switched=
+  within=
+  [ -e "$home/stand-in.json" ] || return 0
+  while read -r entry; do
+    case $within$entry in
+      '{' | *'}' | *'},') within= ;;
+      *': {') within=$entry ;;
+      '"marketplaces": {'*) add_marketplace ;;
+      '"plugins": {'*) installed=yes ;;
+      '"approvedHooks": {'*) ;;
+      *) switched=yes ;;
+    esac
+  done < "$home/stand-in.json"
+}
+
+add_marketplace() {
+  name=${entry%%'": "'*}'"'
+  path='"'${entry#*'": "'}
+  path=${path%,}
+  if [ "$agent" = codex ]; then
+    place='"root":'$path',"marketplaceSource":{"sourceType":"local","source":'$path'}'
+    folder=${path#?}
+    # Codex then fails in words of its own.
+    [ -e "${folder%?}/.agents/plugins/marketplace.json" ] || switched=yes
+  else
+    place='"source":"directory","path":'$path',"installLocation":'$path
+  fi
+  marketplaces="$marketplaces${marketplaces:+,}{\"name\":$name,$place}"
+}
+
+# Whether a test asked for a fault of this very command.
+is_faulty() {
+  [ -e "$home/stand-in-faults.json" ] || return 1
+  while read -r entry; do
+    command=${entry#'"'}
+    command=${command%%'"'*}
+    case "$*" in "$command"*) return 0 ;; esac
+  done < "$home/stand-in-faults.json"
+  return 1
+}
+
+read_registry
+answer=
 case "$agent $*" in
   'claude --version') answer='2.1.358 (Claude Code)' ;;
   'claude plugin list --json')
-    answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
-  'claude plugin marketplace list --json') answer='[]' ;;
+    [ "$installed" ] || answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
+  'claude plugin marketplace list --json') answer="[$marketplaces]" ;;
   'claude auth status --json') answer='{"loggedIn":true}' ;;
   'codex --version') answer='codex-cli 0.177.3' ;;
-  'codex plugin list --json') answer='{"installed":[],"available":[]}' ;;
-  'codex plugin marketplace list --json') answer='{"marketplaces":[]}' ;;
+  'codex plugin list --json') [ "$installed" ] || answer='{"installed":[],"available":[]}' ;;
+  'codex plugin marketplace list --json') answer="{\"marketplaces\":[$marketplaces]}" ;;
   'cursor --version')
     answer='2.4.21
 0000000000000000000000000000000000000000
@@ -25,12 +74,11 @@ x64' ;;
   'cursor-agent --version') answer='2026.09.18-0000000' ;;
   'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
   'agy --version') answer='agy 1.2.0' ;;
-  'agy plugin list') answer='[]' ;;
+  'agy plugin list') [ "$installed" ] || answer='[]' ;;
   'codex app-server'* | 'cursor-agent acp') answer=lines ;;
-  *) answer= ;;
 esac
-[ "$1" != --version ] && [ -e "$home/stand-in.json" ] && answer=
-[ -e "$home/stand-in-faults.json" ] && answer=
+[ "$1" != --version ] && [ "$switched" ] && answer=
+is_faulty "$@" && answer=
 [ "$answer" ] || exec node "${program%/bin/*}/run-agent.js" "$agent" "$@"
 
 note() {
@@ -45,7 +93,8 @@ answer_lines() {
     method=${line#*'"method":"'}
     method=${method%%'"'*}
     # Something may have been switched since its start.
-    [ "$method" != initialize ] && [ -e "$home/stand-in.json" ] && method=
+    [ "$method" = initialize ] || read_registry
+    [ "$switched" ] && method=
     [ "${method#*/}" = list ] && [ -e "$home/stand-in-conversations" ] && method=
     # Whoever asks for more than the usual methods has a task.
     case $line in *'"experimentalApi":true'*) method= ;; esac
@@ -90,4 +139,4 @@ if [ "$answer" = lines ]; then
   exit 0
 fi
 note effect "{\"args\":[$args]}"
-echo "$answer"
+printf '%s\n' "$answer"

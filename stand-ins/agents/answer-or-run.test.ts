@@ -1,6 +1,9 @@
 import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { parseJson } from '@tarrowind/shared/json.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
 import { standInAgents } from './testing/stand-in-agents.ts';
 
@@ -10,17 +13,30 @@ test.each([
   ['cursor', ['--version']],
   ['cursorAgent', ['--version', 'status --format json']],
   ['agy', ['--version', 'plugin list']],
-] as const)('what the shell says for an untouched %s is what its program says', async (name, questions) => {
+] as const)('what the shell says for %s is what its program says', async (name, questions) => {
   const agent = standInAgents()[name];
+  const folder = temporaryFolder();
+  writeFiles(folder, { '.agents/plugins/marketplace.json': '{"name":"mine"}' });
   const askAll = async () => {
     agent.clearCalls();
     const answers = await Promise.all(questions.map((question) => agent.run(question.split(' '))));
     const log = agent.log().map(({ event, detail }) => [event, detail.args.join(' '), detail.cwd]);
     return { answers: answers.map(({ exitCode, stdout }) => [exitCode, parseJson(stdout) ?? stdout]), log: log.sort() };
   };
-  const quickly = await askAll();
-  agent.fault('a fault of another command', {});
-  expect(await askAll()).toEqual(quickly);
+  const registered = [
+    {},
+    { marketplaces: { mine: folder, 'yours-too': folder } },
+    { plugins: { 'vextal@mine': '1.0.0' } },
+    { marketplaces: { mine: '/gone' } },
+  ];
+  for (const change of registered) {
+    agent.home.change<object>(change);
+    const quickly = await askAll();
+    // A fault without any effect still leaves the command to the program.
+    for (const question of questions) agent.fault(question.replace(/ --json$/, ''), {});
+    expect(await askAll()).toEqual(quickly);
+    rmSync(agent.home.path('stand-in-faults.json'));
+  }
 });
 
 const GREETING = { method: 'initialize', params: { clientInfo: { name: 'test' } } };
@@ -46,6 +62,6 @@ test.each([
   };
   const begunByShell = talk();
   expect(begunByShell.replies).toHaveLength(requests.length);
-  agent.fault('a fault of another command', {});
+  agent.fault(args[0], {});
   expect(talk()).toEqual(begunByShell);
 });

@@ -27,7 +27,7 @@ export function pickOf(agent: LocalAgentDefinition | undefined, { model, cli }: 
 
 /**
  * Nothing once the agent runs on something else, as no runtime may be asked for another's model. Earlier versions did not
- * note the runtime, and stored the agent's own model as if it had been picked: theirs count for nothing either.
+ * note a connection, and stored the agent's own model as if it had been picked: theirs count for nothing either.
  */
 export function pickFor(agent: LocalAgentDefinition | undefined, picked: PickedModel): PickedModel {
   return picked.runtime && picked.runtime === runtimeOf(agent) ? picked : {};

@@ -3,6 +3,7 @@ import type { LocalViewState } from '@tarrowind/shared/agent/views/drafts.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
+import { localScope } from '../access/folders.ts';
 import { runKey, type SavedRun } from '../run/run.ts';
 import { startAgent } from '../testing/start-agent.ts';
 
@@ -67,6 +68,29 @@ test('a text is a draft until there is a task of it, whoever was told of the sta
   // The conversation's model was not picked for the next task.
   const { runtime } = state;
   expect((await read()).state).toEqual({ draft: '', draftMode: 'new', selectedRunId: clientRequestId, runtime });
+});
+
+test('a draft goes along with an update, and back to a version that refuses members which it does not know', async () => {
+  standInAgents();
+  const { engine, handlers, cwd, saveCliAgent, store: openStore } = await startAgent();
+  const { id: agentId } = await saveCliAgent('codex');
+  const identity = await engine.nativeAgent.nativeIdentity(cwd);
+  const [store, key] = [await openStore(), `view:${identity.loginAccountId}:${localScope(identity, cwd)}:${agentId}`];
+  const read = () => handlers['agent.local.view.get']({ cwd, agentId });
+  const { scopeKey: expectedScopeKey } = await read();
+  const typed = {
+    selectedRunId: null,
+    draft: 'Paint the door',
+    draftMode: 'new',
+    cli: { model: 'codex-max' },
+  } as const;
+  const state = { ...typed, runtime: 'codex', taskId: randomUUID() };
+  await handlers['agent.local.view.set']({ cwd, agentId, state, expectedRevision: 0, expectedScopeKey });
+  expect((await read()).state).toEqual(state);
+
+  expect((await store.read<{ state: object }>(key))?.state).toEqual(typed);
+  await store.write(key, { state: { ...typed, draft: 'Paint the door green' }, revision: 2 });
+  expect((await read()).state).toEqual({ ...typed, draft: 'Paint the door green', runtime: 'codex' });
 });
 
 test('a task that made room for newer ones is none, but not while the next one goes on from it', async () => {

@@ -19,6 +19,16 @@ import { isSameOwner, runKey } from '../run/run.ts';
 const ReadRequest = agentTable.getLocalView.takes.extend(anyFolder);
 const WriteRequest = agentTable.saveLocalView.takes.extend(anyFolder);
 
+/**
+ * Earlier versions refuse a state with a member that they do not know, and people go back to them. So what has been added
+ * since stands beside it.
+ */
+interface StoredView {
+  state: Omit<LocalViewState, 'runtime' | 'taskId'>;
+  since?: { runtime: string | undefined; taskId: string | undefined };
+  revision: number;
+}
+
 const unavailable = () =>
   new AgentRefusal('NATIVE_VIEW_UNAVAILABLE', 'Saved view unavailable in this project and account.');
 
@@ -29,8 +39,14 @@ interface OpenView {
   agents: LocalAgentDefinition[];
   key: string;
   scopeKey: string;
-  saved: { state: unknown; revision: number } | null;
+  saved: StoredView | null;
   check(): Promise<void>;
+}
+
+function stateOf({ state, since }: StoredView, { agents, agentId }: OpenView): LocalViewState {
+  // Earlier versions did not note it, but forgot what was picked for a CLI once the agent ran on another.
+  const runtime = state.cli && agents.find(({ id }) => id === agentId)?.execution?.provider;
+  return parseSavedView({ ...state, runtime, ...since });
 }
 
 /** What the task composer keeps, for each agent and for the folder. A write names the revision that it replaces. */
@@ -48,7 +64,7 @@ export class Drafts {
   async read(request: unknown): Promise<SavedView> {
     return this.#withView(parseOrRefuse(ReadRequest, request, unavailable), async (view) => {
       const { folder, saved, scopeKey, check } = view;
-      const started = saved && (await this.#withoutStarted(parseSavedView(saved.state), view));
+      const started = saved && (await this.#withoutStarted(stateOf(saved, view), view));
       const state = started && (await this.#withoutGoneTasks(started, folder));
       await check();
       return { state, revision: saved?.revision ?? 0, scopeKey };
@@ -69,7 +85,9 @@ export class Drafts {
 
       const revision = request.expectedRevision + 1;
       await check();
-      await folder.store.write(view.key, { state, revision }, check);
+      const { runtime, taskId, ...earlier } = state;
+      const stored: StoredView = { state: earlier, since: { runtime, taskId }, revision };
+      await folder.store.write(view.key, stored, check);
       await check();
       return { saved: true, revision };
     });
@@ -89,7 +107,7 @@ export class Drafts {
     );
     const check = async () => policy.assertCapturePolicy(await folder.check());
     return folder.store.exclusive(key, async () => {
-      const saved = await folder.store.read<NonNullable<OpenView['saved']>>(key);
+      const saved = await folder.store.read<StoredView>(key);
       if (saved && !(Number.isSafeInteger(saved.revision) && saved.revision >= 1)) throw unavailable();
       return work({ folder, agentId, agents, key, scopeKey, saved, check });
     });

@@ -257,9 +257,12 @@ test('a reply too large for the relay is a refusal, not silence, and a status go
     text: '',
     results: [],
     codingCommands,
+    recovery: { state: 'review_required', reason: 'connection_changed' },
   });
   expect(await ask('status', { runId: randomUUID() })).toMatchObject({
     state: 'completed',
+    // The reason that peers of every version know.
+    recovery: { state: 'review_required', reason: 'uncertain_operation' },
     codingCommands: Array(10).fill({ operationId: 'op', stdout: '', truncated: true }),
   });
   vi.spyOn(handlers, 'agent.local.history').mockResolvedValue({ tasks: codingCommands, nextCursor: null });

@@ -108,6 +108,7 @@ describe('connecting a model', () => {
     await button('Review connection').click();
     await expect.poll(statuses).toContain('Set your API key securely to connect.');
     expect(callsOf('nativeAgent.approve')).toMatchObject([[{ endpoint: { id: provider.id, baseUrl: typed } }]]);
+    expect(await alerts()).toEqual([]);
     await button('Save model').click();
     await expect.poll(() => callsOf('nativeAgent.savePreference')).toHaveLength(1);
   });

@@ -13,6 +13,7 @@ import {
   fillConnection,
   fold,
   justApproved,
+  modelErrors,
   NO_KEY,
   REVIEW_FIRST,
   whileSameConnection,
@@ -34,6 +35,8 @@ export const reviewConnection = formAction({
     if (!approved || !isCurrent() || !(await reloadSameFolder())) return;
     fillConnection(read.endpoint.id);
     justApproved.value = true;
+    // It may still say that this has to be done first.
+    modelErrors.clear();
     connectionStatus.say('Connection approved on this computer.', 'ok');
   },
 });

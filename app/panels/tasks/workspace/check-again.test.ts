@@ -1,5 +1,6 @@
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
 import { expect, test } from 'vitest';
+import { normalMode } from '../../../manager/testing/records.ts';
 import { OFFLINE_TEXT, offline } from '../../../manager/testing/usual-answers.ts';
 import { openPanels } from '../../testing/open-panels.ts';
 import { builder, idle, idOf } from '../testing/records.ts';
@@ -34,6 +35,22 @@ test('after an outage or private mode the agents come by themselves, and the for
     await button('Open Builder tasks').and(page.locator(':enabled')).waitFor();
     expect([await field('Agent name').inputValue(), await statuses()]).toEqual(['Half made', []]);
   }
+});
+
+test('private mode that is turned off in this window leaves the agents at once', async () => {
+  const { host } = workspaceHost();
+  const { readiness } = host;
+  const { answers, show, page, button } = await openPanels(host, { clock: START });
+  answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level: 'private' });
+  host.readiness = checkedAs('private-mode');
+  await page.getByRole('radio', { name: 'Private' }).click();
+  await show('nativeAgents');
+  await page.getByText(LOCKED).first().waitFor();
+
+  answers.getPrivateMode = () => normalMode;
+  host.readiness = readiness!;
+  await button('Turn off for default account').click();
+  await button('Open Builder tasks').and(page.locator(':enabled')).waitFor();
 });
 
 test('a long outage is asked about ever less often, once at a time, and only where something is locked', async () => {

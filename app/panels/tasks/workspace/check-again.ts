@@ -1,5 +1,6 @@
-import { computed, effect, signal } from '@preact/signals';
+import { computed, effect, signal, untracked } from '@preact/signals';
 import { visit } from '../../../manager/frame/navigation.ts';
+import { privateMode } from '../../../manager/settings/private-mode/mode-state.ts';
 import { troublePasses } from '../../models/folder/folder-state.ts';
 import { foldersListed, listFolders } from '../../models/folder/list-folders.ts';
 import { isRosterInSight } from './task-screen.ts';
@@ -9,8 +10,8 @@ const FIRST_PAUSE_MS = 5_000;
 const LONGEST_PAUSE_MS = 60_000;
 
 /**
- * An outage and private mode lock the folder, and nothing tells the page when they end. So it is checked again, ever less
- * often, for as long as someone can see what is locked.
+ * An outage and private mode lock the folder, and nothing tells the page when they end elsewhere. So it is checked again,
+ * ever less often, for as long as someone can see what is locked; and at once when this window learns of another mode.
  */
 export function startCheckingAgain(): void {
   const hidden = signal(document.hidden);
@@ -18,13 +19,19 @@ export function startCheckingAgain(): void {
     hidden.value = document.hidden;
   });
   const isWanted = computed(() => troublePasses.value && !hidden.value && isMissed());
+  const check = () => listFolders({ quiet: true, preserveAgentDraft: true });
+  const modeEnds = computed(() => privateMode.value.state?.until);
+  effect(() => {
+    void modeEnds.value;
+    if (untracked(() => isWanted.value)) void check();
+  });
 
   let pauseMs = FIRST_PAUSE_MS;
   effect(() => {
     if (!isWanted.value) pauseMs = FIRST_PAUSE_MS;
     // Each pause begins when the check before it has ended, whoever asked for that.
     if (!isWanted.value || !foldersListed.value) return undefined;
-    const timer = setTimeout(() => listFolders({ quiet: true, preserveAgentDraft: true }), pauseMs);
+    const timer = setTimeout(check, pauseMs);
     pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
     return () => clearTimeout(timer);
   });

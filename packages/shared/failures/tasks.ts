@@ -75,6 +75,8 @@ export const taskFailures = sentences({
   didNotComplete:
     'This task did not complete. Review its connection, saved output and limits before starting more work.',
   interrupted: 'Execution was interrupted. Resume this run to reconcile durable operations.',
+  /** The same where there is nothing to resume. */
+  brokenOff: 'This task was interrupted. Review its saved output and any file changes before starting more work.',
   noRoute: 'No approved route passed metadata preflight. Start a new run after checking the configured endpoints.',
   repeatedExchange:
     'This task and another agent kept exchanging the same messages or results with nothing new, so the task was stopped. Review the saved work before starting again.',

@@ -38,12 +38,12 @@ test.each<[string, Partial<RunStatus>, string?]>([
       error: taskFailures.interrupted,
       recovery: { state: 'review_required', reason: 'uncertain_operation' },
     },
-    taskFailures.didNotComplete,
+    taskFailures.brokenOff,
   ],
   [
     'nothing of resuming what only its workflow can restore',
     { state: 'needs_attention', error: taskFailures.interrupted },
-    taskFailures.didNotComplete,
+    taskFailures.brokenOff,
   ],
 ])('a task that was stopped tells %s', async (_what, status, told) => {
   const { alerts } = await openTask(status);

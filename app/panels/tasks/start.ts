@@ -6,7 +6,7 @@ import { activeTasks, openActiveTask } from './agents/ActiveTaskLink.tsx';
 import { dropNoticesOfReadyClis } from './agents/cli-setup.ts';
 import { editor, followEditorCli, resetEditor, takeSavedModel } from './agents/editor-state.ts';
 import { followTaskCli, offerSavedModel } from './composer/composer-state.ts';
-import { persistView } from './drafts/save-view.ts';
+import { persistView, saveAfterFailure } from './drafts/save-view.ts';
 import { leaveFolder } from './opening/context-reset.ts';
 import { followOpenedAgent, openAgent } from './opening/open-agent.ts';
 import { selectFromOutside } from './opening/open-from-outside.ts';
@@ -31,6 +31,7 @@ export function startTaskWorkspace(): void {
 
   followRoster(followOpenedAgent);
   followRoster((whole) => whole && dropNoticesOfReadyClis());
+  followRoster((whole) => whole && saveAfterFailure());
   followTaskCli();
   followSentTask();
   followEditorCli();

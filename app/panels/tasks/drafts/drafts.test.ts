@@ -50,6 +50,18 @@ describe('saving', () => {
     expect(draftsSent()).toEqual(['Tidy up']);
   });
 
+  test('a save that failed is tried again when the user comes back', async () => {
+    const { host, page, write, storedView } = await openBuilder();
+    const save = host.saveLocalView!;
+    host.saveLocalView = unavailable;
+    await write('Precious');
+    await page.getByText('Draft kept in this window · not saved').waitFor();
+    host.saveLocalView = save;
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.getByText(SAVED).waitFor();
+    expect(storedView(builder)?.draft).toBe('Precious');
+  });
+
   test('saves that wait behind each other chain their revisions', async () => {
     const { page, write, holdSaves, storedView } = await openBuilder();
     const release = holdSaves();

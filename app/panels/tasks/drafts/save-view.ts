@@ -19,6 +19,7 @@ import { viewState } from './shown-view.ts';
 import { stateSignature } from './view-record.ts';
 
 export const CONFLICT_TEXT = 'Another window changed this draft · your text is kept here, not overwritten';
+const NOT_SAVED = 'Draft kept in this window · not saved';
 
 const TYPING_PAUSE_MS = 350;
 
@@ -54,6 +55,11 @@ export function persistView(when: 'now' | 'after-a-pause' = 'now'): void {
   const send = prepareWrite(view, agentId, state);
   if (when === 'now') send();
   else delayedSave = setTimeout(send, TYPING_PAUSE_MS);
+}
+
+/** For whenever the host has answered: an outage may have kept the draft from being saved. */
+export function saveAfterFailure(): void {
+  if (draftStatus.value === NOT_SAVED) persistView();
 }
 
 export function dropDelayedSave(): void {
@@ -107,7 +113,7 @@ function prepareWrite(view: KeptView, agentId: string, state: LocalViewState): (
   function tell(saved: boolean): void {
     if (view.inConflict.value) draftStatus.value = CONFLICT_TEXT;
     else if (!isUnchanged()) return;
-    else if (!saved) draftStatus.value = 'Draft kept in this window · not saved';
+    else if (!saved) draftStatus.value = NOT_SAVED;
     else if (view.writes.length === 0) draftStatus.value = forThisComputer('Draft saved on this Mac');
   }
 

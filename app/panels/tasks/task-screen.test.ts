@@ -20,6 +20,16 @@ describe('the composer', () => {
     expect(await taskBox.inputValue()).toBe('Why? ');
   });
 
+  test('tells when a pasted text is longer than a task can be', async () => {
+    const { page, openTasks, taskBox, alerts } = await openAgents();
+    await openTasks(builder);
+    await taskBox.focus();
+    await page.keyboard.insertText('x'.repeat(30_001));
+    expect(await alerts()).toEqual(['A task holds 30,000 characters. The rest was left out.']);
+    await taskBox.press('Backspace');
+    expect(await alerts()).toEqual([]);
+  });
+
   test('Ctrl+Enter sends the task with its choices; Enter and an input method’s Enter do not', async () => {
     const { page, openTasks, taskBox, field, callsOf, button } = await openAgents();
     await openTasks(builder);

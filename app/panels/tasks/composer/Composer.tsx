@@ -67,7 +67,11 @@ export function Composer({ onLoadSavedDraft }: { onLoadSavedDraft(): void }) {
         </div>
       </div>
       <div class="composer-foot caption">
-        <p>Enter for a new line · ⌘/Ctrl+Enter to send</p>
+        {draft.value.length < MAX_TASK_LENGTH ? (
+          <p>Enter for a new line · ⌘/Ctrl+Enter to send</p>
+        ) : (
+          <p role="alert">A task holds {MAX_TASK_LENGTH.toLocaleString()} characters. The rest was left out.</p>
+        )}
         <DraftLine onLoadSavedDraft={onLoadSavedDraft} />
       </div>
       <p class="composer-note">

@@ -44,10 +44,13 @@ test('a role that could not work as it is shown is not prepared, and its user is
   const endless = await roleChoice({ agent, approvalLifetime: 'for_ever' as never });
   await expect(devices.workflowPrepare(endless)).rejects.toThrow('could not be completed');
 
-  expect(await devices.workflowPrepare(await roleChoice({ agent, ...checkedBy('a.test.mjs') }))).toMatchObject({
-    provider: 'codex',
-    commands: [{ check: 'A', file: join(cwd, 'a.test.mjs') }],
-  });
+  const review = await devices.workflowPrepare(await roleChoice({ agent, ...checkedBy('a.test.mjs') }));
+  expect(review).toMatchObject({ provider: 'codex', commands: [{ check: 'A', file: join(cwd, 'a.test.mjs') }] });
+  writeFiles(cwd, { 'a.test.mjs': '// Not what was reviewed.' });
+  await expect(devices.workflowApprove({ cwd, ...review })).rejects.toHaveProperty(
+    'code',
+    'NATIVE_WORKFLOW_REVIEW_EXPIRED',
+  );
 });
 
 test('a review is good for one attempt and five minutes, and sixteen may be open', async () => {

@@ -1,4 +1,6 @@
 import type { RoleApprovalState, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { WorkflowRoleOptions } from '../../../devices/device-service/workflow-roles.ts';
@@ -14,6 +16,13 @@ import type { RoleSession, RoleSessions } from '../sessions.ts';
 import { draftGrant } from './draft.ts';
 
 const MAX_PENDING = 16;
+
+/** For an approved role these ask for a Retry, or for its end. A review has neither: it is only made again. */
+const CHANGES = new Set<string | undefined>([
+  'NATIVE_WORKFLOW_SETUP_CHANGED',
+  'NATIVE_WORKFLOW_CHECK_CHANGED',
+  'NATIVE_WORKFLOW_RUNTIME_CHANGED',
+] satisfies DeviceCode[]);
 
 interface PendingReview {
   grant: RoleGrant;
@@ -63,7 +72,7 @@ export class RoleReviews {
     try {
       const session = await this.#sessions.open(cwd);
       await this.#options.agent.approvals.approveLocalIntent(session.cwd, intentId);
-      await this.#validity.valid(session, grant);
+      await this.#validity.valid(session, grant).catch(changedSinceReview);
       return await withGrantsLocked(session, () => this.#enable(session, grant));
     } finally {
       this.#approving.delete(id);
@@ -134,4 +143,8 @@ export class RoleReviews {
     await saveGrant(session, enabled);
     return enabled;
   }
+}
+
+function changedSinceReview(failure: unknown): never {
+  throw CHANGES.has(errorCode(failure)) ? setupRefusal.error('NATIVE_WORKFLOW_REVIEW_EXPIRED') : failure;
 }

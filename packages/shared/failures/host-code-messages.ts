@@ -43,6 +43,8 @@ export const deviceCodeMessages = sentences({
   // Why a device can't be paired, approved or given a key.
   NATIVE_DEVICE_PAIRING_BEGUN:
     'An earlier pairing of this computer was not finished. Wait until ten minutes have passed since it began, then begin again.',
+  NATIVE_DEVICE_PAIRING_NAME:
+    'This computer’s pairing began under another name. Confirm the code that you were shown, or begin again under that name to see it. After ten minutes you can choose a new one.',
   NATIVE_DEVICE_PAIRING_CODE: 'That is not the confirmation code of this pairing. Type the code that is shown above.',
   NATIVE_DEVICE_PAIRING_EXPIRED: 'This confirmation code has expired. Begin pairing again.',
   NATIVE_DEVICE_FINGERPRINT:

@@ -153,7 +153,7 @@ test('a pairing whose reply was lost is not sent again, and another can begin wh
   expect(await a.client.beginPairing('Again')).toEqual(challenge);
   const wrongCode = a.client.confirmPairing(challenge.challengeId, '0'.repeat(7));
   await expect(wrongCode).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PAIRING_CODE');
-  await expect(a.client.beginPairing('Other')).rejects.toThrow(REFUSED);
+  await expect(a.client.beginPairing('Other')).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PAIRING_NAME');
   const confirm = ({ challengeId, confirmationCode } = challenge) =>
     a.client.confirmPairing(challengeId, confirmationCode);
   await standIn.clearRequests();

@@ -40,10 +40,8 @@ export function beginPairing(device: OwnDevice, label: string): Promise<PairingC
     const isOver = !earlier || earlier.phase === 'confirmed' || hasExpired(device, earlier);
     const record = isOver ? await askForChallenge(device, identity, label) : earlier;
     const { id: challengeId, confirmationCode, expiresAt } = record;
-    refused.need(
-      record.phase === 'pending' && record.label === label && challengeId && confirmationCode,
-      'NATIVE_DEVICE_PAIRING_BEGUN',
-    );
+    refused.need(record.phase === 'pending' && challengeId && confirmationCode, 'NATIVE_DEVICE_PAIRING_BEGUN');
+    refused.need(record.label === label, 'NATIVE_DEVICE_PAIRING_NAME');
     return {
       challengeId,
       confirmationCode,

@@ -7,6 +7,9 @@ import { PhoneTerminal } from '@tarrowind/stand-ins/phone/terminal/terminal.ts';
 import { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { runningStandIn, STAND_IN_FILE } from './trial/local-service.ts';
 
+/** The computer looks for requests every ten seconds, and for none while nothing is allowed. */
+const SOON_MS = 2000;
+
 const running = await runningStandIn();
 if (!running) {
   console.error('The phone needs the trial’s service. Run "npm start" in another terminal first.');
@@ -46,7 +49,9 @@ prompt();
 for await (const line of lines) {
   isPrompting = false;
   if (line.trim() === 'quit') break;
+  const waiting = setTimeout(() => process.stdin.isTTY && print('Waiting for the computer…'), SOON_MS);
   await terminal.type(line);
+  clearTimeout(waiting);
   prompt();
 }
 await quit();

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { told } from './requests.ts';
 
 export type Decision = 'allow' | 'deny';
 
@@ -84,8 +84,8 @@ export class Follower {
         if (end) this.forget();
       } catch (failure) {
         // It goes on looking: the computer may only be asleep.
-        if (errorMessage(failure) !== trouble && this.#followed === followed) this.#print(errorMessage(failure));
-        trouble = errorMessage(failure);
+        if (told(failure) !== trouble && this.#followed === followed) this.#print(told(failure));
+        trouble = told(failure);
       }
     }
   }

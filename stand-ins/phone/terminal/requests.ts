@@ -1,4 +1,6 @@
+import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { WorkflowStatus } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
+import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { PairedPhone } from '../paired-phone.ts';
 
 /** Fails with the computer's own sentence. */
@@ -17,4 +19,9 @@ export async function resultOf<Result>(
 export async function rolesOf(phone: PairedPhone): Promise<WorkflowStatus> {
   const reply = await phone.ask('workflow_status');
   return WorkflowStatus.parse(reply.ok ? reply.result : { enabled: false, state: 'disabled' });
+}
+
+/** The phone's own failures are written for a person. Those of the app's device client only have a code for one. */
+export function told(failure: unknown): string {
+  return errorMessage(errorCode(failure) ? toDeviceRefusal(failure) : failure);
 }

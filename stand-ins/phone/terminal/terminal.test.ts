@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPhoneAccess } from '@tarrowind/core/devices/phone-access/testing/start-phone-access.ts';
 import { startDevices } from '@tarrowind/core/devices/testing/start-devices.ts';
+import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { standInAgents } from '../../agents/testing/stand-in-agents.ts';
 import type { StandIn } from '../../service/testing/start-stand-in.ts';
@@ -31,6 +32,8 @@ test('a person pairs, starts a task, allows one step and stops it', async () => 
 
   expect(await type('he\u001b[2J\u0007y')).toBe('There is no "hey". Type "help".');
   expect(await type('projects')).toBe('This phone trusts no computer yet.');
+  await standIn.fault({ path: '/agent/native/devices', drop: true, times: 1 });
+  expect(await type('devices')).toBe(deviceCodeMessages.NATIVE_DEVICE_NETWORK_UNAVAILABLE);
   expect(await type(`trust ${phone.fingerprint}`)).toContain('No other device');
   expect(await type(`trust ${(await devices.status({ cwd })).fingerprint}`, 'devices')).toContain('Laptop (trusted)');
   await devices.trust({ cwd, deviceId: phone.identity.deviceId, fingerprint: await type('fingerprint') });

@@ -1,9 +1,9 @@
 import { stripVTControlCharacters } from 'node:util';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { PairedPhone } from '../paired-phone.ts';
 import type { PhoneAccessClient } from '../phone-access-client.ts';
 import { type Command, phoneCommands } from './commands.ts';
 import { Follower } from './follower.ts';
+import { told } from './requests.ts';
 
 /** The phone as lines that are typed and lines that are printed. */
 export class PhoneTerminal {
@@ -27,7 +27,7 @@ export class PhoneTerminal {
       const said = name === 'help' ? this.help() : await this.#run(name, words);
       if (typeof said === 'string') this.#print(said);
     } catch (failure) {
-      this.#print(errorMessage(failure));
+      this.#print(told(failure));
     }
   }
 

@@ -24,6 +24,19 @@ test('an outage is borne for two minutes, counted anew after each answer', async
   await expect(watch.check()).rejects.toBe(offline);
 });
 
+test('a finished agent’s outage is borne for ten minutes', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { watch, live } = watching();
+  const { signal } = new AbortController();
+  expect(await watch.check()).toBe(false);
+  vi.advanceTimersByTime(599_000);
+  live.mockRejectedValueOnce(offline).mockResolvedValueOnce();
+  await watch.confirmed(signal);
+  expect(await watch.check()).toBe(false);
+  vi.advanceTimersByTime(601_000);
+  await expect(watch.confirmed(signal)).rejects.toBe(offline);
+});
+
 test('a refusal is not borne, nor a sign-out during an outage', async () => {
   const { watch, live, local } = watching();
   live.mockRejectedValueOnce(nativeStatusError(403));

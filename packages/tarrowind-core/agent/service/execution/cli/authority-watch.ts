@@ -9,6 +9,8 @@ import { isRetryableError } from '../../../retry.ts';
 
 const INTERVAL_MS = 1000;
 const OUTAGE_GRACE_MS = 120_000;
+/** An agent that has finished does nothing more unwatched, and its work is worth the wait. */
+const FINISHED_GRACE_MS = 600_000;
 
 export interface AuthorityChecks {
   /** Asks the service, or reuses an answer of the last seconds. */
@@ -21,6 +23,7 @@ export class AuthorityWatch {
   readonly #checks: AuthorityChecks;
   /** On the clock that stands still while the computer sleeps. */
   #outageBegan: number | undefined;
+  #graceMs = OUTAGE_GRACE_MS;
 
   constructor(checks: AuthorityChecks) {
     this.#checks = checks;
@@ -35,14 +38,15 @@ export class AuthorityWatch {
     } catch (failure) {
       if (!isOutage(failure)) throw failure;
       this.#outageBegan ??= performance.now();
-      if (performance.now() - this.#outageBegan > OUTAGE_GRACE_MS) throw failure;
+      if (performance.now() - this.#outageBegan > this.#graceMs) throw failure;
       await this.#checks.local();
       return false;
     }
   }
 
-  /** Waits out an outage, for a step that needs the service's own answer. */
+  /** For when the CLI has finished: waits out an outage, since its result needs the service's own answer. */
   async confirmed(signal: AbortSignal): Promise<void> {
+    this.#graceMs = FINISHED_GRACE_MS;
     while (!(await this.check())) await sleep(INTERVAL_MS, undefined, { signal });
   }
 

@@ -206,6 +206,8 @@ export class StandInControl {
       method,
       headers: { 'content-type': 'application/json', connection: 'close' },
       body: body === undefined ? null : JSON.stringify(body),
+    }).catch((cause) => {
+      throw new Error('The stand-in of the service does not answer. Is it still running?', { cause });
     });
     if (!reply.ok) throw new Error(`The stand-in refused ${method} ${path}: ${await reply.text()}`);
     return (await reply.json()) as T;

@@ -15,7 +15,7 @@ export function describeModels(kind: ServerKind, names: string[], call: Call): u
   if (asked === 'GET /api/v1/models' && kind === 'lmstudio') return { models: names.map(lmStudioModel) };
   if (asked === 'POST /api/show' && kind === 'ollama' && isRecord(call.body) && names.includes(`${call.body.model}`)) {
     return {
-      parameters: 'num_ctx                        4096\nstop                           "<|end|>"',
+      parameters: 'num_ctx                        16384\nstop                           "<|end|>"',
       model_info: { 'general.architecture': 'llama', 'llama.context_length': 131_072 },
       capabilities: ['completion', 'tools'],
     };

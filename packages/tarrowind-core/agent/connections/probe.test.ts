@@ -105,7 +105,7 @@ test('Ollama and LM Studio are found, and tell the windows that they have loaded
   ]);
   const [first, second] = await Promise.all(found.map((endpoint) => probeEndpoint(endpoint, undefined, withTestCalls)));
   const told = { tools: 'supported', toolsSource: 'server' };
-  expect(first!.models[0]).toMatchObject({ ...told, contextWindow: 4096, contextWindowSource: 'active' });
+  expect(first!.models[0]).toMatchObject({ ...told, contextWindow: 16_384, contextWindowSource: 'active' });
   expect(first!.models.filter(({ contextWindow }) => contextWindow)).toHaveLength(20);
   expect(second!.models.slice(0, 2)).toMatchObject([
     { ...told, contextWindow: 8192, contextWindowSource: 'active' },

@@ -100,6 +100,14 @@ test('an operation is new once, then pending, then completed with one result', a
     { state: 'new' },
     { state: 'pending' },
   ]);
+  // Until the user allows it, nothing was begun.
+  for (const [isAllowed, state] of [
+    [false, 'new'],
+    [true, 'pending'],
+  ] as const) {
+    expect(await journal.awaitApproval(operation.id, async () => isAllowed)).toBe(isAllowed);
+    expect(await journal.prepare(operation)).toEqual({ state });
+  }
   await expect(journal.prepare({ ...operation, digest: 'b' })).rejects.toThrow(conflict);
   await Promise.all([journal.complete(operation, { n: 1 }), journal.complete(operation, { n: 1 })]);
   await expect(journal.complete(operation, { n: 2 })).rejects.toThrow(conflict);

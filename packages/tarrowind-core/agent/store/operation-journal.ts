@@ -7,8 +7,9 @@ export interface JournalOperation {
   digest: string;
 }
 
+/** "waiting": for the user's approval, so nothing was begun. Earlier versions take it for pending. */
 export type JournalEntry =
-  | { operation: JournalOperation; state: 'pending' }
+  | { operation: JournalOperation; state: 'waiting' | 'pending' }
   | { operation: JournalOperation; state: 'completed'; result: unknown };
 
 /** "pending": it was registered before, and may or may not have been performed. */
@@ -30,8 +31,8 @@ export class OperationJournal {
 
   prepare(operation: JournalOperation): Promise<PreparedOperation> {
     return this.#withEntry(operation, async (entry, write) => {
-      if (entry)
-        return entry.state === 'completed' ? { state: 'completed', result: entry.result } : { state: 'pending' };
+      if (entry?.state === 'completed') return { state: 'completed', result: entry.result };
+      if (entry && entry.state !== 'waiting') return { state: 'pending' };
       await write({ operation, state: 'pending' });
       return { state: 'new' };
     });
@@ -41,8 +42,25 @@ export class OperationJournal {
   complete(operation: JournalOperation, result: unknown): Promise<void> {
     return this.#withEntry(operation, async (entry, write) => {
       if (!entry) throw conflict();
-      if (entry.state === 'pending') await write({ operation, state: 'completed', result });
+      if (entry.state !== 'completed') await write({ operation, state: 'completed', result });
       else if (JSON.stringify(entry.result) !== JSON.stringify(result)) throw conflict();
+    });
+  }
+
+  /** Asks the user about a prepared operation. Only from a "yes" on may it have been begun. */
+  async awaitApproval(operationId: string, ask: () => Promise<boolean>): Promise<boolean> {
+    await this.#mark(operationId, 'waiting');
+    const isApproved = await ask();
+    if (isApproved) await this.#mark(operationId, 'pending');
+    return isApproved;
+  }
+
+  #mark(operationId: string, state: 'waiting' | 'pending'): Promise<void> {
+    const key = journalKey(this.#runId, operationId);
+    return this.#store.exclusive(key, async () => {
+      const entry = await this.#store.read<JournalEntry>(key);
+      if (!entry || entry.state === 'completed') throw conflict();
+      await this.#store.write(key, { operation: entry.operation, state });
     });
   }
 

@@ -95,6 +95,7 @@ async function doubtAbout(run: NativeRun): Promise<Obstacle | undefined> {
   const journalledCalls = new Set<string>();
   for (const key of artifactsNamed(run, 'journal:')) {
     const entry = await store.read<JournalEntry>(key);
+    if (entry?.state === 'waiting') continue;
     if (entry?.state !== 'completed' || !isRecord(entry.result)) return 'uncertain_operation';
     const { id, kind, digest } = entry.operation;
     const { result } = entry;

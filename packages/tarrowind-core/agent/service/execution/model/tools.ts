@@ -5,6 +5,7 @@ import { CodingActionTool } from '../../../coding/coding-action.ts';
 import { snapshotWorktree } from '../../../coding/worktree-changes.ts';
 import { DELEGATION_TOOL } from '../../../run-loop/delegated-checkpoint.ts';
 import type { ModelTool } from '../../../run-loop/tool.ts';
+import { OperationJournal } from '../../../store/operation-journal.ts';
 import { recordSavedFiles } from '../../records/saved-files.ts';
 import type { ModelRun } from './model-run.ts';
 import { parkingObservations } from './observe-child.ts';
@@ -56,6 +57,8 @@ function workflowTool(model: ModelRun, tool: ModelTool): ModelTool {
 function codingTool(model: ModelRun): CodingActionTool['tool'] {
   const { run, route } = model;
   const { snapshot } = run;
+  const { signal } = run.attempt.controller;
+  const journal = new OperationJournal(run.store, route.modelRunId);
   const { ground, records, taskApprovals, commandRuntime } = model.services;
   const { tool } = new CodingActionTool({
     repository: run.cwd,
@@ -65,7 +68,11 @@ function codingTool(model: ModelRun): CodingActionTool['tool'] {
     store: run.store,
     commandRuntime,
     current: () => model.current(),
-    approve: (request) => taskApprovals.approveCoding(run, request),
+    approve(request) {
+      // A call that outlived its execution must not unsay what the next one has begun.
+      signal.throwIfAborted();
+      return journal.awaitApproval(request.operationId, () => taskApprovals.approveCoding(run, request));
+    },
     beforeEffect: (operationId) => model.beforeEffect(operationId),
     commandResult(result) {
       const others = (snapshot.codingCommands ?? []).filter(({ operationId }) => operationId !== result.operationId);

@@ -1,9 +1,12 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { FILES_TO_FIX } from '@tarrowind/stand-ins/models/plays/fixes-a-file.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { runtimeIn } from '../../../../coding/testing/repository.ts';
+import { spawnEngine } from '../../../../testing/spawn-engine.ts';
 import { AMPLE_BUDGET, startModelAgent } from '../../../testing/start-model-agent.ts';
 
 describe.skipIf(process.platform === 'win32')('a model that codes', () => {
@@ -85,6 +88,50 @@ describe.skipIf(process.platform === 'win32')('a model that codes', () => {
       savedFiles: [{ path: 'one.md' }, { path: 'two.md' }, { path: 'copy.md' }],
     });
     expect(readFileSync(join(codingWorkspace!.root, 'copy.md'), 'utf8')).toContain('one');
+  });
+
+  test('asks again after a kill while it asked; what was allowed by then stays in doubt', async () => {
+    const agent = await startModelAgent();
+    const { standIn, cwd } = agent;
+    agent.commit(FILES_TO_FIX);
+    const { id: agentId } = await agent.agentPlaying('follows-the-task', { agent: { maxConcurrentRuns: 2 } });
+    const [asking, allowed] = [randomUUID(), randomUUID()];
+    const again = await agent.restart(async () => {
+      const doomed = await spawnEngine({ secrets: [...agent.vault.secrets] });
+      const start = (clientRequestId: string, task: string) =>
+        doomed.request('agent.local.start', { cwd, agentId, clientRequestId, task });
+      const question = (runId: string, beginning: string) =>
+        vi.waitFor(async () => {
+          const { approval } = await doomed.request<RunStatus>('agent.status', { cwd, runId });
+          if (!approval?.summary.startsWith(beginning)) throw new Error(`It does not ask to ${beginning}`);
+          return approval;
+        }, 30_000);
+      const allow = async (runId: string) => {
+        const { id: approvalId, turnId } = await question(runId, 'Create');
+        await doomed.request('agent.approval.answer', { cwd, runId, approvalId, turnId, decision: 'allow' });
+      };
+      try {
+        await start(asking, 'write: one.md = one');
+        await allow(asking);
+        await question(asking, 'Edit one.md');
+        await start(allowed, 'write: two.md = two');
+        await question(allowed, 'Create');
+        await standIn.clearRequests();
+        await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 600_000, times: 1 });
+        await allow(allowed);
+        await expect.poll(async () => (await standIn.requests()).at(-1)?.path).toMatch(/\/turns$/);
+      } finally {
+        await doomed.kill();
+      }
+    });
+
+    expect((await again.status(allowed)).recovery).toEqual({ state: 'review_required', reason: 'uncertain_operation' });
+    expect((await again.status(asking)).recovery).toEqual({ state: 'available', reason: 'interrupted' });
+    await again.handlers['agent.local.resume']({ cwd, agentId, runId: asking });
+    expect((await again.answer(asking, 'allow')).summary).toMatch(/^Edit one\.md/);
+    const { state, savedFiles, codingWorkspace } = await again.ended(asking);
+    expect([state, savedFiles]).toEqual(['completed', [expect.objectContaining({ path: 'one.md' })]]);
+    expect(readFileSync(join(codingWorkspace!.root, 'one.md'), 'utf8')).toBe('one\n');
   });
 
   test('changes nothing once the project’s rules are no longer those that it was told', async () => {

@@ -4,14 +4,16 @@ const ALIASES = new Set(['target', 'source', 'src', 'dst', 'x', 'y', 't']);
 
 /** A pattern for keywords around a name, which stands in it as NAME and is its only group. A blank is any white space. */
 export function sqlPattern(words: string): RegExp {
-  return new RegExp(`\\b${words.replaceAll(' ', '\\s+').replace('NAME', '([\\w.#[\\]"]+)')}`, 'gi');
+  return new RegExp(`\\b${words.replaceAll(' ', '\\s+').replace('NAME', '([\\w.#[\\]"`]+)')}`, 'gi');
 }
 
 /** The object's own name, or nothing for a temporary table and for what looks like an alias. */
 export function normalizeSqlName(matched: string): string | undefined {
-  const qualified = matched.trim().replace(/[[\]"]/g, '');
+  const qualified = matched.replace(/[[\]"`]/g, '');
   const name = qualified.slice(qualified.lastIndexOf('.') + 1);
   if (qualified.startsWith('#') || !/^[A-Za-z_]\w*$/.test(name)) return undefined;
+  // A quoted name with a blank or a hyphen in it was cut there.
+  if (/["`[]\w+$/.test(matched)) return undefined;
   const isAlias = (name.length <= 2 && !/[A-Z]/.test(name)) || ALIASES.has(name.toLowerCase());
   return isAlias ? undefined : name;
 }

@@ -6,7 +6,8 @@ import { normalizeSqlName, sqlPattern, withoutComments } from './names.ts';
 const MAX_FILES = 600;
 const MAX_DEPTH = 10;
 
-const creation = (object: string) => sqlPattern(`CREATE ${object} (?:IF NOT EXISTS )?NAME`);
+/** Before a name that can't be read, as in a template, "IF" is still none itself. */
+const creation = (object: string) => sqlPattern(`CREATE ${object} (?:IF NOT EXISTS |(?!IF NOT ))NAME`);
 const OR_REPLACE = '(?:OR (?:ALTER|REPLACE) )?';
 const CREATIONS: [SchemaObjectKind, RegExp][] = [
   ['table', creation('TABLE')],

@@ -8,6 +8,10 @@ test.each([
   ['delete  from users where id in (select id from Users)', ['write users', 'read Users']],
   ['SELECT 1 FROM Orders o JOIN customers c JOIN orders p', ['read Orders', 'read customers']],
   ['UPDATE x SET a = 1 FROM t; MERGE target; MERGE INTO "AB"; UPDATE lines SET b = 2', ['write lines', 'write AB']],
+  [
+    'INSERT INTO `shop`.`orders` SELECT 1 FROM `cart` JOIN `cart lines` JOIN [Old-Carts]',
+    ['write orders', 'read cart'],
+  ],
   ['SELECT 1 -- FROM one\n/* FROM two */ FROM three /* FROM four', ['read three', 'read four']],
 ])('%s', (sql, refs) => {
   expect(findTableRefs(sql).map(({ access, table }) => `${access} ${table}`)).toEqual(refs);
@@ -16,10 +20,12 @@ test.each([
 test('finds what a file creates, also behind a million unclosed comments', () => {
   const sql = `create or alter proc pay; CREATE TEMP TABLE scratch; -- CREATE TABLE old
     CREATE TABLE IF NOT EXISTS public.users; CREATE TABLE Users; CREATE TABLE users;
+    CREATE TABLE IF NOT EXISTS \`shop\`.\`orders\` (id int); CREATE TABLE IF NOT EXISTS {{ prefix }}lines;
     CREATE OR REPLACE VIEW public.totals; ${'/* '.repeat(1_000_000)} CREATE FUNCTION tax(`;
   expect(findSchemaObjects(sql).map(({ kind, name }) => `${kind} ${name}`)).toEqual([
     'table users',
     'table Users',
+    'table orders',
     'view totals',
     'procedure pay',
     'function tax',

@@ -120,7 +120,8 @@ export type ComponentFacts = { slug: string } & Analysis & { analyzerName: strin
 
 export interface ComponentAnalyzer {
   readonly name: string;
-  analyzeComponent(folder: string): Promise<Analysis>;
+  /** Without the files in the folders of others. */
+  analyzeComponent(folder: string, foldersOfOthers: readonly string[]): Promise<Analysis>;
 }
 
 export interface CodeFacts {

@@ -5,6 +5,11 @@ export function componentDirectory({ path_pattern }: ScanComponent): string {
   return path_pattern === '**' ? '' : path_pattern.slice(0, -'/**'.length);
 }
 
+/** The folders in which a component leaves the files to others. Only the root does: it is what they leave over. */
+export function foldersOfOthers(component: ScanComponent, components: readonly ScanComponent[]): string[] {
+  return componentDirectory(component) ? [] : components.map(componentDirectory).filter(Boolean);
+}
+
 export function liesIn(path: string, folder: string): boolean {
   return folder === '' || path === folder || path.startsWith(`${folder}/`);
 }

@@ -1,31 +1,13 @@
-import { extensionOf, type FolderTree, pathIn } from '../folders/folder-tree.ts';
+import { type FolderTree, pathIn } from '../folders/folder-tree.ts';
 import { isIgnoredName, TEST_FOLDERS } from '../folders/ignored-names.ts';
 
 const MAX_DEPTH = 8;
 const SKIPPED = new Set([...TEST_FOLDERS, 'bin', 'obj', 'vendor']);
-const MANIFESTS = new Set([
-  'package.json',
-  'go.mod',
-  'pyproject.toml',
-  'cargo.toml',
-  'pom.xml',
-  'build.gradle',
-  'build.gradle.kts',
-  'requirements.txt',
-  'gemfile',
-  'composer.json',
-]);
-const PROJECT_EXTENSIONS = new Set(['.csproj', '.fsproj', '.vbproj']);
 
 /** The folders below the root that hold a package's manifest, sorted. */
 export function findComponentRoots(tree: FolderTree): string[] {
   return foldersBelow(tree, '', 1)
-    .filter((folder) =>
-      tree
-        .entries(folder)
-        .entries()
-        .some(([name, kind]) => kind === 'file' && isManifest(name.toLowerCase())),
-    )
+    .filter((folder) => tree.holdsManifest(folder))
     .toArray()
     .sort();
 }
@@ -40,8 +22,4 @@ function* foldersBelow(tree: FolderTree, parent: string, depth: number): Generat
     yield folder;
     yield* foldersBelow(tree, folder, depth + 1);
   }
-}
-
-function isManifest(name: string): boolean {
-  return MANIFESTS.has(name) || PROJECT_EXTENSIONS.has(extensionOf(name));
 }

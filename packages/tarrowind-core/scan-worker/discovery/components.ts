@@ -1,10 +1,12 @@
 /** The units by which a scan groups all that it finds. */
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { type FolderTree, nameOf, pathIn } from '../folders/folder-tree.ts';
+import { extensionOf, type FolderTree, nameOf, pathIn } from '../folders/folder-tree.ts';
 import { isExcludedPath, isIgnoredName, TEST_FOLDERS } from '../folders/ignored-names.ts';
 import type { RepoSignals, ScanComponent } from '../records.ts';
+import { componentDirectory } from './component-folders.ts';
 import { findComponentRoots } from './component-roots.ts';
 import { readPackageManifest } from './package-manifest.ts';
+import { PROGRAM_EXTENSIONS } from './signals.ts';
 
 const MAX_COMPONENTS = 200;
 
@@ -29,22 +31,33 @@ const DATABASE: ScanComponent = {
 };
 
 export function discoverComponents(tree: FolderTree, signals: RepoSignals): ScanComponent[] {
-  const found = componentFolders(tree, signals).flatMap((folder) => describeComponent(tree, folder) ?? []);
-  if (tree.entries('').has('supabase')) found.push(DATABASE);
+  const packages = packageFolders(tree, signals).flatMap((folder) => describeComponent(tree, folder) ?? []);
+  const others = tree.entries('').has('supabase') ? [...packages, DATABASE] : packages;
+  const isPackage = packages.length === 0 || holdsProgram(tree, others.map(componentDirectory));
+  const root = isPackage ? describeComponent(tree, '') : undefined;
+  const found = root ? [root, ...others] : others;
   return found.filter((component) => found.find(({ slug }) => slug === component.slug) === component);
 }
 
-function componentFolders(tree: FolderTree, signals: RepoSignals): string[] {
+/** The folders below the root that are components. */
+function packageFolders(tree: FolderTree, signals: RepoSignals): string[] {
   const roots = findComponentRoots(tree);
   if (roots.length > MAX_COMPONENTS) {
     const skipped = roots.length - MAX_COMPONENTS;
     console.error(`[walker] ${roots.length} component roots found; capping at 200 — ${skipped} skipped this scan.`);
   }
-  if (roots.length > 0) return roots.slice(0, MAX_COMPONENTS);
-  if (!signals.has_pnpm_workspace) return [''];
+  if (roots.length > 0 || !signals.has_pnpm_workspace) return roots.slice(0, MAX_COMPONENTS);
   return ['apps', 'packages', 'services']
     .flatMap((parent) => [...tree.entries(parent).keys()].map((name) => pathIn(parent, name)))
     .filter((folder) => tree.isFolder(folder) && !tree.isNestedRepository(folder));
+}
+
+/** Whether the root is a package itself, and not only the container of others. */
+function holdsProgram(tree: FolderTree, others: string[]): boolean {
+  const files = tree.files('', { skip: TEST_FOLDERS, without: others });
+  // Tests, settings and declarations have a second dot in their names. No program consists of those alone.
+  const isProgram = (path: string) => PROGRAM_EXTENSIONS.has(extensionOf(path)) && nameOf(path).split('.').length === 2;
+  return tree.holdsManifest('') && files.some(isProgram);
 }
 
 function describeComponent(tree: FolderTree, folder: string): ScanComponent | undefined {

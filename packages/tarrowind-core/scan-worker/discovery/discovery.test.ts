@@ -30,6 +30,23 @@ test.each([
     ['pnpm-workspace.yaml', 'services/mail/a.ts', 'apps/web/a.ts', 'apps/out/a.ts', 'apps/x.ts'],
     ['apps-web', 'services-mail'],
   ],
+  ['an app whose workspace has settings only', ['pnpm-workspace.yaml', 'package.json', 'services/.keep'], ['root']],
+  ['a program with its website', ['go.mod', 'main.go', 'web/package.json', 'web/a.ts'], ['root', 'web']],
+  ['an app of pages with its tests', ['package.json', 'app/app.vue', 'e2e/package.json'], ['root', 'e2e']],
+  [
+    'a mere container',
+    [
+      'package.json',
+      'jest.preset.js',
+      'env.d.ts',
+      'apps/a/package.json',
+      'apps/a/a.ts',
+      'vendor/a.js',
+      'supabase/a.ts',
+    ],
+    ['apps-a', 'supabase'],
+  ],
+  ['loose scripts beside a package', ['a.py', 'web/package.json'], ['web']],
   ['a database', ['supabase/config.toml'], ['root', 'supabase']],
   ['equal slugs', ['a-b/go.mod', 'a/b/go.mod', 'supabase/package.json'], ['a-b', 'supabase']],
 ])('components of %s', (_name, paths, slugs) => {

@@ -24,6 +24,11 @@ const LANGUAGES = {
   'c/c++': ['.c', '.cc', '.cpp', '.cxx'],
 };
 
+/** By these a folder holds a program, not only what describes or tests one. */
+export const PROGRAM_EXTENSIONS = new Set([...Object.values(LANGUAGES).flat(), '.vue', '.svelte', '.astro']).difference(
+  new Set(LANGUAGES.sql),
+);
+
 const PACKAGE_MANAGERS = {
   'pnpm-lock.yaml': 'pnpm',
   'package-lock.json': 'npm',

@@ -6,12 +6,18 @@ import { isIgnoredName } from './ignored-names.ts';
 /** Nobody writes a larger source file by hand, and a dump of gigabytes would end the worker. */
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
+/** A package begins in the folder that holds one of these, whatever its language. */
+const MANIFEST =
+  /^(?:package\.json|go\.mod|pyproject\.toml|cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|requirements\.txt|gemfile|composer\.json|.+\.(?:cs|fs|vb)proj)$/i;
+
 /** A link counts as linked only while it stays inside the root; any other is "other", like a pipe or a device. */
 type EntryKind = 'file' | 'folder' | 'linked file' | 'linked folder' | 'other';
 
 export interface Walk {
   /** Names to pass over beside the ignored ones. */
   skip?: readonly string[];
+  /** Folders that are not entered, by their paths. */
+  without?: readonly string[];
   /** Whether to enter a folder that lies `depth` levels below the start. */
   enters?(depth: number): boolean;
 }
@@ -63,6 +69,12 @@ export class FolderTree {
     return this.entries(folder).has('.git');
   }
 
+  holdsManifest(folder: string): boolean {
+    return this.entries(folder)
+      .entries()
+      .some(([name, kind]) => kind === 'file' && MANIFEST.test(name));
+  }
+
   /** Undefined for all that `read` would not read. */
   status(path: string): Stats | undefined {
     return this.isFile(path) ? readableStatus(this.absolute(path)) : undefined;
@@ -86,9 +98,16 @@ export class FolderTree {
       if (isIgnoredName(name) || walk.skip?.includes(name)) continue;
       const path = pathIn(folder, name);
       if (kind === 'file' || kind === 'linked file') yield path;
-      if (kind !== 'folder' || walk.enters?.(depth) === false || this.isNestedRepository(path)) continue;
+      if (kind !== 'folder' || walk.enters?.(depth) === false || walk.without?.includes(path)) continue;
+      if (this.isNestedRepository(path) || this.#holdsDependencies(path)) continue;
       yield* this.files(path, walk, depth + 1);
     }
+  }
+
+  /** Go, PHP, Ruby and Rust keep them in a package's `vendor`. Further in, it may be what a shop has for its vendors. */
+  #holdsDependencies(folder: string): boolean {
+    const parent = folder.slice(0, -'/vendor'.length);
+    return nameOf(folder) === 'vendor' && (parent === '' || this.holdsManifest(parent));
   }
 
   #list(folder: string): Map<string, EntryKind> {

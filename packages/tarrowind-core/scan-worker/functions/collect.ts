@@ -1,5 +1,5 @@
 /** What a repository offers: its routes, pages, hooks, functions and migrations. */
-import { componentDirectory, componentForPath } from '../discovery/component-folders.ts';
+import { componentForPath, foldersOfOthers } from '../discovery/component-folders.ts';
 import { type FolderTree, pathIn } from '../folders/folder-tree.ts';
 import { TEST_FOLDERS } from '../folders/ignored-names.ts';
 import type { FunctionEntry, ScanComponent } from '../records.ts';
@@ -19,7 +19,7 @@ export async function collectFunctions(
 ): Promise<FunctionEntry[]> {
   const entries: FunctionEntry[] = [];
   for (const component of components) {
-    entries.push(...(await collectComponentFunctions(tree, componentDirectory(component), component.slug, csharp)));
+    entries.push(...(await collectComponentFunctions(tree, component, foldersOfOthers(component, components), csharp)));
   }
   return entries.concat(
     collectMigrations(tree),

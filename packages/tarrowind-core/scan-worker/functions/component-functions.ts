@@ -1,5 +1,6 @@
+import { componentDirectory } from '../discovery/component-folders.ts';
 import type { FolderTree } from '../folders/folder-tree.ts';
-import type { FunctionEntry } from '../records.ts';
+import type { FunctionEntry, ScanComponent } from '../records.ts';
 import type { CSharpFiles } from '../syntax-trees/csharp-file.ts';
 import { extractDeclaredNames } from './declared-names.ts';
 import { apiRouteName, COMPONENT_PAGE, exportedHttpMethods, pageName, ROUTE_FILE } from './next-routes.ts';
@@ -12,18 +13,18 @@ const NAMES_OF_A_FILE = 8;
 /** What one component offers, from the files that were changed last. */
 export async function collectComponentFunctions(
   tree: FolderTree,
-  folder: string,
-  slug: string,
+  component: ScanComponent,
+  foldersOfOthers: string[],
   csharp: CSharpFiles,
 ): Promise<FunctionEntry[]> {
-  const newestFirst = listSourceFiles(tree, folder, LISTED_FILES)
+  const newestFirst = listSourceFiles(tree, componentDirectory(component), LISTED_FILES, foldersOfOthers)
     .map((path) => ({ path, changed: tree.status(path)?.mtimeMs ?? 0 }))
     .toArray()
     .sort((a, b) => b.changed - a.changed);
   const entries: FunctionEntry[] = [];
   for (const { path } of newestFirst) {
     const text = tree.read(path);
-    if (text) entries.push(...(await entriesOfFile(path, text, slug, csharp)));
+    if (text) entries.push(...(await entriesOfFile(path, text, component.slug, csharp)));
     if (entries.length >= MAX_ENTRIES) break;
   }
   return entries.slice(0, MAX_ENTRIES);

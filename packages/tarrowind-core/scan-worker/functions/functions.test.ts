@@ -27,6 +27,7 @@ test.each([
   ['apps/web/app/(shop)/[team]/app/page.tsx', 'x', ['page /(shop)/<team>/app (web)']],
   ['apps/web/app/page.tsx', 'x', ['page / (web)']],
   ['site/app/about/page.js', 'x', ['page /about (root)']],
+  ['apps/web/app/vendor/page.tsx', 'x', ['page /vendor (web)']],
   ['site/webapp/page.js', 'x', []],
   ['apps/web/src/hooks/use-auth.ts', 'export function useAuth() {}', ['hook use-auth (web)']],
   ['apps/web/src/hooks/useAuth.ts', 'export function useAuth() {}', ['function useAuth (web)']],

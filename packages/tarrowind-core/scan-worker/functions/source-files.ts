@@ -6,9 +6,14 @@ import type { FunctionEntry } from '../records.ts';
 const SOURCE_EXTENSIONS = new Set(['.ts', '.tsx', '.js', '.jsx', '.mts', '.cts', '.py', '.rs', '.go', '.cs']);
 
 /** The first source files below a folder that are neither tests nor settings. */
-export function listSourceFiles(tree: FolderTree, folder: string, cap: number): IteratorObject<string> {
+export function listSourceFiles(
+  tree: FolderTree,
+  folder: string,
+  cap: number,
+  without: string[] = [],
+): IteratorObject<string> {
   return tree
-    .files(folder, { skip: TEST_FOLDERS })
+    .files(folder, { skip: TEST_FOLDERS, without })
     .filter((path) => SOURCE_EXTENSIONS.has(extensionOf(path)) && !/\.(test|spec|config)\./i.test(nameOf(path)))
     .take(cap);
 }

@@ -5,5 +5,5 @@ import { analyzeByName } from './file-facts.ts';
 
 export function csharpAnalyzer(tree: FolderTree, files: CSharpFiles): ComponentAnalyzer {
   const csharp = { file: /\.cs$/i, skip: ['bin', 'obj', 'packages'], read: (path: string) => files.get(path) };
-  return { name: 'tree-sitter-csharp', analyzeComponent: (folder) => analyzeByName(tree, folder, csharp) };
+  return { name: 'tree-sitter-csharp', analyzeComponent: (...area) => analyzeByName(tree, area, csharp) };
 }

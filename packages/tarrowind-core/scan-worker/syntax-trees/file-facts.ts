@@ -1,7 +1,7 @@
 /** What the analysers of C# and Python share. Both know no types, so they match a call to its function by name. */
 import type { Node } from 'web-tree-sitter';
 import type { FolderTree } from '../folders/folder-tree.ts';
-import type { Analysis, CodeFacts, TableRef } from '../records.ts';
+import type { Analysis, CodeFacts, ComponentAnalyzer, TableRef } from '../records.ts';
 import { findTableRefs, looksLikeSql } from '../sql/table-refs.ts';
 
 const MAX_FILES = 1500;
@@ -66,11 +66,11 @@ interface Language {
 
 export async function analyzeByName(
   tree: FolderTree,
-  folder: string,
+  [folder, without]: Parameters<ComponentAnalyzer['analyzeComponent']>,
   { file, skip, read }: Language,
 ): Promise<Analysis> {
   const paths = tree
-    .files(folder, { skip })
+    .files(folder, { skip, without })
     .filter((path) => file.test(path))
     .take(MAX_FILES + 1)
     .toArray();

@@ -11,7 +11,7 @@ export function pythonAnalyzer(tree: FolderTree): ComponentAnalyzer {
     readTree(await pythonParser(), tree.read(path) ?? '', (root) => pythonFacts(path, root));
   return {
     name: 'tree-sitter-python',
-    analyzeComponent: (folder) => analyzeByName(tree, folder, { file: /\.py$/i, skip: ['env'], read }),
+    analyzeComponent: (...area) => analyzeByName(tree, area, { file: /\.py$/i, skip: ['env'], read }),
   };
 }
 

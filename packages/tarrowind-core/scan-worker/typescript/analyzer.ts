@@ -18,9 +18,9 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
     compiler = undefined;
   };
 
-  async function analyzeComponent(folder: string): Promise<Analysis> {
+  async function analyzeComponent(folder: string, foldersOfOthers: readonly string[]): Promise<Analysis> {
     const listed = tree
-      .files(folder)
+      .files(folder, { without: foldersOfOthers })
       .filter((path) => SCRIPT_EXTENSIONS.has(extensionOf(path)) && !path.endsWith('.d.ts'))
       .take(MAX_FILES + 1)
       .toArray();
@@ -36,7 +36,8 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
     );
     const kept = project.sourceFiles.filter((file) => {
       const path = relativePath(tree, file);
-      return liesIn(path, folder) && !isExcludedPath(path) && tree.isFile(path);
+      const isOwn = liesIn(path, folder) && !foldersOfOthers.some((other) => liesIn(path, other));
+      return isOwn && !isExcludedPath(path) && tree.isFile(path);
     });
     if (kept.length === 0) return { status: 'empty', facts: null };
     if (project.buildMs > MAX_BUILD_MS) return { status: 'partial', facts: null };
@@ -45,8 +46,8 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
 
   return {
     name: 'typescript',
-    analyzeComponent: (folder) =>
-      analyzeComponent(folder).catch((error) => {
+    analyzeComponent: (...area) =>
+      analyzeComponent(...area).catch((error) => {
         // The compiler may have died of this component; the next one gets a new one.
         closeCompiler();
         throw error;

@@ -3,6 +3,7 @@ import { componentForPath, foldersOfOthers } from '../discovery/component-folder
 import { type FolderTree, pathIn } from '../folders/folder-tree.ts';
 import { TEST_FOLDERS } from '../folders/ignored-names.ts';
 import type { FunctionEntry, ScanComponent } from '../records.ts';
+import { ControllerRoutes, type CSharpClass } from '../syntax-trees/controller-routes.ts';
 import type { CSharpFiles } from '../syntax-trees/csharp-file.ts';
 import { collectComponentFunctions } from './component-functions.ts';
 import { ANY_PAGE, pageName } from './next-routes.ts';
@@ -10,7 +11,9 @@ import { entryMaker, listSourceFiles } from './source-files.ts';
 
 const FILES_SEARCHED_FOR_ROUTES = 6000;
 const FILES_PARSED_FOR_ROUTES = 2000;
-const SIGN_OF_ROUTES = /\[ApiController\]|\[Route\(|\[Http(?:Get|Post|Put|Delete|Patch|Head|Options)\b/;
+/** A controller's base class often has no attribute. */
+const SIGN_OF_ROUTES =
+  /\[ApiController\]|\[Route\(|\[Http(?:Get|Post|Put|Delete|Patch|Head|Options)\b|\bclass\s+\w*Controller/;
 
 export async function collectFunctions(
   tree: FolderTree,
@@ -47,13 +50,16 @@ async function collectCSharpApiRoutes(
     .map((path) => ({ path, text: tree.read(path) ?? '' }))
     .filter(({ text }) => SIGN_OF_ROUTES.test(text))
     .take(FILES_PARSED_FOR_ROUTES);
-  const entries: FunctionEntry[] = [];
+  const found: { declared: CSharpClass; entry: ReturnType<typeof entryMaker> }[] = [];
   for (const { path, text } of files) {
     const entry = entryMaker(path, text, componentForPath(path, components));
     const file = await csharp.get(path, text).catch(() => undefined);
-    for (const route of file?.routes ?? []) entries.push(entry('api_route', route.name, [], route.path));
+    for (const declared of file?.classes ?? []) found.push({ declared, entry });
   }
-  return entries;
+  const routes = new ControllerRoutes(found.map(({ declared }) => declared));
+  return found.flatMap(({ declared, entry }) =>
+    routes.of(declared).map(({ name, path }) => entry('api_route', name, [], path)),
+  );
 }
 
 /** The pages that the rule for components misses, or that their limits cut off. */

@@ -46,6 +46,38 @@ test('a controller has its routes with and without the switch; calls, tables and
   });
 });
 
+test('a controller has the address that its bases give it, and none where one of them is unknown', async () => {
+  const { manifest } = await scanFiles({
+    'Bases.cs': `[ApiController, Route("api/[controller]")]
+      abstract class ShopController : ControllerBase { [HttpGet("version")] string Version() {} }
+      abstract class ShopController<T>(Db db) : Shop.Web.ShopController { [HttpGet("{id}")] T Load(int id) {} }
+      class LoopController : LoopController { [HttpGet("a")] void Loop() {} }`,
+    'Orders.cs':
+      'class OrdersController(Db db) : ShopController<Order>(db), IOrders { [HttpPost("pay")] void Pay() {} }',
+    'Prices.cs': '[Route("prices")] partial class PricesController : ShopController { [HttpGet] void List() {} }',
+    'Prices.More.cs': 'partial class PricesController { [HttpGet("{id}")] void Price(int id) {} }',
+    'Plain.cs': 'class PlainController : Controller { [HttpGet("plain")] void Plain() {} }',
+    'Library.cs': `class TillController : LibraryController { [HttpGet("{id}")] void Till() {} [HttpGet("~/health")] void Health() {} }
+      [Route(Paths.Carts)] class CartsController : Controller { [HttpGet("{id}")] void Cart() {} }
+      [Route("carts")] class LinesController : Controller { [HttpGet(Paths.Line)] void Line() {} [HttpGet(Name = "all")] void All() {} }`,
+  });
+  const routes = manifest.functions.filter(({ kind }) => kind === 'api_route');
+  expect(Object.fromEntries(routes.map(({ name, route_path }) => [name.replace(/.*\//, ''), route_path]))).toEqual({
+    Version: null,
+    Load: '/api/orders/:param',
+    Loop: null,
+    Pay: '/api/orders/pay',
+    List: '/prices',
+    Price: '/prices/:param',
+    Plain: '/plain',
+    Till: null,
+    Health: '/health',
+    Cart: null,
+    Line: null,
+    All: '/carts',
+  });
+});
+
 test.each([
   [undefined, undefined, null],
   ['', undefined, '/'],

@@ -1,6 +1,6 @@
 import type { Node } from 'web-tree-sitter';
 import type { FolderTree } from '../folders/folder-tree.ts';
-import { type ControllerRoute, findControllerRoutes } from './controller-routes.ts';
+import { type CSharpClass, readClass } from './controller-routes.ts';
 import { addSqlOfLiteral, type FileFacts, lineOf, noFacts, visitNodes } from './file-facts.ts';
 import { csharpParser, readTree } from './parsers.ts';
 
@@ -24,7 +24,7 @@ const WRITE_METHOD =
 const BUS_TRIGGER = /ServiceBusTrigger\(\s*[@$]*"([^"]+)"/;
 
 export interface CSharpFile extends FileFacts {
-  routes: ControllerRoute[];
+  classes: CSharpClass[];
 }
 
 /** The C# files of a scan. The listing of names, that of routes and the analyser share one parse of each. */
@@ -33,7 +33,7 @@ export class CSharpFiles {
   readonly #types: string[];
   readonly #files = new Map<string, CSharpFile | undefined>();
 
-  /** Without `withUses` only names and routes are taken, which is far less work. */
+  /** Without `withUses` only names and classes are taken, which is far less work. */
   constructor(tree: FolderTree, withUses: boolean) {
     this.#tree = tree;
     this.#types = ['class_declaration', ...(withUses ? USES : [])];
@@ -50,11 +50,11 @@ export class CSharpFiles {
 }
 
 function csharpFile(path: string, root: Node, types: string[]): CSharpFile {
-  const file: CSharpFile = { ...noFacts(path), routes: [] };
+  const file: CSharpFile = { ...noFacts(path), classes: [] };
   /** The ids of the nodes on which a write method is called. An access is visited before the one inside it. */
   const written = new Set<number | undefined>();
   for (const { node, type, caller } of visitNodes(root, types, FUNCTIONS)) {
-    if (type === 'class_declaration') file.routes.push(...findControllerRoutes(node));
+    if (type === 'class_declaration') file.classes.push(readClass(node));
     else if (type === 'using_directive') file.imports.push(...(node.lastNamedChild ? [node.lastNamedChild.text] : []));
     else if (type === 'property_declaration') addDbSet(file, node);
     else if (!caller) continue;

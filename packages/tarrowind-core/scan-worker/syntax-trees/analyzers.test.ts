@@ -58,6 +58,7 @@ test('a controller has the address that its bases give it, and none where one of
     'Prices.More.cs': 'partial class PricesController { [HttpGet("{id}")] void Price(int id) {} }',
     'Plain.cs': 'class PlainController : Controller { [HttpGet("plain")] void Plain() {} }',
     'Library.cs': `class TillController : LibraryController { [HttpGet("{id}")] void Till() {} [HttpGet("~/health")] void Health() {} }
+      [RoutePrefix("taxes")] class TaxesController : ApiController { [HttpGet, Route("all")] void Taxes() {} }
       [Route(Paths.Carts)] class CartsController : Controller { [HttpGet("{id}")] void Cart() {} }
       [Route("carts")] class LinesController : Controller { [HttpGet(Paths.Line)] void Line() {} [HttpGet(Name = "all")] void All() {} }`,
   });
@@ -72,6 +73,7 @@ test('a controller has the address that its bases give it, and none where one of
     Plain: '/plain',
     Till: null,
     Health: '/health',
+    Taxes: '/taxes/all',
     Cart: null,
     Line: null,
     All: '/carts',

@@ -2,7 +2,7 @@
 import type { Node } from 'web-tree-sitter';
 
 const VERB = /\bHttp(Get|Post|Put|Delete|Patch|Head|Options)\b/;
-const TEMPLATE = /\b(?:Route|Http(?:Get|Post|Put|Delete|Patch|Head|Options))\s*\(\s*"([^"]*)"\s*[,)]/;
+const TEMPLATE = /\b(?:Route(?:Prefix)?|Http(?:Get|Post|Put|Delete|Patch|Head|Options))\s*\(\s*"([^"]*)"\s*[,)]/;
 /** In a constant, for example, or in an attribute of the project's own. */
 const UNREADABLE_TEMPLATE =
   /\b(?:\w*Route\w*|Http(?:Get|Post|Put|Delete|Patch|Head|Options))\s*\(\s*(?!\)|(?:Name|Order)\s*=)/;

@@ -46,10 +46,12 @@ test('tells reads from writes in a query builder, also in a file that nests 20,0
   expect(factLines(scan).tableRefs).toEqual(['work read from orders', 'work write from lines', 'work read? rpc total']);
 });
 
-test('components share the tsconfig above them, and each gets the facts of its own files', async () => {
+test('components share the tsconfig above them, the root too, and each gets the facts of its own files', async () => {
   const calling = (name: string) => `import { pay } from '@shop/pay'; export function ${name}() { pay(); }`;
   const { componentFacts } = await scanFiles({
-    'tsconfig.json': '{"compilerOptions": {"paths": {"@shop/pay": ["./pay.ts"]}}, "include": ["a", "c"]}',
+    'tsconfig.json': '{"compilerOptions": {"paths": {"@shop/pay": ["./pay.ts"]}}, "include": ["*.ts", "a", "c"]}',
+    'package.json': '{}',
+    'main.ts': calling('main'),
     'pay.ts': 'export function pay() {}',
     ...Object.fromEntries(
       ['a', 'b', 'c', 'd'].flatMap((name) => [
@@ -65,6 +67,7 @@ test('components share the tsconfig above them, and each gets the facts of its o
       facts?.calls.map((call) => `${call.callerName} → ${call.calleeFile}`),
     ]),
   ).toEqual([
+    ['analyzed', ['main → pay.ts']],
     ['analyzed', ['a → pay.ts']],
     ['analyzed', []],
     ['analyzed', ['c → pay.ts']],

@@ -33,6 +33,8 @@ export function typeScriptAnalyzer(tree: FolderTree): ComponentAnalyzer & Dispos
     const project = compiler.buildTsProject(
       tsconfig && tree.absolute(tsconfig),
       listed.map((path) => tree.absolute(path)),
+      // A tsconfig above a workspace often names all files of all packages, which have their own.
+      foldersOfOthers.filter((other) => findTsconfig(tree, other) !== tsconfig).map((other) => tree.absolute(other)),
     );
     const kept = project.sourceFiles.filter((file) => {
       const path = relativePath(tree, file);

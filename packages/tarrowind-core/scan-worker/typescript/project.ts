@@ -42,16 +42,17 @@ export class Compiler {
   }
 
   /**
-   * The project of a tsconfig, or else of the listed files. Components come in the order of their folders, so a
-   * project is kept for as long as they lie below its tsconfig.
+   * The project of a tsconfig, or else of the listed files. Files in the folders `without` are part of it only where
+   * others import them. Components come in the order of their folders, so a project is kept for as long as they lie
+   * below its tsconfig.
    */
-  buildTsProject(tsconfig: string | undefined, listed: readonly string[]): TsProject {
+  buildTsProject(tsconfig: string | undefined, listed: readonly string[], without: readonly string[]): TsProject {
     for (const [earlier, { program }] of this.#projects) {
       if (earlier && tsconfig && isSameOrInside(tsconfig, dirname(earlier))) continue;
       program.dispose();
       this.#projects.delete(earlier);
     }
-    const project = this.#projects.get(tsconfig ?? '') ?? this.#build(tsconfig, listed);
+    const project = this.#projects.get(tsconfig ?? '') ?? this.#build(tsconfig, listed, without);
     this.#projects.set(tsconfig ?? '', project);
     return project;
   }
@@ -60,11 +61,12 @@ export class Compiler {
     this.#api.close();
   }
 
-  #build(tsconfig: string | undefined, listed: readonly string[]): TsProject {
+  #build(tsconfig: string | undefined, listed: readonly string[], without: readonly string[]): TsProject {
     const start = performance.now();
     const api = this.#api;
     const config = tsconfig ? api.parseConfigFile(tsconfig) : undefined;
-    const program = api.createProgram(config?.fileNames ?? listed, config?.options ?? PLAIN_OPTIONS);
+    const named = config?.fileNames.filter((file) => !without.some((folder) => isSameOrInside(file, folder)));
+    const program = api.createProgram(named ?? listed, config?.options ?? PLAIN_OPTIONS);
     const sourceFiles = program.getSourceFileNames().filter((file) => !isLibraryFile(file));
     return { api, program, sourceFiles, buildMs: performance.now() - start };
   }

@@ -7,7 +7,16 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Figure } from '../figure.ts';
 import { fiveRuns, median, mediansInTurns, percentile } from '../measuring/samples.ts';
 import { idleStatusTimes, statusTimesDuring } from '../measuring/status-latency.ts';
-import { csharpFiles, goFile, madeFolder, pythonFile, realCorpus, TSCONFIG } from '../scanning/corpus.ts';
+import {
+  csharpFiles,
+  goFile,
+  madeFolder,
+  pythonFile,
+  realCorpus,
+  SMALL_REPOSITORIES,
+  TSCONFIG,
+} from '../scanning/corpus.ts';
+import { checkFacts } from '../scanning/known-facts.ts';
 import { measuredRun, measuredScan, type Run } from '../scanning/measured-run.ts';
 import { withStandIn } from '../with-stand-in.ts';
 
@@ -16,6 +25,7 @@ const TSC = join(import.meta.dirname, '..', '..', 'node_modules', 'typescript', 
 const msOf = (run: () => Promise<Run>) => async () => (await run()).ms;
 
 export async function measure(): Promise<Figure[]> {
+  for (const repository of SMALL_REPOSITORIES) await checkFacts(repository);
   const corpus = realCorpus();
   const large = madeFolder('go-large', 50_000, goFile);
   const figures = [await besideLoop('Go', madeFolder('go-small', 5000, goFile)), await besideLoop('Go', large)];

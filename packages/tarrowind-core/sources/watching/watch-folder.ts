@@ -1,7 +1,8 @@
 /** Tells when a file that a scan would read was added, changed or removed, once it has rested for a second. */
-import { watch } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
+import { TreeWatch } from './tree-watch.ts';
 
 const IGNORED_SCAN_DIRECTORIES = new Set([
   'node_modules',
@@ -46,20 +47,23 @@ interface Seen {
   since: number;
 }
 
-/** Throws for a folder that is not there. Answers the function that ends the watch. */
+/** Answers the function that ends the watch. */
 export function watchFolder(root: string, onChange: () => void, onFailure: (error: unknown) => void): () => void {
   const waiting = new Map<string, Seen>();
   let timer: NodeJS.Timeout | undefined;
 
-  const watcher = watch(root, { recursive: true, ignore: isIgnored }, (_kind, path) => {
-    // What has no ending may be a folder that came or went.
-    if (!path || isIgnored(path) || (extname(path) && !counts(path))) return;
-    waiting.delete(path);
-    waiting.set(path, { stamp: '', since: performance.now() });
-    const [oldest] = waiting.keys();
-    if (oldest && waiting.size > FOLLOWED_AT_ONCE) waiting.delete(oldest);
-    timer ??= setTimeout(test, TESTED_EVERY_MS);
-  }).on('error', onFailure);
+  const tree = new TreeWatch(root, {
+    ignores: isIgnored,
+    onFailure,
+    onEvent(path, mayBeFolder) {
+      if (!mayBeFolder && !counts(path)) return;
+      waiting.delete(path);
+      waiting.set(path, { stamp: '', since: performance.now() });
+      const [oldest] = waiting.keys();
+      if (oldest !== undefined && waiting.size > FOLLOWED_AT_ONCE) waiting.delete(oldest);
+      timer ??= setTimeout(test, TESTED_EVERY_MS);
+    },
+  });
 
   async function test(): Promise<void> {
     const changes = await Promise.all([...waiting].map(([path, seen]) => hasSettledAsChange(path, seen)));
@@ -74,13 +78,16 @@ export function watchFolder(root: string, onChange: () => void, onFailure: (erro
     if (stamp !== seen.stamp) waiting.set(path, { stamp, since: performance.now() });
     if (stamp !== seen.stamp || performance.now() - seen.since < SETTLED_AFTER_MS) return false;
     waiting.delete(path);
-    if (!status) return true;
+    // Without its root there is nothing to scan, and its return is told of.
+    if (!status) return existsSync(root);
     return status.isDirectory() ? holdsFilesThatCount(join(root, path)) : counts(path);
   }
 
   return () => {
-    watcher.close();
+    tree.close();
     clearTimeout(timer);
+    // A new watch of this folder would not hear of it again.
+    if (waiting.size > 0) onChange();
     waiting.clear();
   };
 }
@@ -93,8 +100,8 @@ async function holdsFilesThatCount(folder: string): Promise<boolean> {
   return false;
 }
 
-function isIgnored(path: string): boolean {
-  return path.split(/[\\/]/).some((name) => IGNORED_SCAN_DIRECTORIES.has(name));
+function isIgnored(name: string): boolean {
+  return IGNORED_SCAN_DIRECTORIES.has(name);
 }
 
 function counts(path: string): boolean {

@@ -9,8 +9,6 @@ export class WatchedFolders {
   readonly #log: Logger;
   readonly #onChange: (sourceId: string) => void;
   readonly #roots = new Map<string, string>();
-  /** Those whose watch has a gap, as for an unplugged disk. They are watched afresh at the next chance. */
-  readonly #failed = new Set<string>();
   #thread: Worker | undefined;
 
   constructor(log: Logger, onChange: (sourceId: string) => void) {
@@ -18,18 +16,18 @@ export class WatchedFolders {
     this.#onChange = onChange;
   }
 
+  /** Begins anew where it is watched already. */
   watch({ sourceId, root, autoRefresh, lastScanAt }: LocalSource): void {
     if (!autoRefresh && !lastScanAt) return;
-    if (!this.#failed.delete(sourceId) && this.#roots.get(sourceId) === root) return;
     this.#roots.set(sourceId, root);
-    this.#thread ??= this.#startThread();
-    this.#thread.postMessage({ sourceId, root } satisfies WatchOrder);
+    if (this.#thread) order(this.#thread, { sourceId, root });
+    else this.#startThread();
   }
 
   async forget(sourceId: string): Promise<void> {
     this.#roots.delete(sourceId);
     if (this.#roots.size === 0) return this.close();
-    this.#thread?.postMessage({ sourceId } satisfies WatchOrder);
+    if (this.#thread) order(this.#thread, { sourceId });
   }
 
   async close(): Promise<void> {
@@ -39,26 +37,26 @@ export class WatchedFolders {
     await thread?.terminate();
   }
 
-  #startThread(): Worker {
+  #startThread(): void {
     const thread = new Worker(new URL('./watching-thread.ts', import.meta.url));
+    this.#thread = thread;
     thread.on('message', ({ sourceId, failure }: WatchNews) => {
-      if (!this.#roots.has(sourceId)) return;
+      const root = this.#roots.get(sourceId);
+      if (root === undefined) return;
       if (failure === undefined) this.#onChange(sourceId);
-      else this.#noteFailure(sourceId, failure);
+      else this.#log.warn(`local source not watched: ${scrubLocalPathError(failure, root)}`);
     });
+    // Its folders are watched again from the next order on.
     thread.on('error', (error) => {
       if (this.#thread === thread) this.#thread = undefined;
-      for (const sourceId of this.#roots.keys()) this.#noteFailure(sourceId, error);
+      this.#log.warn(`local sources not watched: ${scrubLocalPathError(error)}`);
     });
     // After the listeners, which would hold the process again.
     thread.unref();
-    return thread;
+    for (const [sourceId, root] of this.#roots) order(thread, { sourceId, root });
   }
+}
 
-  /** At the system's limit of watches, every further folder fails: one line is enough. */
-  #noteFailure(sourceId: string, failure: unknown): void {
-    if (this.#failed.has(sourceId)) return;
-    this.#failed.add(sourceId);
-    this.#log.warn(`local source not watched: ${scrubLocalPathError(failure, this.#roots.get(sourceId))}`);
-  }
+function order(thread: Worker, what: WatchOrder): void {
+  thread.postMessage(what);
 }

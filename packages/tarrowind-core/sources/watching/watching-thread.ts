@@ -18,17 +18,15 @@ export interface WatchNews {
 const endings = new Map<string, () => void>();
 
 parentPort?.on('message', ({ sourceId, root }: WatchOrder) => {
-  endings.get(sourceId)?.();
-  endings.delete(sourceId);
-  if (!root) return;
   const tell = (news: WatchNews) => parentPort?.postMessage(news);
   const fail = (error: unknown) => tell({ sourceId, failure: errorMessage(error) });
-  try {
+  const endPrevious = endings.get(sourceId);
+  if (root)
     endings.set(
       sourceId,
       watchFolder(root, () => tell({ sourceId }), fail),
     );
-  } catch (error) {
-    fail(error);
-  }
+  else endings.delete(sourceId);
+  // Only now, so that nothing is missed in between.
+  endPrevious?.();
 });

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
@@ -42,6 +42,45 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
   writeFiles(elsewhere, { 'api/deep/a.CS': '' });
   renameSync(join(elsewhere, 'api'), join(root, 'api'));
   await expect.poll(() => onChange).toHaveBeenCalled();
+});
+
+test('edits are heard after folders were made anew, moved or replaced, and beside one that may not be read', async () => {
+  const all = temporaryFolder();
+  const move = (from: string, to: string) => renameSync(join(all, from), join(all, to));
+  const scenes: Record<string, () => void | Promise<void>> = {
+    rebased() {
+      rmSync(join(all, 'rebased/src'), { recursive: true });
+      writeFiles(all, { 'rebased/src/a.ts': 'theirs' });
+    },
+    async away() {
+      move('away', 'elsewhere');
+      await sleep(300);
+      move('elsewhere', 'away');
+    },
+    replaced() {
+      writeFiles(all, { 'clone/src/a.ts': '' });
+      move('replaced', 'old');
+      move('clone', 'replaced');
+    },
+    // Not even the person who runs this test can open it.
+    closed: () => symlinkSync('loop', join(all, 'closed/loop')),
+  };
+  const heard = new Map<string, number>();
+  for (const name of Object.keys(scenes)) {
+    writeFiles(all, { [`${name}/src/a.ts`]: '' });
+    onTestFinished(
+      watchFolder(
+        join(all, name),
+        () => heard.set(name, 1 + (heard.get(name) ?? 0)),
+        () => {},
+      ),
+    );
+  }
+  await Promise.all(Object.values(scenes).map((play) => play()));
+  await sleep(2500);
+  heard.clear();
+  for (const name of Object.keys(scenes)) writeFiles(all, { [`${name}/src/a.ts`]: 'mine' });
+  await expect.poll(() => [...heard.keys()].sort()).toEqual(Object.keys(scenes).sort());
 });
 
 test('a folder that is gone leaves a line in the log, without its path', async () => {

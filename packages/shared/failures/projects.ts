@@ -39,6 +39,8 @@ export const projectFailures = sentences({
   scanRunning: 'This local source is already being scanned.',
   scansBusy: 'Two local scans are already running on this device. Try again shortly.',
   notScanning: 'This local source is not currently scanning.',
+  movedInScan: 'This folder was moved or replaced during the scan, so nothing was sent. Scan it again.',
+  switchedInScan: 'This folder switched to another branch during the scan, so nothing was sent. Scan it again.',
   scanLost: 'The prepared scan is gone. Scan again.',
   scanTooLarge: 'This folder’s scan is too large for Vextal. Add a smaller folder inside it instead.',
   scanRefused: 'Vextal didn’t accept this folder’s scan. Update Tarrowind if an update is available, then scan again.',

@@ -2,6 +2,7 @@ import { execFile, execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
@@ -172,4 +173,23 @@ test('a broken grammar costs its own components only', async () => {
     expect.stringMatching(/^\[run-scan\] analyzer \(tree-sitter-csharp\) failed for api: /),
   ]);
   expect(payloadOf(job).componentFacts.map(({ status }) => status)).toEqual(['empty', 'analyzed']);
+});
+
+test('a scan whose folder was away for a moment leaves nothing to send', async () => {
+  const job = jobFor(folderWith({ 'go.mod': '', 'a.go': '', 'b.go': '' }));
+  const away = folderWith({
+    'away.mjs': `import fs from 'node:fs';
+      import { syncBuiltinESMExports } from 'node:module';
+      const { existsSync, readFileSync, renameSync } = fs;
+      const root = ${JSON.stringify(job.root)};
+      fs.readFileSync = (path, ...rest) => {
+        if (String(path).endsWith('a.go')) renameSync(root, root + '-away');
+        return readFileSync(path, ...rest);
+      };
+      fs.existsSync = (path) => existsSync(path) || (path === root && renameSync(root + '-away', root));
+      syncBuiltinESMExports();`,
+  });
+  const { code, stdout } = await runWorker(job, { NODE_OPTIONS: `--import=${join(away, 'away.mjs')}` });
+  expect([code, existsSync(job.root), existsSync(job.payloadFile)]).toEqual([1, true, false]);
+  expect(stdout).toContain(projectFailures.movedInScan);
 });

@@ -1,7 +1,7 @@
 /** The scan worker: `node main.ts <job file>` analyses one folder, writes the two files that the job names, and ends. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import { offeredDocuments } from './documents/offered-documents.ts';
@@ -23,6 +23,7 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   const tree = new FolderTree(job.root);
   const scan = await runScan(tree, job.displayName, process.env.POLYGLOT_GRAPH_ENABLED === 'true');
   const documents = offeredDocuments(tree, scan.manifest.markdownDocs);
+  if (tree.wasAway) throw new Failure(projectFailures.movedInScan);
 
   await emitScanProgress('preparing', 'Removing source excerpts and unapproved documents');
   await writePayload(job, scan, tree.root, elapsed());

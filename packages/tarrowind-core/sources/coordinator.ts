@@ -46,6 +46,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
       ...common,
       workerPath: options?.workerPath,
       onQueued: (jobId, status) => this.#uploads.uploadQueued(jobId, status),
+      onSpoiled: (sourceId) => this.#automatic.noteChange(sourceId),
     });
     this.#uploads = new UploadQueue({
       ...common,

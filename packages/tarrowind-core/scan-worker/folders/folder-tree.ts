@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { isIgnoredName } from './ignored-names.ts';
@@ -29,6 +29,8 @@ export interface Walk {
 export class FolderTree {
   /** Without links, as the compiler will name it. */
   readonly root: string;
+  /** Whether the root was gone when something was looked at: more than that may be missing from the scan. */
+  wasAway = false;
   readonly #listings = new Map<string, ReadonlyMap<string, EntryKind>>();
 
   /** Fails for a root that is gone or closed: an empty scan would wipe what the service knows of it. */
@@ -44,7 +46,7 @@ export class FolderTree {
   entries(folder: string): ReadonlyMap<string, EntryKind> {
     let listing = this.#listings.get(folder);
     if (!listing) {
-      listing = (this.isFolder(folder) && orAbsent(() => this.#list(folder))) || new Map();
+      listing = (this.isFolder(folder) && this.#orAbsent(() => this.#list(folder))) || new Map();
       this.#listings.set(folder, listing);
     }
     return listing;
@@ -77,11 +79,11 @@ export class FolderTree {
 
   /** Undefined for all that `read` would not read. */
   status(path: string): Stats | undefined {
-    return this.isFile(path) ? readableStatus(this.absolute(path)) : undefined;
+    return this.isFile(path) ? this.#orAbsent(() => readableStatus(this.absolute(path))) : undefined;
   }
 
   read(path: string): string | undefined {
-    return this.status(path) && orAbsent(() => readFileSync(this.absolute(path), 'utf8'));
+    return this.status(path) && this.#orAbsent(() => readFileSync(this.absolute(path), 'utf8'));
   }
 
   /** The text of the first of these files of a folder that can be read. */
@@ -108,6 +110,12 @@ export class FolderTree {
   #holdsDependencies(folder: string): boolean {
     const parent = folder.slice(0, -'/vendor'.length);
     return nameOf(folder) === 'vendor' && (parent === '' || this.holdsManifest(parent));
+  }
+
+  #orAbsent<T>(look: () => T): T | undefined {
+    const found = orAbsent(look);
+    if (found === undefined) this.wasAway ||= !existsSync(this.root);
+    return found;
   }
 
   #list(folder: string): Map<string, EntryKind> {

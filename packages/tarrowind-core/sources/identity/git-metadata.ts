@@ -2,6 +2,7 @@
 import { join, resolve } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 
 const MAX_GIT_METADATA_FILE_BYTES = 1_048_576;
 
@@ -31,6 +32,20 @@ export async function readGitMetadata(root: string): Promise<GitMetadata> {
     sha: /^[0-9a-f]{40,64}$/i.test(commit) ? commit : null,
     branch,
   };
+}
+
+export interface Head {
+  /** The name of the branch, or the commit. */
+  text: string;
+  sha: string | null;
+}
+
+/** Of the checkout that a folder lies in. */
+export async function readHead(folder: string): Promise<Head | undefined> {
+  for (const level of foldersUpward(folder)) {
+    const gitFolder = await findGitFolder(level);
+    if (gitFolder) return { text: await readTrimmed(gitFolder, 'HEAD'), sha: (await readGitMetadata(level)).sha };
+  }
 }
 
 async function findGitFolder(root: string): Promise<string | undefined> {

@@ -13,15 +13,19 @@ import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { PendingScanJob, SourceStore } from '../source-store.ts';
 import { newJob, removeJobFiles, removeQuietly } from './queue-folder.ts';
 import { readScanResult, takeScannedDocuments } from './scan-result.ts';
+import { noteFolder, type ScannedFolder, whatSpoiled } from './scanned-folder.ts';
 import { startWorker, type WorkerProcess } from './worker-process.ts';
 
 const MAX_CONCURRENT_SCANS = 2;
+/** After these, the folder is there to be scanned. */
+const SPOILED: readonly string[] = [projectFailures.movedInScan, projectFailures.switchedInScan];
 
 interface RunningScan {
   job: PendingScanJob;
   root: string;
   status: LocalSourceScanStatus;
-  /** Absent while the job is being written. */
+  /** Absent, like the worker, while the job is being written. */
+  before?: ScannedFolder;
   worker?: WorkerProcess;
 }
 
@@ -32,6 +36,8 @@ interface Surroundings {
   statuses: Map<string, LocalSourceScanStatus>;
   workerPath: string | undefined;
   onQueued(jobId: string, status: LocalSourceScanStatus): Promise<void>;
+  /** The folder became another one during its scan, so that it is still to be scanned. */
+  onSpoiled(sourceId: string): void;
 }
 
 /** The scans from their start until their payload waits in the queue. */
@@ -54,6 +60,7 @@ export class RunningScans {
     const scan = this.#takeSlot(source);
     const { job, status } = scan;
     try {
+      scan.before = await noteFolder(source.root);
       await writeJob(job, source, trigger);
       if (this.#isCurrent(scan)) {
         store.state.pendingJobs[job.id] = job;
@@ -133,21 +140,26 @@ export class RunningScans {
   }
 
   async #finishWorker(scan: RunningScan, workerFailure: string | undefined): Promise<void> {
-    const lastWords = scan.status.message;
-    const outcome =
-      workerFailure === undefined
-        ? await readScanResult(scan.job.resultFile).catch((error) => ({
-            message: 'Local analysis could not be finalized',
-            error,
-          }))
-        : { message: isOwnSentence(lastWords) ? lastWords : 'Local analysis failed', error: workerFailure };
+    const outcome = await this.#outcomeOf(scan, workerFailure).catch((error) => ({
+      message: 'Local analysis could not be finalized',
+      error,
+    }));
     // A worker that was told to stop may have been writing just then.
     if (!this.#isCurrent(scan)) return removeJobFiles(scan.job);
     if ('documents' in outcome) return this.#queue(scan, outcome);
 
     const error = scrubLocalPathError(outcome.error, scan.root);
     this.#around.log.warn(`local scan failed: ${error}`);
+    if (SPOILED.includes(outcome.message)) this.#around.onSpoiled(scan.job.sourceId);
     await this.#end(scan, { phase: 'failed', message: outcome.message, error });
+  }
+
+  async #outcomeOf({ job, status, before }: RunningScan, workerFailure: string | undefined) {
+    // Before all that the worker says: it may have failed for just this.
+    const spoiled = before && (await whatSpoiled(before));
+    if (spoiled) return { message: spoiled, error: workerFailure ?? spoiled };
+    if (workerFailure === undefined) return readScanResult(job.resultFile);
+    return { message: isOwnSentence(status.message) ? status.message : 'Local analysis failed', error: workerFailure };
   }
 
   async #queue({ job, status }: RunningScan, { components, functions, documents }: ScanResult): Promise<void> {

@@ -101,6 +101,37 @@ test('a scan whose folder is gone says so', async () => {
   expect(message).toBe(projectFailures.sourceGone);
 });
 
+const COMPLETED = 'Local scan completed';
+const MOVED = "fs.renameSync(folder, folder + '-old')";
+
+test.each([
+  ['is gone', MOVED, projectFailures.sourceGone],
+  [
+    'is a fresh clone',
+    `${MOVED}; fs.cpSync(folder + '-old', folder, { recursive: true })`,
+    projectFailures.movedInScan,
+  ],
+  ['is on another branch', "git('HEAD', 'ref: refs/heads/fix/#2')", projectFailures.switchedInScan],
+  ['is being rebased', "git('HEAD', 'c'.repeat(40))", projectFailures.switchedInScan],
+  ['has a new commit', "git('refs/heads/main', 'c'.repeat(40))", COMPLETED],
+  ['has a new branch', "git('refs/heads/new', 'a'.repeat(40)); git('HEAD', 'ref: refs/heads/new')", COMPLETED],
+])('a scan at whose end the folder %s', async (_what, script, message) => {
+  const worker = workerThat(`
+    const folder = job.root, git = (name, text) => fs.writeFileSync(folder + '/../.git/' + name, text);
+    const payload = { projectId: job.projectId, source_id: job.sourceId, manifest: { components: [], functions: [] } };
+    const text = JSON.stringify({ ...payload, scan_meta: { trigger: job.trigger } });
+    fs.writeFileSync(job.payloadFile, require('node:zlib').gzipSync(text));
+    fs.writeFileSync(job.resultFile, '{"components": 0, "functions": 0, "documents": []}');
+    ${script}`);
+  const files = { 'web/a.ts': '', '.git/HEAD': 'ref: refs/heads/main', '.git/refs/heads/main': 'a'.repeat(40) };
+  const { standIn, coordinator, root } = await linkedSource(files, worker);
+  const { sourceId } = (await link(coordinator, join(root, 'web')))[0]!;
+  expect((await scanToRest(coordinator, sourceId)).message).toBe(message);
+  expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([message === COMPLETED ? 1 : 0, []]);
+  const changed = coordinator.list().some(({ lastChangedAt }) => lastChangedAt);
+  expect(changed, 'another scan follows').toBe(/Scan it again/.test(message));
+});
+
 test.each(['cancelled', 'failed'])('a busy compiler ends with the worker of a %s scan', async (phase) => {
   // Like the real one, it shares the worker's standard error and does not heed SIGTERM while it works.
   const compiler = "process.on('SIGTERM', () => {}); console.log(process.pid); setTimeout(() => {}, 60_000)";

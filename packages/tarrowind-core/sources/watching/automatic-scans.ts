@@ -50,9 +50,10 @@ export class AutomaticScans {
     const { log, store, scans } = this.#around;
     this.forget(sourceId);
     const source = store.find(sourceId);
-    if (!source?.autoRefresh || scans.isScanning(sourceId)) return;
+    if (!source?.autoRefresh) return;
     const sinceLastScan = ageOf(Date.parse(source.lastScanAt ?? ''));
-    if (!this.#isUnnoticed()) {
+    // What changed during a scan may have come too late for it.
+    if (scans.isScanning(sourceId) || !this.#isUnnoticed()) {
       this.#deferAutomatic(sourceId);
     } else if (sinceLastScan < AUTOMATIC_SCAN_SPACING_MS) {
       this.#deferAutomatic(sourceId, AUTOMATIC_SCAN_SPACING_MS - sinceLastScan);

@@ -36,6 +36,21 @@ test('chosen documents follow each scan, but a change at the service stands, als
   expect(JSON.stringify(await standIn.requests())).not.toContain('Not chosen');
 });
 
+test('a document that was changed at the service syncs again once both texts are the same', async () => {
+  const { standIn, root, atService, select } = await scannedSource();
+  await select('a.md');
+  const [a] = await atService();
+  await standIn.update('documents', a!.id, { body: 'One\nTheirs', version_number: 2 });
+  expect(await select('a.md')).toMatchObject({ failed: ['a.md'] });
+
+  // As an editor on Windows saves what was copied from the service.
+  writeFiles(root, { 'a.md': 'One\r\nTheirs\r\n' });
+  expect(await select('a.md')).toMatchObject({ unchanged: ['a.md'] });
+  writeFiles(root, { 'a.md': 'One\r\nOurs\r\n' });
+  expect(await select('a.md')).toMatchObject({ synced: ['a.md'] });
+  expect(await atService()).toMatchObject([{ id: a!.id, body: 'One\r\nOurs\r\n', version_number: 3 }]);
+});
+
 test('two requests at once write a document once, and a path that was not offered changes nothing', async () => {
   const { coordinator, atService, select } = await scannedSource();
   expect(await Promise.all([select('a.md'), select('a.md')])).toMatchObject([

@@ -76,13 +76,17 @@ export class SelectedDocuments {
     if (content === undefined) return 'missing';
 
     const account = { accountId: source.accountId };
-    const content_hash = sha256Hex(content);
     if (consent) {
-      const remote = await api.getDocument(consent.document_id, account);
-      if (remote.version_number !== consent.version_number || sha256Hex(remote.content) !== consent.content_hash) {
+      const { content: remote, version_number } = await api.getDocument(consent.document_id, account);
+      const remoteHash = sha256Hex(remote);
+      if (isSameText(content, remote)) {
+        // Also after a change at the service, which the person has taken over: the next edit goes on from there.
+        Object.assign(consent, { version_number, content_hash: remoteHash });
+        return 'unchanged';
+      }
+      if (version_number !== consent.version_number || remoteHash !== consent.content_hash) {
         throw new Failure(UNEXPLAINED, 'Remote document changed since the last local sync; review both versions.');
       }
-      if (content_hash === consent.content_hash) return 'unchanged';
     }
 
     // It may have been disconnected while we read and asked.
@@ -90,12 +94,19 @@ export class SelectedDocuments {
     const written = serviceDocument(source, path, document?.title ?? path, content);
     const { document_id, version_number } = await api.writeDocument(written, account);
     if (!document_id || !version_number) throw new Failure(UNEXPLAINED, 'Vextal did not confirm the document.');
+    const content_hash = sha256Hex(content);
     const selected_at = consent?.selected_at ?? new Date().toISOString();
     source.consent[path] = { document_id, version_number, content_hash, selected_at, selected: true, missing: false };
     // At once: after a kill, our own write would look like somebody else's change.
     await this.#store.persistOrLog();
     return 'synced';
   }
+}
+
+/** As a person sees them: each editor has its own way to end a line, and the last one. */
+function isSameText(one: string, other: string): boolean {
+  const seen = (text: string) => text.replaceAll('\r\n', '\n').trimEnd();
+  return seen(one) === seen(other);
 }
 
 function serviceDocument({ sourceId, projectId, consent }: LocalSource, path: string, title: string, content: string) {

@@ -195,7 +195,19 @@ test('in private mode a payload stays on this computer, and leaves after it', as
   expect((await statusAtRest(await startCoordinator(), sourceId)).phase).toBe('completed');
 });
 
+test('a source that was removed at the service is scanned no more, until its folder is linked again', async () => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource();
+  await scanToRest(coordinator, sourceId);
+  await standIn.update('projects', standIn.demo.projects[0].id, { sources: [] });
+  expect((await scanToRest(coordinator, sourceId)).message).toBe(projectFailures.sourceRemoved);
+  expect([coordinator.list()[0]?.autoRefresh, queueFiles()]).toEqual([false, []]);
+
+  const [linked] = await link(coordinator, root);
+  expect((await scanToRest(coordinator, linked!.sourceId)).message).toBe(COMPLETED);
+});
+
 test.each([
+  [410, { error: 'gone' }, 'failed', projectFailures.sourceRemoved, 'gone', 0],
   [413, { error: 'too large' }, 'failed', projectFailures.scanTooLarge, 'too large', 0],
   [422, { error: 'network' }, 'failed', projectFailures.scanRefused, 'network', 0],
   [423, { error: 'private mode is on' }, 'queued', WAITS, 'private mode is on', 1],

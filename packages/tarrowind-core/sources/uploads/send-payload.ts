@@ -18,6 +18,8 @@ import { networkFailureError, VextalApiError } from '../../engine/api/errors.ts'
 const TIMEOUT_MS = 240_000;
 const FINAL_REFUSALS: Partial<Record<number, Sentence>> = {
   400: projectFailures.scanRefused,
+  404: projectFailures.sourceRemoved,
+  410: projectFailures.sourceRemoved,
   413: projectFailures.scanTooLarge,
   422: projectFailures.scanRefused,
 };

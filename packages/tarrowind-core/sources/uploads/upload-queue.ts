@@ -81,6 +81,8 @@ export class UploadQueue {
       const error = scrubLocalPathError(failure, source.root);
       log[failure instanceof HeldBack ? 'debug' : 'warn'](`local scan not uploaded: ${error}`);
       if (failure instanceof HopelessUpload) {
+        // No later scan would arrive either.
+        if (failure.sentence === projectFailures.sourceRemoved) source.autoRefresh = false;
         await this.#drop(entry);
         const ending = { phase: 'failed', message: failure.sentence, error, finishedAt: new Date().toISOString() };
         Object.assign(status, ending);

@@ -31,7 +31,8 @@ export const projectFailures = sentences({
   phoneNotSaved: 'Phone access wasn’t changed, because this computer couldn’t save its settings. Try again.',
 
   sourcesSignedOut: 'Sign in to Vextal before linking a local source.',
-  sourceRemoved: 'This folder was removed from its project in Vextal. Add it as a local source again to scan it.',
+  sourceRemoved:
+    'This folder’s source was removed in Vextal. Choose “Scan again” at the top, then “Add as local source” to make a new one.',
   sourceNotHere: 'This local source is not connected on this device.',
   documentsSignedOut: 'Sign in to Vextal before syncing selected knowledge.',
   documentNotOffered: 'One of these files is not in the latest scan. Scan the folder again, then choose your files.',

@@ -14,7 +14,8 @@ async function runScanWorker(jobFile: string | undefined): Promise<void> {
   process.env.VEXTAL_WASM_DIR ||= join(import.meta.dirname, 'wasm');
   if (!jobFile) throw new Error('missing scan job file');
   const job: ScanJob = JSON.parse(await readFile(jobFile, 'utf8'));
-  await realFolder(job.root, { gone: projectFailures.sourceGone });
+  // The app looks again at the end, and says so itself if the folder is still gone.
+  await realFolder(job.root, { gone: projectFailures.movedInScan });
 
   await emitScanProgress('discovering', 'Discovering components and documentation');
   const start = performance.now();

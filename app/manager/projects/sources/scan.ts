@@ -1,6 +1,7 @@
 /** What a source's card does, and the following of its scan. */
 import { computed, effect, signal } from '@preact/signals';
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { askToConfirm } from '../../../windows/look/overlays/ask-to-confirm.tsx';
@@ -82,7 +83,10 @@ async function pollLocalSource(sourceId: string): Promise<void> {
       await new Promise((resolve) => setTimeout(resolve, POLL_MS));
       (await bridge.getLocalSourceStatus(sourceId)).forEach(keep);
     } while (isScanning(localScanStatuses.peek()[sourceId]));
-    void loadProjects();
+    // Reloaded, the card would be gone, and with it the reason.
+    if (localScanStatuses.peek()[sourceId]?.message === projectFailures.sourceRemoved) {
+      sourceStateOf(sourceId).autoRefresh.value = false;
+    } else void loadProjects();
   } catch (failure) {
     sourceStateOf(sourceId).note.show(failure, { fallback: SOURCE_FAILURE });
   } finally {

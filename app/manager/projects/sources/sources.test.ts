@@ -51,6 +51,17 @@ test.each([
   await page.getByText(line ?? message, { exact: true }).waitFor();
 });
 
+test('why a source that was removed in Vextal is scanned no more stays in sight', async () => {
+  const { page, answers, unfold } = await openProjects(catalogWithSource(SCANNED), {
+    getLocalSourceStatus: () => [scanStatus('uploading')],
+  });
+  await unfold('Harbor');
+  answers.getProjectCatalog = () => catalogWithSource();
+  answers.getLocalSourceStatus = () => [scanStatus('failed', projectFailures.sourceRemoved)];
+  await page.getByText(projectFailures.sourceRemoved).waitFor();
+  await page.getByRole('checkbox', { name: 'Refresh when idle', checked: false, disabled: false }).waitFor();
+});
+
 test('what a sync did stays in sight after the reload; a refused switch goes back', async () => {
   const document = (path: string, selected: boolean) =>
     ({ path, size: 0, selected, missing: selected }) as LocalDocumentCandidate;

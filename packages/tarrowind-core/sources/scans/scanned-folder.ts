@@ -20,7 +20,7 @@ export async function noteFolder(root: string): Promise<ScannedFolder> {
 /** Why what was read of a folder since then may be the half of it, or a mixture. */
 export async function whatSpoiled(before: ScannedFolder): Promise<Sentence | undefined> {
   const { folder, head } = await noteFolder(before.root);
-  if (!folder) return projectFailures.sourceGone;
+  if (!folder?.isDirectory()) return projectFailures.sourceGone;
   if (!before.folder || !isSameFile(folder, before.folder)) return projectFailures.movedInScan;
   return before.head && isElsewhere(before.head, head) ? projectFailures.switchedInScan : undefined;
 }

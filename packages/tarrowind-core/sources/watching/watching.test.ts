@@ -98,12 +98,14 @@ test.each([
   ['not by a clock that was set back', { scannedMinutesAgo: -100_000 }, 7],
   ['once the computer is plugged in', { batteryUntil: 12.5 }, 13],
   ['once the person has been away for a minute', { activeUntil: 8.5 }, 10],
+  ['once the scan that is under way has ended', { scanningUntil: 8.5 }, 9],
   ['a minute after a refusal', { refusals: 2 }, 9],
 ])('an automatic scan starts %s', async (_when, scene, minute) => {
-  const { scannedMinutesAgo, batteryUntil, activeUntil, refusals } = {
+  const { scannedMinutesAgo, batteryUntil, activeUntil, scanningUntil, refusals } = {
     scannedMinutesAgo: 60,
     batteryUntil: 0,
     activeUntil: 0,
+    scanningUntil: 0,
     refusals: 0,
     ...scene,
   };
@@ -122,7 +124,7 @@ test.each([
     log,
     store,
     scans: {
-      isScanning: () => false,
+      isScanning: () => now() < scanningUntil,
       scan: async () => (tries.push(now()) > refusals ? ({} as never) : Promise.reject(new Error('busy'))),
     },
     power: { onBatteryPower: () => now() < batteryUntil, systemIdleSeconds: () => (now() - activeUntil) * 60 },

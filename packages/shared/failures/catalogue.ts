@@ -9,6 +9,7 @@ import {
   lockedIndex,
   memoryFailures,
   noteRefusals,
+  openElsewhere,
   savedMeanwhile,
   syncRefusals,
   unusableIndex,
@@ -57,7 +58,7 @@ export const fixedSentences: ReadonlySet<string> = new Set(tables.flatMap((table
 
 const templates: Template<never>[] = [
   ...[accountsUnread, documentsToReview],
-  ...[lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
+  ...[lockedIndex, openElsewhere, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)],
   ...[betaServerRefused, noBetaInstaller, removalUnsupported],
   ...[settingsInTheWay, fileInTheWay, agentFolderOutside, agentFolderLinked, releaseChanged],
   ...Object.values(contextFailures),

@@ -116,6 +116,12 @@ export const indexBehindLink = template(
   AGENT,
 );
 
+/** @example openElsewhere.of({ path: '.git/info/exclude' }) */
+export const openElsewhere = template(
+  '{path} in your project is open in another program, so Tarrowind couldn’t change it. Close it there, then press Sync now, or wait for the next sync.',
+  { path: '[\\w./-]+' },
+);
+
 export const savedMeanwhile = template(
   '{file} in your project was saved while Tarrowind was changing it. Check its text: some of what was saved may be missing.',
   FILE,

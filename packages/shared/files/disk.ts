@@ -3,6 +3,8 @@
  * Because every change passes here, a test can let the process die before any one of them (`watchEffects`).
  */
 import * as fs from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '../errors.ts';
 
 export interface Effect {
   kind: 'create' | 'write' | 'flush' | 'truncate' | 'rename' | 'link' | 'unlink' | 'mkdir' | 'rmdir' | 'chmod';
@@ -15,8 +17,14 @@ export interface OpenFile {
   readonly handle: fs.FileHandle;
 }
 
+/** Asked before each further attempt, since whoever had a file open may have changed it. */
+export type MayRetry = () => boolean | Promise<boolean>;
+
 /** A large file whose pieces exist already is given as those pieces, so that they need not be copied into one. */
 export type Contents = string | Uint8Array | Uint8Array[];
+
+const MAX_ATTEMPTS = 10;
+const HELD_CODES = new Set<string | undefined>(['EPERM', 'EACCES', 'EBUSY']);
 
 let watcher: ((effect: Effect) => void | Promise<void>) | undefined;
 
@@ -28,8 +36,30 @@ export function watchEffects(before?: typeof watcher): void {
   watcher = before;
 }
 
+/** Whether a change may have been refused because a program has something open. */
+export const isHeld = (error: unknown) => HELD_CODES.has(errorCode(error));
+
 async function announce(kind: Effect['kind'], path: string): Promise<void> {
   await watcher?.({ kind, path });
+}
+
+/**
+ * Windows neither replaces, moves nor removes what is open anywhere, nor a folder around it, and a virus scanner opens
+ * each new file for a moment. So this tries again for up to half a second, unless `mayRetry` calls it off, and tells
+ * whether it was done.
+ */
+async function whenFree(change: () => Promise<void>, mayRetry: MayRetry = () => true): Promise<boolean> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      await change();
+      return true;
+    } catch (error) {
+      if (attempt === MAX_ATTEMPTS || !isHeld(error)) throw error;
+      const delay = Math.min(10 * 2 ** (attempt - 1), 100);
+      await sleep((delay * (1 + Math.random())) / 2);
+      if (!(await mayRetry())) return false;
+    }
+  }
 }
 
 /** Creates a file that must not exist yet; a symbolic link in its place counts as existing. */
@@ -89,9 +119,12 @@ export async function close(file: OpenFile): Promise<void> {
   await file.handle.close();
 }
 
-export async function rename(from: string, to: string): Promise<void> {
-  await announce('rename', to);
-  await fs.rename(from, to);
+/** Replaces a file that is at `to`. */
+export function rename(from: string, to: string, mayRetry?: MayRetry): Promise<boolean> {
+  return whenFree(async () => {
+    await announce('rename', to);
+    await fs.rename(from, to);
+  }, mayRetry);
 }
 
 /** Gives an existing file a second name, which must not exist yet. */
@@ -100,9 +133,11 @@ export async function link(existing: string, path: string): Promise<void> {
   await fs.link(existing, path);
 }
 
-export async function unlink(path: string): Promise<void> {
-  await announce('unlink', path);
-  await fs.unlink(path);
+export function unlink(path: string, mayRetry?: MayRetry): Promise<boolean> {
+  return whenFree(async () => {
+    await announce('unlink', path);
+    await fs.unlink(path);
+  }, mayRetry);
 }
 
 export async function makeFolder(path: string, mode = 0o700): Promise<void> {
@@ -112,8 +147,10 @@ export async function makeFolder(path: string, mode = 0o700): Promise<void> {
 
 /** Removes a folder that is empty. */
 export async function removeFolder(path: string): Promise<void> {
-  await announce('rmdir', path);
-  await fs.rmdir(path);
+  await whenFree(async () => {
+    await announce('rmdir', path);
+    await fs.rmdir(path);
+  });
 }
 
 export async function setMode(path: string, mode: number): Promise<void> {

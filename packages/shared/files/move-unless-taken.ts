@@ -24,7 +24,6 @@ export async function moveUnlessTaken(from: string, to: string): Promise<boolean
 }
 
 async function lookAndRename(from: string, to: string): Promise<boolean> {
-  if (await linkStatus(to)) return false;
-  await rename(from, to);
-  return true;
+  const isFree = async () => !(await linkStatus(to));
+  return (await isFree()) && rename(from, to, isFree);
 }

@@ -9,7 +9,13 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { fixedSentences } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { hostCodeMessages as codes } from '@tarrowind/shared/failures/host-code-messages.ts';
-import { indexBehindLink, lockedIndex, savedMeanwhile, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
+import {
+  indexBehindLink,
+  lockedIndex,
+  openElsewhere,
+  savedMeanwhile,
+  unusableIndex,
+} from '@tarrowind/shared/failures/memory.ts';
 import { fileInTheWay, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import { documentsToReview } from '@tarrowind/shared/failures/projects.ts';
 import { removalUnsupported } from '@tarrowind/shared/failures/removal.ts';
@@ -137,6 +143,7 @@ test('each sentence of the catalogue reaches the person, whatever its words', ()
       const of = { file: basename(path), agent: readerOf(path) };
       return [lockedIndex, savedMeanwhile, indexBehindLink, ...Object.values(unusableIndex)].map((text) => text.of(of));
     }),
+    ...[...sharedFiles, '.git/info/exclude'].map((path) => openElsewhere.of({ path })),
     ...LEGACY_FILES.map((path) => settingsInTheWay.of({ agent: 'Antigravity', file: basename(path) })),
     fileInTheWay.of({ agent: 'Cursor', file: 'vextal-plan.md' }),
     betaServerRefused.of({ status: 404 }),

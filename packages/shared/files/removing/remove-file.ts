@@ -1,11 +1,10 @@
 import { errorCode } from '../../errors.ts';
-import { unlink } from '../disk.ts';
+import { type MayRetry, unlink } from '../disk.ts';
 
-/** Removes a file, and tells whether there was one. */
-export async function removeFile(path: string): Promise<boolean> {
+/** Removes a file, and tells whether it did: there may be none, or `mayRetry` calls it off while the file is held open. */
+export async function removeFile(path: string, mayRetry?: MayRetry): Promise<boolean> {
   try {
-    await unlink(path);
-    return true;
+    return await unlink(path, mayRetry);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return false;
     throw error;

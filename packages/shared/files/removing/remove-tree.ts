@@ -9,7 +9,10 @@ export async function removeTree(path: string): Promise<void> {
   const status = await linkStatus(path);
   if (!status) return;
   try {
-    if (!status.isDirectory()) return await unlink(path);
+    if (!status.isDirectory()) {
+      await unlink(path);
+      return;
+    }
     for (const name of await readdir(path)) await removeTree(join(path, name));
     await removeFolder(path);
   } catch (error) {

@@ -1,21 +1,26 @@
+import { syncBuiltinESMExports } from 'node:module';
 import { join, relative } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { beforeEach, expect, test, vi } from 'vitest';
+import timers from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readFiles, writeFiles } from '../../testing/folder-contents.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { watchEffects } from '../disk.ts';
 import { renameAtomically } from './rename-atomically.ts';
 
-vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(() => new Promise(setImmediate)) }));
-
 let folder: string;
 const path = (name: string) => join(folder, name);
-const pauses = () => vi.mocked(sleep).mock.calls.map(([ms]) => ms);
+const pauses = () => vi.mocked(timers.setTimeout).mock.calls.map(([ms]) => ms);
 
 beforeEach(() => {
-  vi.mocked(sleep).mockClear();
+  vi.spyOn(timers, 'setTimeout').mockImplementation(() => new Promise(setImmediate));
+  syncBuiltinESMExports();
   folder = temporaryFolder();
   writeFiles(folder, { first: '1', second: '2' });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
 });
 
 function refuseRenames(times: number, code: string): void {

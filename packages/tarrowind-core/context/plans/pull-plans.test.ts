@@ -46,18 +46,20 @@ test('a changed plan replaces its file, and an unchanged one touches neither an 
 });
 
 test.each([
-  ['before the pull', false],
-  ['while the new text is written', true],
-])('an edit made %s is kept beside the file', async (_, midway) => {
+  ['before the pull', undefined],
+  ['while the new text is written', 'flush'],
+  ['in an editor that keeps the file open', 'rename'],
+])('an edit made %s is kept beside the file', async (_, moment) => {
   const plan = await seedPlan(standIn);
   await pull();
   await standIn.update('documents', plan.id, { body: 'Their step' });
-  if (!midway) editPlan(plan);
+  if (!moment) editPlan(plan);
   else {
-    watchEffects(({ kind }) => {
-      if (kind !== 'flush') return;
+    watchEffects(({ kind, path }) => {
+      if (kind !== moment || (kind === 'rename' && path !== planPath(plan))) return;
       watchEffects();
       editPlan(plan);
+      if (kind === 'rename') throw Object.assign(new Error('held open'), { code: 'EBUSY' });
     });
   }
   const { kept } = await pull();

@@ -52,21 +52,25 @@ async function keepBeside(path: string, contents: Buffer): Promise<string> {
   return copy;
 }
 
-/** The last look comes after the slow part, the write, so that only the rename itself can meet an edit. */
+/**
+ * The last look comes after the slow part, the write, so that only the rename itself can meet an edit. While an editor
+ * keeps the file from being replaced, each further attempt begins with another look.
+ */
 async function replaceUnlessChanged(path: string, seen: Buffer | undefined, text: string): Promise<boolean> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   const mode = seen ? (await stat(path)).mode & 0o777 : 0o666;
+  const isUnchanged = async () => {
+    const now = await readIfPresent(path);
+    return !now || !!seen?.equals(now);
+  };
   let replaced = false;
   try {
     await fillNewFile(temporary, mode, async (file) => {
       await write(file, text);
       if (seen) await flush(file);
     });
-    const now = await readIfPresent(path);
-    if (now && !seen?.equals(now)) return false;
-    await renameAtomically(temporary, path);
-    replaced = true;
-    return true;
+    replaced = (await isUnchanged()) && (await renameAtomically(temporary, path, isUnchanged));
+    return replaced;
   } finally {
     if (!replaced) await removeFile(temporary).catch(() => {});
   }

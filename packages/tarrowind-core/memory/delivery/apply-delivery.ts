@@ -6,7 +6,7 @@ import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { lockedIndex } from '@tarrowind/shared/failures/memory.ts';
 import { type DeliveryOp, type DeliveryPlan, isWrite } from './delivery-plan.ts';
-import { type Edit, editFile, removeUnfinishedEdits } from './edit-file.ts';
+import { type Edit, type EditOutcome, editFile, IN_USE, removeUnfinishedEdits } from './edit-file.ts';
 import { probeDeliveryPath, toByteText } from './file-text.ts';
 import { updateExcludeBlock } from './git-exclude.ts';
 import { locateGitExclude } from './git-queries.ts';
@@ -16,25 +16,29 @@ import { planIndexDelivery } from './plan-delivery.ts';
 
 const NOT_OWNED = { skipped: 'file is not owned by Vextal Feryl' };
 const UNSAFE_PARENT = { skipped: 'parent is not a plain directory' };
+const NOT_IGNORED = { skipped: 'Git does not ignore it yet' };
 
 /** A failure of the file system passes on; what was done before it stays done. */
 export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: DeliveryPlan): Promise<DeliveryResult> {
   const result: DeliveryResult = { written: [], removed: [], unchanged: [], skipped: [], excludeUpdated: false };
   const [exclude] = await Promise.all([locateGitExclude(ferylRoot), tidyWorkspace(ferylRoot)]);
+  const exclusions: EditOutcome[] = [];
   if (exclude) {
     await removeUnfinishedEdits(dirname(exclude.file));
     // First, so that Git ignores a new file before it exists.
-    result.excludeUpdated = await updateExcludeBlock(exclude, excludePaths, 'widen');
+    exclusions.push(await updateExcludeBlock(exclude, excludePaths, 'widen'));
   }
 
   for (const op of ops) {
     const { path } = op.target;
-    const unsafe = await hasUnsafeParent(ferylRoot, path);
-    const outcome = unsafe
-      ? UNSAFE_PARENT
-      : await editFile(join(ferylRoot, path), editFor(op)).catch((failure) => {
-          throw withFile(failure, path);
-        });
+    const edit = () =>
+      editFile(join(ferylRoot, path), editFor(op)).catch((failure) => {
+        throw withFile(failure, path);
+      });
+    let outcome: EditOutcome;
+    if (await hasUnsafeParent(ferylRoot, path)) outcome = UNSAFE_PARENT;
+    else if (op.op === 'write_owned' && exclusions.includes(IN_USE)) outcome = NOT_IGNORED;
+    else outcome = await edit();
     if (outcome === 'changed') result[isWrite(op) ? 'written' : 'removed'].push(path);
     else if (outcome !== 'unchanged') result.skipped.push({ path, reason: outcome.skipped });
     else if (isWrite(op)) result.unchanged.push(path);
@@ -42,8 +46,10 @@ export async function applyIndexDelivery({ ferylRoot, ops, excludePaths }: Deliv
 
   if (exclude) {
     const stillThere = await filesWithIndex(ferylRoot);
-    if (await updateExcludeBlock(exclude, [...excludePaths, ...stillThere], 'narrow')) result.excludeUpdated = true;
+    exclusions.push(await updateExcludeBlock(exclude, [...excludePaths, ...stillThere], 'narrow'));
   }
+  result.excludeUpdated = exclusions.includes('changed');
+  if (exclusions.includes(IN_USE)) result.skipped.push({ path: '.git/info/exclude', reason: IN_USE.skipped });
   return result;
 }
 

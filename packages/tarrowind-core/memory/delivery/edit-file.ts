@@ -4,18 +4,17 @@
  */
 import { randomBytes } from 'node:crypto';
 import { type BigIntStats, lstatSync } from 'node:fs';
-import type { FileHandle } from 'node:fs/promises';
+import { access, constants, type FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { savedMeanwhile } from '@tarrowind/shared/failures/memory.ts';
-import { flush, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
+import { flush, isHeld, rename, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
-import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { linesOf, openRegularFile, probeWithoutFile, readOpenFile } from './file-text.ts';
 
@@ -29,6 +28,9 @@ type Skipped = { skipped: string };
 export type Edit = (current: Contents) => Contents | Skipped;
 export type EditOutcome = 'changed' | 'unchanged' | Skipped;
 
+/** Saved again and again, or open in a program that keeps others from replacing it. The next pass tries again. */
+export const IN_USE = { skipped: 'file is being edited' };
+
 /** `edit` may be asked several times, each time with what the file holds by then. */
 export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
   for (let look = 0; look < MOST_LOOKS; look++) {
@@ -41,9 +43,11 @@ export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
     if (next === text) return 'unchanged';
     if (isSkipped(next)) return next;
     if (status) await letRest(status);
-    if (!(await replaceUnlessChanged(path, next, status))) continue;
+    const replaced = await replaceUnlessChanged(path, next, status, file);
+    if (!replaced) continue;
+    if (isSkipped(replaced)) return replaced;
 
-    const late = file && (await readWhenRested(file, text));
+    const late = file && isOpen(file) ? await readWhenRested(file, text) : undefined;
     if (late !== undefined && late !== text) {
       const outcome = await editFile(path, (current) => {
         const theirs = current === next ? late : withNewLines(current ?? '', text ?? '', late);
@@ -54,7 +58,7 @@ export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
     }
     return 'changed';
   }
-  return { skipped: 'file is being edited' };
+  return IN_USE;
 }
 
 /** Removes what a killed process left of an edit. */
@@ -62,17 +66,29 @@ export async function removeUnfinishedEdits(folder: string): Promise<void> {
   await removeLeftovers(folder, (name) => TEMPORARY.test(name));
 }
 
-function isSkipped(value: Contents | Skipped): value is Skipped {
+function isSkipped(value: Contents | boolean | Skipped): value is Skipped {
   return typeof value === 'object' && value !== null;
 }
+
+const isOpen = (file: FileHandle) => file.fd >= 0;
 
 async function letRest({ mtimeMs }: BigIntStats): Promise<void> {
   const age = Date.now() - Number(mtimeMs);
   if (Math.abs(age) < REST_MS) await sleep(REST_MS - age);
 }
 
-async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntStats | undefined): Promise<boolean> {
-  if (next === null) return isAsSeen(path, seen) && removeFile(path);
+async function replaceUnlessChanged(
+  path: string,
+  next: Contents,
+  seen: BigIntStats | undefined,
+  file: FileHandle | undefined,
+): Promise<boolean | Skipped> {
+  // Windows replaces no open file. So nobody can write to the old one there, and it need not stay open to see that.
+  const mayRetry = async () => {
+    await file?.close();
+    return isAsSeen(path, seen);
+  };
+  if (next === null) return isAsSeen(path, seen) && removeFile(path, mayRetry).catch(unlessInUse(path));
   const temporary = join(
     dirname(path),
     `.${basename(path)}.vextal-${process.pid}-${randomBytes(4).toString('hex')}.tmp`,
@@ -86,12 +102,20 @@ async function replaceUnlessChanged(path: string, next: Contents, seen: BigIntSt
       await flush(file);
     });
     if (!seen) return await moveUnlessTaken(temporary, path);
-    if (!isAsSeen(path, seen)) return false;
-    await renameAtomically(temporary, path);
-    return true;
+    return isAsSeen(path, seen) && (await rename(temporary, path, mayRetry).catch(unlessInUse(path)));
   } finally {
     await removeFile(temporary).catch(() => {});
   }
+}
+
+/** The system refuses in the same words when a program has the file open, and when we may not change it at all. */
+function unlessInUse(path: string): (error: unknown) => Promise<Skipped> {
+  return async (error) => {
+    if (!isHeld(error)) throw error;
+    const mayWrite = (place: string) => access(place, constants.W_OK);
+    await Promise.all([path, dirname(path)].map(mayWrite)).catch(() => Promise.reject(error));
+    return IN_USE;
+  };
 }
 
 /** Synchronous, so that no other work of this process comes between the last look and the change. */

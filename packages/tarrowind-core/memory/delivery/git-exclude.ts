@@ -1,5 +1,5 @@
 /** Keeps our rule files out of Git by a block in the repository's own exclude file, which is never committed. */
-import { editFile } from './edit-file.ts';
+import { type EditOutcome, editFile } from './edit-file.ts';
 import { linesOf, toByteText } from './file-text.ts';
 import type { ExcludeLocation } from './git-queries.ts';
 import { OWNED_PATHS } from './owned-files.ts';
@@ -8,25 +8,24 @@ const FIRST_LINE = '# vextal:shared-memory:start v1 (generated Feryl index files
 const LAST_LINE = '# vextal:shared-memory:end';
 
 /**
- * Lists these paths in the block, beside those listed already ("widen") or in their place ("narrow"), and tells
- * whether that changed the file. The patterns of another workspace in the same repository always stay. In another
- * worktree they are the same as ours, so none goes while there are several.
+ * Lists these paths in the block, beside those listed already ("widen") or in their place ("narrow"). The patterns of
+ * another workspace in the same repository always stay. In another worktree they are the same as ours, so none goes
+ * while there are several.
  */
-export async function updateExcludeBlock(
+export function updateExcludeBlock(
   { file, prefix, shared }: ExcludeLocation,
   paths: string[],
   way: 'widen' | 'narrow',
-): Promise<boolean> {
+): Promise<EditOutcome> {
   const patternOf = (path: string) => toByteText(`/${prefix}${path}`.replace(/[\\*?[\]]/g, '\\$&'));
   const replaced = new Set(way === 'narrow' && !shared ? OWNED_PATHS.map(patternOf) : []);
-  const outcome = await editFile(file, (current) => {
+  return editFile(file, (current) => {
     const next = withPatterns(current ?? '', (listed) => [
       ...listed.filter((pattern) => !replaced.has(pattern)),
       ...paths.map(patternOf),
     ]);
     return next === (current ?? '') ? current : next;
   });
-  return outcome === 'changed';
 }
 
 function withPatterns(text: string, choose: (listed: string[]) => string[]): string {

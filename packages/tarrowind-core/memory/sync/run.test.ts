@@ -1,9 +1,11 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { openElsewhere } from '@tarrowind/shared/failures/memory.ts';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { ODD_SECRET, writeOddFiles } from '@tarrowind/stand-ins/agents/homes/odd-files.ts';
@@ -132,6 +134,29 @@ test('a service without suggestions is no failure', async () => {
   const { standIn, computer } = await oneComputer();
   await standIn.fault({ path: '/feryl/suggestions', status: 405 });
   expect(await computer.sync()).toMatchObject({ ok: true, suggestionSync: 'unsupported' });
+});
+
+test('files that are open in another program are named, and have their turn in the next pass', async () => {
+  const { computer } = await oneComputer();
+  execFileSync('git', ['init', '--template='], { cwd: computer.ferylRoot });
+  const files = { 'CLAUDE.md': '# Mine\n', '.git/info/exclude': '*.log\n' };
+  writeFiles(computer.ferylRoot, files);
+  watchEffects(({ kind, path }) => {
+    if (kind !== 'rename' || !(relative(computer.ferylRoot, path) in files)) return;
+    throw Object.assign(new Error('held open'), { code: 'EPERM' });
+  });
+  const { ok, errors } = await computer.sync();
+  expect([ok, errors]).toEqual([false, Object.keys(files).map((path) => openElsewhere.of({ path }))]);
+  const left = readFiles(computer.ferylRoot);
+  expect(left).toMatchObject(files);
+  // Git would not ignore it yet.
+  expect(left).not.toHaveProperty(['.vextal/agent-memory.md']);
+
+  watchEffects();
+  expect(await computer.sync()).toMatchObject({
+    ok: true,
+    delivery: { result: { written: ['.vextal/agent-memory.md', 'CLAUDE.md'], excludeUpdated: true } },
+  });
 });
 
 test('a committed AGENTS.md loses the section and raises a question; a yes brings it back', async () => {

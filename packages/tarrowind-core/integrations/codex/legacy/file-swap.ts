@@ -168,7 +168,7 @@ export class FileSwap {
   }
 
   /** One lasting change in the file's folder, while that folder and the journal are the ones that we know. */
-  async #change(effect: () => Promise<void>): Promise<void> {
+  async #change(effect: () => Promise<unknown>): Promise<void> {
     const folder = dirname(this.#source);
     const assertSameFolder = () =>
       assertDirectoryIdentity(folder, this.#mutation.sourceParentIdentity, 'Codex folder').catch(namePath(folder));

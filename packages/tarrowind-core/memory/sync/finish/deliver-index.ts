@@ -3,11 +3,12 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
-import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
+import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
+import { IN_USE } from '../../delivery/edit-file.ts';
 import { checkAgentsMdTracking } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded, memoryHosts } from '../../store/state.ts';
@@ -56,7 +57,8 @@ export async function deliverIndex(run: Run, hosts: SyncedHost[]): Promise<void>
 }
 
 async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> {
-  const { delivery, dryRun } = run.report;
+  const { report } = run;
+  const { delivery, dryRun } = report;
   const agentsMdDelivery = await agentsMdConsent(run);
   delivery.agentsMd = agentsMdDelivery;
   delivery.prompt = run.state.delivery.prompt;
@@ -81,6 +83,9 @@ async function writeIndex(run: Run, detectedHosts: SyncedHost[]): Promise<void> 
   if (dryRun) return;
   delivery.result = await applyIndexDelivery(plan);
   delivery.mode = 'index';
+  for (const { path, reason } of delivery.result.skipped) {
+    if (reason === IN_USE.skipped) report.errors.push(openElsewhere.of({ path }));
+  }
 }
 
 /** Until the user says, AGENTS.md may carry the index only while Git does not share it with others. */

@@ -145,8 +145,9 @@ test('files that are open in another program are named, and have their turn in t
     if (kind !== 'rename' || !(relative(computer.ferylRoot, path) in files)) return;
     throw Object.assign(new Error('held open'), { code: 'EPERM' });
   });
-  const { ok, errors } = await computer.sync();
+  const { ok, errors, hosts } = await computer.sync();
   expect([ok, errors]).toEqual([false, Object.keys(files).map((path) => openElsewhere.of({ path }))]);
+  expect(hosts).toMatchObject([{ host: 'claude', delivery: null }]);
   const left = readFiles(computer.ferylRoot);
   expect(left).toMatchObject(files);
   // Git would not ignore it yet.
@@ -155,6 +156,7 @@ test('files that are open in another program are named, and have their turn in t
   watchEffects();
   expect(await computer.sync()).toMatchObject({
     ok: true,
+    hosts: [{ delivery: { status: 'delivered' } }],
     delivery: { result: { written: ['.vextal/agent-memory.md', 'CLAUDE.md'], excludeUpdated: true } },
   });
 });

@@ -1,5 +1,7 @@
 /** One line of the report for each agent: how its memories were read, uploaded and delivered. */
 import type {
+  DeliveryResult,
+  HostDeliveryStatus,
   HostSyncStatus,
   MemorySyncHostRow,
   MemorySyncRow,
@@ -8,6 +10,7 @@ import type {
   SyncedHost,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
+import { CLAUDE_INDEX_FILE } from '../../delivery/owned-files.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { isSelected } from '../consolidate.ts';
@@ -28,7 +31,8 @@ export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]
     const included = isHostIncluded(state, host);
     const rows = report.notes.filter(({ hosts }) => hosts.includes(host));
     if (!deliveryHosts.includes(host) && items.length === 0 && rows.length === 0) continue;
-    const delivery = report.delivery.hosts.find((status) => status.host === host) ?? null;
+    const planned = report.delivery.hosts.find((status) => status.host === host) ?? null;
+    const delivery = wasLeftOut(planned, report.delivery.result) ? null : planned;
     const delivered = report.delivery.result?.written.some((path) => path === delivery?.index?.path) ?? false;
     const ofRows = statusOfRows(rows, delivered);
     const status = withDelivery(read ? withReading(ofRows, read, included, rows.length > 0) : ofRows, delivery);
@@ -51,6 +55,13 @@ export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]
       delivery,
     });
   }
+}
+
+/** Whether a file on the agent's way to the index could not be written in this pass. */
+function wasLeftOut(planned: HostDeliveryStatus | null, result: DeliveryResult | null): boolean {
+  const index = planned?.index?.path;
+  const way = index === CLAUDE_INDEX_FILE ? [index, 'CLAUDE.md'] : [index];
+  return !!result?.skipped.some(({ path }) => way.includes(path));
 }
 
 function statusOfRows(rows: readonly MemorySyncRow[], indexWritten: boolean): HostSyncStatus {

@@ -83,7 +83,8 @@ async function replaceUnlessChanged(
   seen: BigIntStats | undefined,
   file: FileHandle | undefined,
 ): Promise<boolean | Skipped> {
-  // Windows replaces no open file. So nobody can write to the old one there, and it need not stay open to see that.
+  // We keep the old file open to see what an editor still writes to it. Windows replaces no open file, not even for us,
+  // so there no editor can.
   const mayRetry = async () => {
     await file?.close();
     return isAsSeen(path, seen);

@@ -216,6 +216,18 @@ describe('removeUnreferenced', () => {
     expect(readdirSync(outside)).toHaveLength(2);
   });
 
+  test('leaves a copy whole that cannot go while it runs', async () => {
+    const installer = new ManagedRuntimeInstaller(bundle().folder);
+    await installer.ensure();
+    const before = readFiles(root());
+    watchEffects(({ kind, path }) => {
+      if (kind !== 'unlink' || !/node(\.exe)?$/.test(path)) return;
+      throw Object.assign(new Error('running'), { code: 'EPERM' });
+    });
+    await installer.removeUnreferenced(NO_PLUGINS);
+    expect(readFiles(root())).toEqual(before);
+  });
+
   test('leaves a root alone that is reached through a link', async () => {
     const installer = new ManagedRuntimeInstaller(bundle().folder);
     await installer.ensure();

@@ -29,6 +29,8 @@ async function removeIfOurs(folder: string): Promise<boolean> {
   if (!isOurManifest(manifest)) return false;
   const program = await regularFileIn(folder, executableName(manifest.platform));
   if (!program || (await digestFile(program)).sha256 !== manifest.sha256) return false;
+  // First: while an agent still runs it, Windows keeps it, and without its manifest we would never know it again.
+  await removeFile(program);
   await removeTree(folder);
   return true;
 }

@@ -16,7 +16,7 @@ import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { removeLeftovers } from '@tarrowind/shared/files/removing/remove-leftovers.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
-import { linesOf, openRegularFile, probeWithoutFile, readOpenFile } from './file-text.ts';
+import { linesOf, openRegularFile, type PathProbe, probeDeliveryPath, readOpenFile } from './file-text.ts';
 
 const REST_MS = 100;
 const MOST_LOOKS = 20;
@@ -28,29 +28,32 @@ type Skipped = { skipped: string };
 export type Edit = (current: Contents) => Contents | Skipped;
 export type EditOutcome = 'changed' | 'unchanged' | Skipped;
 
+type FoundFile = Extract<PathProbe, { kind: 'file' }>;
+/** What the file that was replaced holds in the end, or false when it had changed before. */
+type Replaced = false | Skipped | { late: Contents };
+
 /** Saved again and again, or open in a program that keeps others from replacing it. The next pass tries again. */
 export const IN_USE = { skipped: 'file is being edited' };
 
 /** `edit` may be asked several times, each time with what the file holds by then. */
 export async function editFile(path: string, edit: Edit): Promise<EditOutcome> {
   for (let look = 0; look < MOST_LOOKS; look++) {
-    await using file = await openRegularFile(path);
-    const found = file ? await readOpenFile(file) : await probeWithoutFile(path);
+    const found = await probeDeliveryPath(path);
     if (found.kind === 'unusable') return { skipped: found.reason };
-    const { text, status } = found.kind === 'file' ? found : { text: null, status: undefined };
+    const text = found.kind === 'file' ? found.text : null;
 
     const next = edit(text);
     if (next === text) return 'unchanged';
     if (isSkipped(next)) return next;
-    if (status) await letRest(status);
-    const replaced = await replaceUnlessChanged(path, next, status, file);
+    const replaced =
+      found.kind === 'file' ? await replaceWhenRested(path, next, found) : await create(path, next ?? '');
     if (!replaced) continue;
     if (isSkipped(replaced)) return replaced;
 
-    const late = file && isOpen(file) ? await readWhenRested(file, text) : undefined;
-    if (late !== undefined && late !== text) {
+    const { late } = replaced;
+    if (late !== text) {
       const outcome = await editFile(path, (current) => {
-        const theirs = current === next ? late : withNewLines(current ?? '', text ?? '', late);
+        const theirs = current === next ? late : withNewLines(current ?? '', text ?? '', late ?? '');
         const edited = edit(theirs);
         return isSkipped(edited) ? theirs : edited;
       });
@@ -66,47 +69,51 @@ export async function removeUnfinishedEdits(folder: string): Promise<void> {
   await removeLeftovers(folder, (name) => TEMPORARY.test(name));
 }
 
-function isSkipped(value: Contents | boolean | Skipped): value is Skipped {
-  return typeof value === 'object' && value !== null;
+function isSkipped(value: Contents | Replaced): value is Skipped {
+  return typeof value === 'object' && value !== null && 'skipped' in value;
 }
 
-const isOpen = (file: FileHandle) => file.fd >= 0;
+async function create(path: string, text: string): Promise<Replaced> {
+  await ensureFolder(dirname(path), 0o755);
+  await using temporary = await writeBeside(path, text);
+  return (await moveUnlessTaken(temporary.path, path)) && { late: null };
+}
 
-async function letRest({ mtimeMs }: BigIntStats): Promise<void> {
-  const age = Date.now() - Number(mtimeMs);
+async function replaceWhenRested(path: string, next: Contents, { text, status }: FoundFile): Promise<Replaced> {
+  const age = Date.now() - Number(status.mtimeMs);
   if (Math.abs(age) < REST_MS) await sleep(REST_MS - age);
+  await using temporary = next === null ? null : await writeBeside(path, next, Number(status.mode) & 0o777);
+
+  // An editor that has the file open may go on writing to the old one, so that stays open here too. Not so on Windows:
+  // it replaces no open file, not even for us. There the editor is done before we are let through.
+  await using old = await openRegularFile(path);
+  const mayRetry = async () => {
+    await old?.close();
+    return isAsSeen(path, status);
+  };
+  if (!isAsSeen(path, status)) return false;
+  const change = temporary ? rename(temporary.path, path, mayRetry) : removeFile(path, mayRetry);
+  const changed = await change.catch(unlessInUse(path));
+  if (changed !== true) return changed;
+  return { late: old && old.fd >= 0 ? await readWhenRested(old, text) : text };
 }
 
-async function replaceUnlessChanged(
-  path: string,
-  next: Contents,
-  seen: BigIntStats | undefined,
-  file: FileHandle | undefined,
-): Promise<boolean | Skipped> {
-  // We keep the old file open to see what an editor still writes to it. Windows replaces no open file, not even for us,
-  // so there no editor can.
-  const mayRetry = async () => {
-    await file?.close();
-    return isAsSeen(path, seen);
-  };
-  if (next === null) return isAsSeen(path, seen) && removeFile(path, mayRetry).catch(unlessInUse(path));
-  const temporary = join(
-    dirname(path),
-    `.${basename(path)}.vextal-${process.pid}-${randomBytes(4).toString('hex')}.tmp`,
-  );
-  const mode = seen ? Number(seen.mode) & 0o777 : 0o644;
-  if (!seen) await ensureFolder(dirname(path), 0o755);
+/** The new text in a file of its own, which is gone afterwards wherever it was not moved. */
+async function writeBeside(path: string, text: string, mode?: number) {
+  const name = `.${basename(path)}.vextal-${process.pid}-${randomBytes(4).toString('hex')}.tmp`;
+  const temporary = join(dirname(path), name);
+  const remove = async () => void (await removeFile(temporary).catch(() => {}));
   try {
-    await fillNewFile(temporary, mode, async (file) => {
-      await write(file, Buffer.from(next, 'latin1'));
-      if (seen) await setModeOfOpenFile(file, mode);
+    await fillNewFile(temporary, mode ?? 0o644, async (file) => {
+      await write(file, Buffer.from(text, 'latin1'));
+      if (mode !== undefined) await setModeOfOpenFile(file, mode);
       await flush(file);
     });
-    if (!seen) return await moveUnlessTaken(temporary, path);
-    return isAsSeen(path, seen) && (await rename(temporary, path, mayRetry).catch(unlessInUse(path)));
-  } finally {
-    await removeFile(temporary).catch(() => {});
+  } catch (error) {
+    await remove();
+    throw error;
   }
+  return { path: temporary, [Symbol.asyncDispose]: remove };
 }
 
 /** The system refuses in the same words when a program has the file open, and when we may not change it at all. */
@@ -120,13 +127,13 @@ function unlessInUse(path: string): (error: unknown) => Promise<Skipped> {
 }
 
 /** Synchronous, so that no other work of this process comes between the last look and the change. */
-function isAsSeen(path: string, seen: BigIntStats | undefined): boolean {
+function isAsSeen(path: string, seen: BigIntStats): boolean {
   const now = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-  return !!now && !!seen && isSameFile(now, seen) && now.size === seen.size && now.ctimeNs === seen.ctimeNs;
+  return !!now && isSameFile(now, seen) && now.size === seen.size && now.ctimeNs === seen.ctimeNs;
 }
 
 /** What a file that has lost its name holds, once an editor that had it open is done. */
-async function readWhenRested(file: FileHandle, known: Contents): Promise<string | undefined> {
+async function readWhenRested(file: FileHandle, known: string): Promise<string> {
   let last = known;
   for (let look = 0; look < MOST_LOOKS; look++) {
     const found = await readOpenFile(file);
@@ -134,7 +141,7 @@ async function readWhenRested(file: FileHandle, known: Contents): Promise<string
     last = found.text;
     await sleep(REST_MS);
   }
-  return last ?? undefined;
+  return last;
 }
 
 /** Both the old file and the new one were written to: what only the old one gained goes to the end. */

@@ -43,7 +43,7 @@ export async function openRegularFile(path: string): Promise<FileHandle | undefi
   return openNoFollow(path).catch(unlessMissing);
 }
 
-export async function probeWithoutFile(path: string): Promise<PathProbe> {
+async function probeWithoutFile(path: string): Promise<PathProbe> {
   const status = await statusOf(path);
   // A file here came a moment ago. It counts as missing, and is found when nothing new can take its name.
   return status && !status.isFile() ? { kind: 'unusable', reason: 'not a regular file' } : { kind: 'missing' };

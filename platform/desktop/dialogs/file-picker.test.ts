@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { expect, test } from 'vitest';
 import type { DesktopWindow } from '../desktop-platform.ts';
-import { standInProgram } from '../testing/stand-in-program.ts';
+import { standInPowerShell, standInProgram } from '../testing/stand-in-program.ts';
 import { filePicker } from './file-picker.ts';
 
 function setUp(script: string) {
@@ -43,4 +43,12 @@ test('closes with its owner', async () => {
   await expect.poll(zenityArguments).toBeDefined();
   events.emit('closed');
   expect(await choice).toBeUndefined();
+});
+
+test('on Windows it has an owner, without which a first window stays hidden, and its title is no part of the script', async () => {
+  const { owner } = setUp('');
+  const script = standInPowerShell('C:\\my folder');
+  expect(await filePicker.chooseFolder(owner, { title: "Choose '$(it)'" })).toBe('C:\\my folder');
+  expect(script()).toContain('$dialog.ShowDialog($front)');
+  expect(script()).not.toContain('$(it)');
 });

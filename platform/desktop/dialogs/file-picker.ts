@@ -3,7 +3,7 @@ import { errorCode } from '@tarrowind/shared/errors.ts';
 import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopWindow, FileChoice, FilePicker } from '../desktop-platform.ts';
-import { type Command, exitedWith, macScript, outputOf, powerShell } from '../system/system-programs.ts';
+import { type Command, exitedWith, macScript, outputOf, windowScript } from '../system/system-programs.ts';
 
 type Kind = 'file' | 'folder';
 
@@ -18,8 +18,6 @@ const MAC_PICKER = `
   }`;
 
 const WINDOWS_PICKER = `
-  Add-Type -AssemblyName System.Windows.Forms
-  $front = [Windows.Forms.Form]@{ TopMost = $true }
   if ($env:PICKER_KIND -eq 'folder') {
     $dialog = [Windows.Forms.FolderBrowserDialog]@{ Description = $env:PICKER_TITLE }
     if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.SelectedPath }
@@ -86,7 +84,7 @@ function macPicker(kind: Kind, { title, message, filters = [], showHidden = fals
 
 function windowsPicker(kind: Kind, { title, filters = [] }: FileChoice): Command {
   const filter = filters.map(({ name, extensions }) => `${name}|${extensions.map(pattern).join(';')}`).join('|');
-  return powerShell(WINDOWS_PICKER, { PICKER_KIND: kind, PICKER_TITLE: title, PICKER_FILTER: filter });
+  return windowScript(WINDOWS_PICKER, { PICKER_KIND: kind, PICKER_TITLE: title, PICKER_FILTER: filter });
 }
 
 function pattern(extension: string): string {

@@ -1,8 +1,7 @@
-import { type Command, exitedWith, macScript, outputOf, powerShell } from '../system/system-programs.ts';
+import { type Command, exitedWith, macScript, outputOf, windowScript } from '../system/system-programs.ts';
 
 const MAC_ALERT = `app.activate(); app.displayAlert(values.title, { message: values.text, as: 'critical' });`;
-const WINDOWS_ALERT = `Add-Type -AssemblyName System.Windows.Forms
-  [Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
+const WINDOWS_ALERT = `[Windows.Forms.MessageBox]::Show($front, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
 
 /** Shows an error with the system's own means, for when no window of ours can be opened. */
 export async function showSystemErrorBox(title: string, text: string): Promise<void> {
@@ -17,6 +16,6 @@ export async function showSystemErrorBox(title: string, text: string): Promise<v
 
 function errorBox(title: string, text: string): Command {
   if (process.platform === 'darwin') return macScript(MAC_ALERT, { title, text });
-  if (process.platform === 'win32') return powerShell(WINDOWS_ALERT, { BOX_TITLE: title, BOX_TEXT: text });
+  if (process.platform === 'win32') return windowScript(WINDOWS_ALERT, { BOX_TITLE: title, BOX_TEXT: text });
   return { program: 'zenity', args: ['--error', '--no-markup', '--width=480', `--title=${title}`, `--text=${text}`] };
 }

@@ -61,6 +61,16 @@ export function powerShell(script: string, env: Record<string, string> = {}): Co
   };
 }
 
+/**
+ * A PowerShell script that opens a window, with `$front` as its owner. Like every program it starts without a console,
+ * and the system then hides its first window too, unless that has an owner. This one also keeps it above all others.
+ */
+export function windowScript(script: string, env?: Record<string, string>): Command {
+  const owner = `Add-Type -AssemblyName System.Windows.Forms
+  $front = [Windows.Forms.Form]@{ TopMost = $true }`;
+  return powerShell(`${owner}\n${script}`, env);
+}
+
 /** A macOS automation script in JavaScript that reads its values from the record `values`. */
 export function macScript(script: string, values: object): Command {
   const whole = `function run([json]) {

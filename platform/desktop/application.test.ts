@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -88,6 +88,24 @@ test('a test drives the app’s notices, pickers and windows, also after a relau
   const input = (await driver.page('one.html')).getByLabel('Note');
   await input.fill('again');
   expect(await input.inputValue()).toBe('again');
+});
+
+test('an installed app starts again through its launcher, and no longer as at login', async () => {
+  const launcher = join(temporaryFolder(), 'launcher');
+  writeFileSync(
+    launcher,
+    `#!/bin/sh\necho "arguments: $* job: $XPC_SERVICE_NAME" > ${launcher}.part\nmv ${launcher}.part ${launcher}.ran`,
+    { mode: 0o700 },
+  );
+  const script = `import { NodeApplication } from ${JSON.stringify(join(import.meta.dirname, 'application.ts'))};
+    const facts = { packaged: true, version: '', resources: '', executable: ${JSON.stringify(launcher)} };
+    const application = new NodeApplication(facts, { closeWindows: () => true, dispose: async () => {} });
+    application.relaunch();
+    application.quit();`;
+  const args = ['--input-type=module', '-e', script, '--', '--tarrowind-autostart'];
+  spawn(process.execPath, args, { env: { ...process.env, XPC_SERVICE_NAME: 'login-item' }, stdio: 'inherit' });
+  await expect.poll(() => existsSync(`${launcher}.ran`)).toBe(true);
+  expect(readFileSync(`${launcher}.ran`, 'utf8')).toBe('arguments:  job: \n');
 });
 
 test('a packaged app refuses the test mode and opens no port', async () => {

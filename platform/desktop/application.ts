@@ -6,6 +6,7 @@ import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import { goesAhead } from './cancellable.ts';
 import type { Application, Cancellable } from './desktop-platform.ts';
+import { startCommand } from './system/start-command.ts';
 
 const APP_NAME = 'Vextal Tarrowind';
 const QUIT_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
@@ -108,10 +109,13 @@ export class NodeApplication implements Application {
     else this.quit();
   };
 
-  /** An installed app goes through its launcher, which after an update leads to the new version. */
+  /**
+   * An installed app goes through its launcher, which after an update leads to the new version. What said that it began at
+   * login is not passed on: whoever has it start again is there, and expects its window.
+   */
   readonly #startAgain = (): void => {
-    const program = this.packaged ? this.executable : process.execPath;
-    const args = this.packaged ? process.argv.slice(2) : [...process.execArgv, ...process.argv.slice(1)];
+    const asBefore = { program: process.execPath, args: [...process.execArgv, ...process.argv.slice(1)] };
+    const { program, args } = this.packaged ? startCommand(this.executable) : asBefore;
     const options = { detached: true, stdio: 'ignore', windowsHide: true, env: environmentForOthers() } as const;
     spawn(program, args, options).unref();
   };

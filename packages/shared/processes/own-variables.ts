@@ -24,6 +24,8 @@ export function setOwnVariables(version: string): void {
  */
 export function environmentForOthers(): NodeJS.ProcessEnv {
   const env = { ...process.env };
+  // So launchd tells a program which of its jobs it is, and us that we were started at login.
+  delete env.XPC_SERVICE_NAME;
   for (const name of Object.keys({ ...ownVariables(''), ...NODE_VARIABLES })) delete env[name];
   return env;
 }

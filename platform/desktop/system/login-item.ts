@@ -8,6 +8,7 @@ import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { LoginItem } from '../desktop-platform.ts';
 import { escapeMarkup } from './escape-markup.ts';
+import { startCommand } from './start-command.ts';
 import { exitedWith, outputOf, windowsProgram } from './system-programs.ts';
 
 const NAME = buildSettings.productId;
@@ -77,14 +78,17 @@ const launchAgent: Registration = {
 const runKey: Registration = {
   async find() {
     const value = await reg('query', RUN_KEY).catch(absent);
-    const args = /REG_SZ\s+"[^"]*"(.*)/.exec(value ?? '')?.[1];
-    if (args === undefined) return undefined;
+    if (value === undefined) return undefined;
+    // An earlier version named the shell script, which Windows cannot start. Without its arguments it is registered anew.
+    const [, args = ''] = /REG_SZ\s+"[^"]*wscript\.exe" .*"(.*)/i.exec(value) ?? [];
     // Task Manager marks an item as switched off with an odd first byte.
     const disabled = /REG_BINARY\s+.[13579BDF]/.test((await reg('query', APPROVAL_KEY).catch(absent)) ?? '');
     return { args: args.match(/\S+/g) ?? [], enabled: !disabled };
   },
   async add(executable, args) {
-    await reg('add', RUN_KEY, '/t', 'REG_SZ', '/d', [`"${executable}"`, ...args].join(' '), '/f');
+    const { program, args: options } = startCommand(executable, 'win32');
+    const paths = [program, ...options].map((word) => (word.startsWith('//') ? word : `"${word}"`));
+    await reg('add', RUN_KEY, '/t', 'REG_SZ', '/d', [...paths, ...args].join(' '), '/f');
     await reg('delete', APPROVAL_KEY, '/f').catch(absent);
   },
   async remove() {

@@ -5,9 +5,11 @@ import type { TrayBitmap } from '../desktop-platform.ts';
 const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 /** Eight bits a channel, with colour and alpha; the usual compression and filters; not interlaced. */
 const PNG_PIXEL_FORMAT = Buffer.of(8, 6, 0, 0, 0);
+const POINTS_AN_INCH = 72;
+const METRES_AN_INCH = 0.0254;
 
-/** The bitmap centred on a square, since both systems stretch an icon to one. */
-export function toPng({ width, height, pixels }: TrayBitmap): Buffer {
+/** The bitmap centred on a square, since Windows stretches an icon to one. Its density tells macOS how large to draw it. */
+export function toPng({ width, height, scaleFactor, pixels }: TrayBitmap): Buffer {
   const side = Math.max(width, height);
   const [left, top] = [(side - width) >> 1, (side - height) >> 1];
   // Each row begins with a byte that names its filter; zero is none.
@@ -20,7 +22,14 @@ export function toPng({ width, height, pixels }: TrayBitmap): Buffer {
     }
   }
   const header = Buffer.concat([bigEndian(side), bigEndian(side), PNG_PIXEL_FORMAT]);
-  const chunks = [chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND', Buffer.alloc(0))];
+  const pixelsAMetre = bigEndian(Math.round((scaleFactor * POINTS_AN_INCH) / METRES_AN_INCH));
+  const density = Buffer.concat([pixelsAMetre, pixelsAMetre, Buffer.of(1)]);
+  const chunks = [
+    chunk('IHDR', header),
+    chunk('pHYs', density),
+    chunk('IDAT', deflateSync(rows)),
+    chunk('IEND', Buffer.alloc(0)),
+  ];
   return Buffer.concat([PNG_SIGNATURE, ...chunks]);
 }
 

@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';
 import { inflateSync } from 'node:zlib';
 import { expect, test, vi } from 'vitest';
+import { MacMenuBar } from '../testing/mac-menu-bar.ts';
 import { PackagedTray, type TrayHelper } from './packaged-tray.ts';
 
 const image = [{ width: 2, height: 1, scaleFactor: 1, pixels: Uint8Array.of(1, 2, 3, 4, 5, 6, 7, 8) }];
@@ -39,4 +40,48 @@ test('the helper is told only of changes, is started anew for another shape of m
   await expect.poll(() => helpers[1]?.heard).toMatchObject([{ items: [{ title: 'Open' }, { title: 'Mode' }] }]);
   tray.destroy();
   await expect.poll(() => helpers.map((helper) => helper.heard.at(-1))).toEqual([{ type: 'exit' }, { type: 'exit' }]);
+});
+
+test('the script of the Mac shows the icon and its menu, follows changes, reports clicks and ends with the app', async () => {
+  const menuBar = new MacMenuBar();
+  const [onClick, ended] = [vi.fn(), vi.fn()];
+  menuBar.helper.on('close', ended);
+  const tray = new PackagedTray(
+    { image, toolTip: 'Vextal — Étape' },
+    async () => menuBar.helper,
+    () => {},
+  );
+  const menu = (label: string, checked: boolean) =>
+    [
+      { label, onClick },
+      { type: 'separator' },
+      {
+        type: 'submenu',
+        label: 'Mode',
+        items: [
+          { type: 'radio', label: 'Private', checked },
+          { label: 'Off', enabled: false },
+        ],
+      },
+    ] as const;
+  tray.setMenu(menu('Open…', false));
+  await expect.poll(() => menuBar.titles()).toEqual(['Open…', '-', ['Mode', 'Private', 'Off']]);
+  expect(menuBar.statusItem.button).toMatchObject({
+    toolTip: 'Vextal — Étape',
+    image: expect.stringMatching(/^iVBOR/),
+  });
+
+  tray.setTitle('1 running');
+  tray.setMenu(menu('Open it…', true));
+  await expect.poll(() => menuBar.item('Private')).toMatchObject({ state: 1, enabled: true });
+  expect(menuBar.statusItem.button).toMatchObject({ title: '1 running' });
+  expect(menuBar.item('Off')).toMatchObject({ enabled: false });
+  menuBar.click('Open it…');
+  await expect.poll(() => onClick).toHaveBeenCalledOnce();
+
+  tray.destroy();
+  await expect.poll(() => ended).toHaveBeenCalledOnce();
+  const ofKilledApp = new MacMenuBar().helper.on('close', ended);
+  ofKilledApp.stdin.end();
+  await expect.poll(() => ended).toHaveBeenCalledTimes(2);
 });

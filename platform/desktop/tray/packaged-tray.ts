@@ -1,5 +1,5 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
-import { chmod } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
@@ -31,15 +31,15 @@ interface Look {
 
 const SEPARATOR = '<SEPARATOR>';
 
-/**
- * Starts the helper program of the package systray2. The package's own launcher is passed by: it would prefer a
- * program of that name in the working directory.
- */
+/** On Windows a program of the package systray2, and on macOS a script of ours: the package's program is for Intel alone. */
 export async function startTrayHelper(): Promise<TrayHelper> {
-  const name = process.platform === 'win32' ? 'tray_windows_release.exe' : 'tray_darwin_release';
-  const program = fileURLToPath(import.meta.resolve(`systray2/traybin/${name}`));
-  // It is published without the right to run; an installed app has that already, and may be read-only.
-  await chmod(program, 0o755).catch(() => {});
+  if (process.platform === 'darwin') {
+    const script = join(import.meta.dirname, 'menu-bar-icon.js');
+    // What goes wrong in the script is told where the app was started.
+    return spawn('/usr/bin/osascript', ['-l', 'JavaScript', script], { stdio: ['pipe', 'pipe', 'inherit'] });
+  }
+  // The package's own launcher is passed by: it would prefer a program of that name in the working directory.
+  const program = fileURLToPath(import.meta.resolve('systray2/traybin/tray_windows_release.exe'));
   return spawn(program, [], { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
 }
 

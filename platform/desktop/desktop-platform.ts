@@ -1,4 +1,5 @@
 /** All that the app asks of the desktop it runs on. `createDesktop` builds it; the shell imports nothing else. */
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 
 export interface DesktopPlatform extends DesktopSystem {
   readonly application: Application;
@@ -236,6 +237,8 @@ export interface Tray {
   /** The text beside the icon, where the system has one. */
   setTitle(text: string): void;
   setMenu(items: readonly MenuItem[]): void;
+  /** Why the user sees no icon; undefined while one is shown or on its way. */
+  problem(): Sentence | undefined;
   destroy(): void;
 }
 

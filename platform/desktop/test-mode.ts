@@ -104,6 +104,7 @@ export class TestMode {
       setToolTip: (toolTip) => change({ toolTip }),
       setTitle: (title) => change({ title }),
       setMenu: (menu) => change({ menu }),
+      problem: () => undefined,
       destroy: () => this.#record({ kind: 'tray', tray: null }),
     };
   }

@@ -30,6 +30,7 @@ describe('opening and closing', () => {
       'getProjectCatalog',
       'getRemoteControlSettings',
       'getSetupProgress',
+      'getTrayProblem',
       'nativeAgent.hasActiveTasks',
       'ready',
     ]);

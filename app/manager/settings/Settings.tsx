@@ -1,6 +1,7 @@
 import { IconTile } from '../../windows/look/art/IconTile.tsx';
 import { Button } from '../../windows/look/controls/Button.tsx';
 import { Switch } from '../../windows/look/controls/Switch.tsx';
+import { StatusDot } from '../../windows/look/feedback/Badge.tsx';
 import { Heading } from '../../windows/look/layout/Heading.tsx';
 import { List, Row } from '../../windows/look/layout/List.tsx';
 import { showView } from '../frame/navigation.ts';
@@ -8,7 +9,7 @@ import { memoryState } from '../frame/page-state.ts';
 import { Slot } from '../frame/sections.tsx';
 import { ModeRow } from './private-mode/ModeRow.tsx';
 import { ReadFailure } from './ReadFailure.tsx';
-import { doneGate, setDoneGate, setStartAtLogin, startsAtLogin } from './settings-state.ts';
+import { doneGate, setDoneGate, setStartAtLogin, startsAtLogin, trayProblem } from './settings-state.ts';
 import './settings.css';
 
 export function Settings() {
@@ -55,7 +56,13 @@ function StartAtLoginRow() {
           onChange={setStartAtLogin.run}
         />
       }
-    />
+    >
+      {trayProblem.value && (
+        <div class="setting-state">
+          <StatusDot tone="warn">{trayProblem.value}</StatusDot>
+        </div>
+      )}
+    </Row>
   );
 }
 

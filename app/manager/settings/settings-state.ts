@@ -1,6 +1,7 @@
 /** The settings as they were last read or answered. A control never shows what was merely asked for. */
 import { signal } from '@preact/signals';
 import type { DoneGateSetting } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { StartAtLoginNudge } from '../../windows/bridge/records/start-at-login.ts';
 import { action } from '../../windows/kit/action.ts';
 import { Scope } from '../../windows/kit/scope.ts';
@@ -8,6 +9,7 @@ import { bridge } from '../frame/bridge.ts';
 import { pageErrors } from '../frame/page-state.ts';
 import { loadPrivateMode } from './private-mode/mode-state.ts';
 
+export const trayProblem = signal<Sentence | null>(null);
 export const startsAtLogin = signal(false);
 export const startAtLoginNudge = signal<StartAtLoginNudge | null>(null);
 export const doneGate = signal<DoneGateSetting & { unreadable?: true }>({ enabled: false, canWrite: false });
@@ -18,7 +20,7 @@ const doneGateReads = new Scope();
 
 /** Reads every setting, each on its own: the service being slow does not hold back what this computer knows. */
 export async function loadSettings(): Promise<void> {
-  await Promise.all([loadStartAtLogin(), loadDoneGate(), loadPrivateMode()]);
+  await Promise.all([loadTrayProblem(), loadStartAtLogin(), loadDoneGate(), loadPrivateMode()]);
 }
 
 export const reloadSettings = action(loadSettings, pageErrors);
@@ -41,6 +43,10 @@ export function dismissNudge({ signature }: StartAtLoginNudge): void {
   startAtLoginNudge.value = null;
   // At worst the notice comes once more.
   bridge.dismissAutostartRegression(signature).catch(() => {});
+}
+
+async function loadTrayProblem(): Promise<void> {
+  trayProblem.value = await bridge.getTrayProblem().catch(() => null);
 }
 
 async function loadStartAtLogin(): Promise<void> {

@@ -1,3 +1,4 @@
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { settingsFailures } from '@tarrowind/shared/failures/settings.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf } from '../../windows/testing/open-page.ts';
@@ -39,6 +40,11 @@ test('start at login shows what the system answers, and only a change that works
   await startAtLogin.click();
   await expect.poll(() => startAtLogin.isChecked()).toBe(true);
   expect(callsOf('setAutostart')).toEqual([[true], [true], [true]]);
+});
+
+test('Settings says why there is no tray icon', async () => {
+  const { page } = await openSettings({ getTrayProblem: () => desktopFailures.noTray });
+  await page.getByText('This desktop shows no tray icons').waitFor();
 });
 
 test('the notice is dismissed by its signature, even when that cannot be stored', async () => {

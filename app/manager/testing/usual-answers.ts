@@ -28,6 +28,7 @@ export function usualAnswers(): PageAnswers<'manager'> {
       workspace_eligibility: [],
     }),
     getAppUpdateState: () => updateStateOf(),
+    getTrayProblem: () => null,
     getAutostart: () => true,
     getAutostartRegression: () => null,
     getDoneGate: () => ({ enabled: false, canWrite: true }),

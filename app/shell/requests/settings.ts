@@ -42,6 +42,7 @@ export function answerSettings(shell: Shell): Route[] {
       },
     },
 
+    getTrayProblem: { ...READ, run: () => shell.tray?.problem() ?? null },
     getAutostart: { ...READ, run: () => startAtLogin.isStartAtLoginEnabled() },
     setAutostart: {
       ...CHANGE,

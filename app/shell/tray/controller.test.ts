@@ -45,6 +45,9 @@ class KeptTray implements Tray {
   setMenu(items: readonly MenuItem[]) {
     this.items = items.flatMap((item) => (item.type === 'submenu' ? [item, ...item.items] : [item]));
   }
+  problem() {
+    return undefined;
+  }
   destroy() {
     this.destroyed = true;
   }

@@ -14,6 +14,7 @@ import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { activePrivateModeState } from '../../windows/bridge/records/active-private-mode.ts';
 import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
@@ -99,6 +100,11 @@ export class TrayController {
     clearTimeout(this.#modeExpiryTimer);
     this.#shown?.tray.destroy();
     this.#shown = undefined;
+  }
+
+  /** Why the user sees no icon, if so. */
+  problem(): Sentence | undefined {
+    return this.#shown?.tray.problem();
   }
 
   /** Reads the status and shows it. When it cannot be read, the last one stays, marked as unavailable. */

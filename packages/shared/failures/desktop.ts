@@ -9,6 +9,11 @@ export const desktopFailures = sentences({
     'The browser that shows Tarrowind’s windows did not start. Check that your Chromium, Chrome, Edge or Brave opens by itself and allows remote debugging, then open Tarrowind again.',
   windowNotOpened: 'The next screen could not open. Your progress is saved. Please try again.',
 
+  noTray:
+    'This desktop shows no tray icons, so Tarrowind has none. On GNOME, the AppIndicator extension adds them. To see this window again after you close it, open Tarrowind again.',
+  trayFails:
+    'Tarrowind’s icon could not start, so there is none beside the clock. To see this window again after you close it, open Tarrowind again.',
+
   noWebBrowser: 'No web browser opened. Choose a default browser in this computer’s settings, then try again.',
   noMailProgram: `No mail program opened. Write to ${buildSettings.supportAddress} from your own mail instead.`,
   noCursor: 'Cursor did not open. Open it yourself, then go to its plugins.',

@@ -38,10 +38,10 @@ export class MacMenuBar {
     );
   }
 
-  item(title: string, menu = this.statusItem.menu as Settings): Settings | undefined {
-    return (menu.items as Settings[]).flatMap((item) =>
-      item.title === title ? item : ((item.submenu && this.item(title, item.submenu as Settings)) ?? []),
-    )[0];
+  item(title: string): Settings | undefined {
+    const all = (menu: Settings): Settings[] =>
+      (menu.items as Settings[]).flatMap((item) => [item, ...(item.submenu ? all(item.submenu as Settings) : [])]);
+    return all(this.statusItem.menu as Settings).find((item) => item.title === title);
   }
 
   click(title: string): void {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';
 import { inflateSync } from 'node:zlib';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { expect, test, vi } from 'vitest';
 import { MacMenuBar } from '../testing/mac-menu-bar.ts';
 import { PackagedTray, type TrayHelper } from './packaged-tray.ts';
@@ -40,6 +41,16 @@ test('the helper is told only of changes, is started anew for another shape of m
   await expect.poll(() => helpers[1]?.heard).toMatchObject([{ items: [{ title: 'Open' }, { title: 'Mode' }] }]);
   tray.destroy();
   await expect.poll(() => helpers.map((helper) => helper.heard.at(-1))).toEqual([{ type: 'exit' }, { type: 'exit' }]);
+});
+
+test('says that there is no icon while the helper does not start', async () => {
+  const startHelper = vi.fn(async () => new MacMenuBar().helper).mockRejectedValueOnce(new Error('Bad CPU type'));
+  const log = vi.fn();
+  const tray = new PackagedTray({ image, toolTip: 'Starting' }, startHelper, log);
+  await expect.poll(() => tray.problem()).toBe(desktopFailures.trayFails);
+  expect(log).toHaveBeenCalledExactlyOnceWith('tray unavailable: Bad CPU type');
+  tray.setToolTip('Ready');
+  await expect.poll(() => tray.problem()).toBeUndefined();
 });
 
 test('the script of the Mac shows the icon and its menu, follows changes, reports clicks and ends with the app', async () => {

@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import type { DesktopLog, MenuItem, Tray, TrayImage, TrayOptions } from '../desktop-platform.ts';
 import { clickHandlerOf } from './click-handler.ts';
@@ -55,6 +57,7 @@ export class PackagedTray implements Tray {
   #items: HelperItem[] = [];
   #clickHandlers = new Map<unknown, (() => void) | undefined>();
   #shown: { helper: TrayHelper; look: Look; items: HelperItem[] } | undefined;
+  #hasFailed = false;
   #destroyed = false;
 
   constructor(options: TrayOptions, startHelper: () => Promise<TrayHelper>, log: DesktopLog) {
@@ -80,6 +83,10 @@ export class PackagedTray implements Tray {
     this.#clickHandlers = new Map();
     this.#items = items.map((item) => this.#translate(item));
     this.#update();
+  }
+
+  problem(): Sentence | undefined {
+    return this.#hasFailed ? desktopFailures.trayFails : undefined;
   }
 
   destroy(): void {
@@ -108,7 +115,17 @@ export class PackagedTray implements Tray {
   }
 
   #update(): void {
-    this.#updates.run(() => this.#show()).catch((error) => this.#log(`tray unavailable: ${errorMessage(error)}`));
+    this.#updates
+      .run(() => this.#show())
+      .then(
+        () => {
+          this.#hasFailed = false;
+        },
+        (error) => {
+          this.#hasFailed = true;
+          this.#log(`tray unavailable: ${errorMessage(error)}`);
+        },
+      );
   }
 
   async #show(): Promise<void> {

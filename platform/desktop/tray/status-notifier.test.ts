@@ -1,3 +1,4 @@
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { describe, expect, test, vi } from 'vitest';
 import type { MenuItem, TrayImage } from '../desktop-platform.ts';
 import { lacksPrograms, startSessionBus, startSystem } from '../testing/private-session.ts';
@@ -113,10 +114,12 @@ describe.skipIf(lacksPrograms('dbus-daemon'))('the tray on a Linux panel', () =>
     const { system, log } = startSystem();
     const tray = await system.openTray({ image: image(), toolTip: 'Starting' });
     await expect.poll(() => log).toEqual([expect.stringContaining('tray unavailable')]);
+    expect(tray.problem()).toBe(desktopFailures.noTray);
     for (const toolTip of ['first panel', 'second panel']) {
       tray.setToolTip(toolTip);
       const host = await TrayHost.start();
       expect(await host.readIcon()).toMatchObject({ ToolTip: ['', [], toolTip, ''] });
+      await expect.poll(() => tray.problem()).toBeUndefined();
       await host.stop();
     }
   });

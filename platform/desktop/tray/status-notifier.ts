@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
+import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { InterfaceDefinition } from 'dbus-native';
 import type { DesktopLog, MenuItem, Tray, TrayBitmap, TrayImage, TrayOptions } from '../desktop-platform.ts';
 import { type BusService, busDaemon, type ServedInterface, type SessionBus } from '../system/session-bus.ts';
@@ -29,6 +31,7 @@ export class StatusNotifier implements Tray {
   #toolTip: string;
   #title = '';
   #served: { item: ServedInterface; menu: ServedInterface } | undefined;
+  #isRefused = false;
   #destroyed = false;
 
   constructor(options: TrayOptions, bus: SessionBus, log: DesktopLog) {
@@ -62,6 +65,10 @@ export class StatusNotifier implements Tray {
     if (this.#menu.replace(items)) this.#served?.menu.signal('LayoutUpdated', this.#menu.revision, 0);
   }
 
+  problem(): Sentence | undefined {
+    return this.#isRefused ? desktopFailures.noTray : undefined;
+  }
+
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
@@ -85,6 +92,9 @@ export class StatusNotifier implements Tray {
     if (this.#destroyed) return;
     this.#bus
       .call(watcher, 'RegisterStatusNotifierItem', 's', BUS_NAME)
+      .then(() => {
+        this.#isRefused = false;
+      })
       .catch((error) => this.#reportUnavailable(error));
   }
 
@@ -96,6 +106,7 @@ export class StatusNotifier implements Tray {
   }
 
   #reportUnavailable(error: unknown): void {
+    this.#isRefused = true;
     if (!this.#destroyed) this.#log(`tray unavailable: ${errorMessage(error)}`);
   }
 

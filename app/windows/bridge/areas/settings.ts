@@ -5,6 +5,7 @@ import type {
   PrivateModeSetting,
   PrivateModeState,
 } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { area, ask, type Done } from '../define.ts';
 import type { StartAtLoginNudge } from '../records/start-at-login.ts';
 
@@ -15,6 +16,8 @@ export const settings = area('settings', {
   setPrivateMode: ask<[duration: PrivateModeDuration, level?: PrivateModeLevel], PrivateModeSetting>({
     shape: (duration, level = 'private') => [duration, level],
   }),
+  /** Why there is no tray icon, if so. */
+  getTrayProblem: ask<[], Sentence | null>(),
   getAutostart: ask<[], boolean>(),
   /** Answers whether the system will now start the app at login. */
   setAutostart: ask<[enabled: boolean], boolean>(),

@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { expect, test } from 'vitest';
+
+test.each([
+  ['becomes the app', undefined, true],
+  ['ends after a click on macOS, so that the next click is a start too', 'application.example.1.2', false],
+])('the launcher %s', async (_, XPC_SERVICE_NAME, becomesApp) => {
+  const root = join(temporaryFolder(), 'my apps');
+  const [node, launcher] = [join(root, 'node_modules/.bin/node'), join(root, 'app/bin/tarrowind')];
+  writeFiles(root, {
+    'app/bin/tarrowind': '',
+    'node_modules/.bin/node': '#!/bin/sh\necho "$$ $*" > "$0.part"\nmv "$0.part" "$0.ran"\n',
+  });
+  copyFileSync(join(import.meta.dirname, 'tarrowind'), launcher);
+  for (const program of [node, launcher]) chmodSync(program, 0o700);
+
+  const child = spawn(launcher, ['--an-argument'], { env: { ...process.env, XPC_SERVICE_NAME }, stdio: 'ignore' });
+  expect(await once(child, 'exit')).toEqual([0, null]);
+  await expect.poll(() => existsSync(`${node}.ran`)).toBe(true);
+  const [pid, ...args] = readFileSync(`${node}.ran`, 'utf8').trim().split(' --');
+  expect(Number(pid) === child.pid).toBe(becomesApp);
+  expect(args.at(-1)).toBe('an-argument');
+});

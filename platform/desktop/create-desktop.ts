@@ -59,7 +59,13 @@ export function createDesktop(options: DesktopOptions): DesktopPlatform {
   return {
     ...system,
     application,
-    windows: { pageAddress: (file) => pageAddress(site, file), open: (window) => host.open(site, window) },
+    windows: {
+      pageAddress: (file) => pageAddress(site, file),
+      open: (window) => host.open(site, window),
+      onMissed(handler) {
+        host.onMissed = handler;
+      },
+    },
     screens: host.screens,
     dialogs: createDialogs({ host, picker: test?.picker ?? filePicker, audience }),
     opener: { ...system.opener, copyText: (text) => host.copyText(text) },

@@ -69,6 +69,8 @@ export interface Windows {
   pageAddress(file: string): string;
   /** Opens a window out of sight, with its page held back until `load`. */
   open(options: WindowOptions): Promise<DesktopWindow>;
+  /** The handler is called when the user clicks the icon that macOS keeps in the Dock after the last window has closed. */
+  onMissed(handler: () => void): void;
 }
 
 export interface WindowOptions {

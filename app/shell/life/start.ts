@@ -32,6 +32,8 @@ export async function startApp(shell: Shell, updates: UpdateFacts): Promise<void
     });
   });
 
+  desktop.windows.onMissed(() => primaryWindow.request());
+
   // A runtime that cannot be installed holds nothing up: it shows as a status that asks for repair.
   await Promise.all([shell.runtime.ensure(), shell.agentPreview.activate()]);
   if (shell.shutdown) return;

@@ -18,6 +18,8 @@ interface HostOptions {
 /** Has a browser while there are windows. Without one it has no process and no timer. */
 export class BrowserHost {
   readonly screens = new KnownScreens((work) => this.#withBrowser((browser) => work(browser.session)));
+  /** Called when the user wants a window and there is none. */
+  onMissed = () => {};
   readonly #options: HostOptions;
   readonly #queue = new SerialQueue();
   #browser: RunningBrowser | undefined;
@@ -85,7 +87,9 @@ export class BrowserHost {
 
   async #start(): Promise<void> {
     const { headless, onDebuggable } = this.#options;
-    const browser = await RunningBrowser.start({ headless, debuggingPort: onDebuggable !== undefined });
+    const browser = await RunningBrowser.start({ headless, debuggingPort: onDebuggable !== undefined }, () =>
+      this.onMissed(),
+    );
     this.#browser = browser;
     this.#lookTimer = setInterval(() => this.#look(browser), LOOK_INTERVAL_MS).unref();
     void browser.process.exited.then((code) => {

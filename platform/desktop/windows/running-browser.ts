@@ -25,12 +25,13 @@ export class RunningBrowser {
   readonly session: ProtocolSession;
   readonly process: BrowserProcess;
   readonly #headless: boolean;
+  readonly #onMissed: () => void;
   readonly #windows = new Map<string, AppWindow>();
   readonly #sessions = new Map<string, ProtocolSession>();
   #expected: { plan: WindowPlan; resolve(window: AppWindow): void; reject(error: Error): void } | undefined;
 
-  static async start(mode: BrowserMode): Promise<RunningBrowser> {
-    const browser = new RunningBrowser(await BrowserProcess.start(mode), mode.headless);
+  static async start(mode: BrowserMode, onMissed: () => void): Promise<RunningBrowser> {
+    const browser = new RunningBrowser(await BrowserProcess.start(mode), mode.headless, onMissed);
     try {
       await within(ANSWER_TIMEOUT_MS, browser.#takeControl());
       return browser;
@@ -40,10 +41,11 @@ export class RunningBrowser {
     }
   }
 
-  private constructor(process: BrowserProcess, headless: boolean) {
+  private constructor(process: BrowserProcess, headless: boolean, onMissed: () => void) {
     this.process = process;
     this.session = process.pipe.browser;
     this.#headless = headless;
+    this.#onMissed = onMissed;
     this.session.on<Attached>('Target.attachedToTarget', (event) => this.#attached(event));
     this.session.on<{ targetId: string }>('Target.detachedFromTarget', (event) => this.#detached(event.targetId));
     this.session.on<PausedRequest>('Fetch.requestPaused', (request) => void this.#serve(request));
@@ -109,6 +111,8 @@ export class RunningBrowser {
     const expected = this.#expected;
     if (!expected || !['', 'about:blank', pageAddress(expected.plan.site, expected.plan.page)].includes(url)) {
       this.session.post('Target.closeTarget', { targetId: id });
+      // Without a window, only a click on the browser's icon makes it open one of its own.
+      if (this.#windows.size === 0 && url.includes('://newtab')) this.#onMissed();
       return;
     }
     this.#expected = undefined;

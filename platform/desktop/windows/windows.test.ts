@@ -254,6 +254,18 @@ test('a page gets nowhere: no new window, no other site, no request, no question
 
   expect(await page.evaluate(() => sample.ask())).toBe('still here');
   expect([window.address(), heard, reached]).toEqual([desktop.windows.pageAddress('one.html'), [], []]);
+
+  // As with a click on the browser's icon, which asks for our window only where there is none.
+  const onMissed = vi.fn();
+  desktop.windows.onMissed(onMissed);
+  const openOwn = () => browser.send('Target.createTarget', { url: 'chrome://newtab/', newWindow: true });
+  await openOwn();
+  await expect.poll(pageCount).toBe(1);
+  expect(onMissed).not.toHaveBeenCalled();
+  window.destroy();
+  await expect.poll(pageCount).toBe(0);
+  await openOwn();
+  await expect.poll(() => onMissed).toHaveBeenCalledOnce();
 });
 
 test('text is copied through a window', async () => {

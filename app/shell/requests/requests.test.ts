@@ -133,6 +133,7 @@ test('settings answer what holds afterwards, and links lead to fixed places', as
   expect(await send('setDoneGate', true)).toEqual({ enabled: true });
   expect(await send('setAutostart', true)).toBe(true);
   expect(await send('getAutostartRegression')).toBeNull();
+  expect(await send('getTrayProblem')).toBeNull();
 
   await send('emailSupport');
   await send('openLogs');

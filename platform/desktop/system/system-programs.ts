@@ -62,8 +62,8 @@ export function powerShell(script: string, env: Record<string, string> = {}): Co
 }
 
 /**
- * A PowerShell script that opens a window, with `$front` as its owner. Like every program it starts without a console,
- * and the system then hides its first window too, unless that has an owner. This one also keeps it above all others.
+ * A PowerShell script that opens a window, with `$front` as its owner. What hides the script's console hides its first
+ * window too, unless that has an owner. This one also keeps it above all others.
  */
 export function windowScript(script: string, env?: Record<string, string>): Command {
   const owner = `Add-Type -AssemblyName System.Windows.Forms

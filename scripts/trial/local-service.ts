@@ -51,8 +51,9 @@ async function setEdition(standIn: StandInControl, feryl: boolean): Promise<void
   await standIn.update('accounts', accountId, { feryl: feryl ? enrolment : null });
 }
 
+/** One that has ended refuses at once; one on a busy computer may take its time, and lets no second one beside it. */
 function isServing({ control }: StandInAddress): Promise<boolean> {
-  return fetch(`${control}/switches`, { signal: AbortSignal.timeout(2000) }).then(
+  return fetch(`${control}/switches`, { signal: AbortSignal.timeout(30_000) }).then(
     ({ ok }) => ok,
     () => false,
   );

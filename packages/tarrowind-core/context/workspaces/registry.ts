@@ -4,9 +4,11 @@ import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
+import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
@@ -83,7 +85,7 @@ export class WorkspaceRegistry implements Registry {
   }
 
   async reportSession(folder: string, host: string): Promise<boolean> {
-    const root = await this.#canonical(await findGitRoot(folder));
+    const root = await this.#workspaceOf(folder);
     if (!this.#records.has(root) && !(await mayRegister(root, false))) return false;
     const known = this.#records.get(root);
     await this.#save({ ...(known ?? newRecord(root, host)), host, last_seen_at: new Date().toISOString() });
@@ -95,7 +97,7 @@ export class WorkspaceRegistry implements Registry {
   }
 
   async resolveWorkspace(folder: string): Promise<WorkspaceResolution> {
-    const root = await this.#canonical(await findGitRoot(folder));
+    const root = await this.#workspaceOf(folder);
     const cached = this.#cache.get(root);
     if (cached && ageOf(cached.at) < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
       return { ...cached.resolution, cached: true };
@@ -162,6 +164,13 @@ export class WorkspaceRegistry implements Registry {
     this.#invalidate(root);
     await this.#persist();
     return true;
+  }
+
+  /** The checkout that a session's folder lies in, or the folder in that checkout that was linked by itself. */
+  async #workspaceOf(folder: string): Promise<string> {
+    const [checkout, found] = await Promise.all([findGitRoot(folder), findWorkspaceBinding(folder)]);
+    const isLinkedByItself = found && isSameOrInside(found.workspaceRoot, checkout);
+    return this.#canonical(isLinkedByItself ? found.workspaceRoot : checkout);
   }
 
   /** A folder's key. It waits for the load: a hook may call before `start`, and must not write over the stored records. */

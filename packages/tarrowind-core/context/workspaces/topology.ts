@@ -6,7 +6,7 @@ import type {
   WorkspaceTopology,
 } from '@tarrowind/shared/app-records/workspaces.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
-import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
+import { samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
@@ -51,9 +51,9 @@ async function readWorkspaceTopology(
     findLocalBinding(root),
   ]);
   const repository = await realpathOrResolved(git.repository_root);
-  const repositoryBinding = repository === root ? localBinding : await findLocalBinding(repository);
-  const owner =
-    repositoryBinding && isSameOrInside(repository, repositoryBinding.root) ? repositoryBinding.root : repository;
+  // A worktree stays with its main checkout. Any other folder that was linked by itself is its own owner.
+  const governing = git.state === 'worktree' ? await findLocalBinding(repository) : localBinding;
+  const owner = governing?.root ?? repository;
   const place = {
     canonical_root: root,
     root_exists: !missing,

@@ -1,6 +1,6 @@
 /** The file `.vextal/config.json` that binds a folder, and all below it, to an account and a project. */
 import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { access, constants, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { UNEXPLAINED } from '../failures/app.ts';
@@ -72,25 +72,33 @@ export async function writeWorkspaceBinding(
   const { account_id, project_id = null, account_name } = binding;
   if (!isAccountId(account_id)) throw new Failure(UNEXPLAINED, 'Workspace binding account_id is required.');
   const realRoot = await realFolder(root);
-  if (await isTooBroadForWorkspaceBinding(realRoot)) {
-    throw new Failure(
-      projectFailures.folderTooBroad,
-      `Refusing to link ${realRoot}: it is your home folder or above it, so the link would cover every project inside it. Run this from inside the project folder instead.`,
-    );
-  }
-
+  await refuseUnbindable(realRoot);
   const folder = join(realRoot, WORKSPACE_DIR_NAME);
   await ensureFolder(folder);
-  await refuseUnsafeFolder(folder);
-  const path = workspaceBindingPath(realRoot);
-  await refuseUnsafeFile(path, 'replace');
 
+  const path = workspaceBindingPath(realRoot);
   const text = `${JSON.stringify({ account_id, project_id, account_name }, null, 2)}\n`;
   await replaceFile(path, text, { flush: true, temporary: join(folder, `.config.${randomUUID()}.tmp`) });
   if (!(await linkStatus(path))?.isFile())
     throw new Failure(UNEXPLAINED, `Workspace binding verification failed at ${path}`);
   await clearAllAuthRefusals();
   return path;
+}
+
+/** Fails for a folder that can't be bound. To be asked before anything else is made for it, such as its project. */
+export async function refuseUnbindable(realRoot: string): Promise<void> {
+  if (await isTooBroadForWorkspaceBinding(realRoot)) {
+    throw new Failure(
+      projectFailures.folderTooBroad,
+      `Refusing to link ${realRoot}: it is your home folder or above it, so the link would cover every project inside it. Run this from inside the project folder instead.`,
+    );
+  }
+  const folder = join(realRoot, WORKSPACE_DIR_NAME);
+  await refuseUnsafeFolder(folder);
+  const path = workspaceBindingPath(realRoot);
+  await refuseUnsafeFile(path, 'replace');
+  // Whoever may not write here can still keep the link that the folder has.
+  if (!(await linkStatus(path))) await access((await linkStatus(folder)) ? folder : realRoot, constants.W_OK);
 }
 
 /** Removes the binding stored directly in a folder, never an inherited one, and tells whether there was one. */

@@ -72,9 +72,11 @@ export class PickerSession {
   }
 
   /** The new project is chosen at once, so that a retry after a later failure links it and creates no second one. */
-  async #create({ accountId, accounts, projects, newName }: Choices): Promise<ProjectEntry> {
+  async #create({ owner, accountId, accounts, projects, newName }: Choices): Promise<ProjectEntry> {
     const wanted = newName.trim();
     if (wanted.length < 2 || wanted.length > 64) throw new Failure(projectFailures.nameLength);
+    // Asked again, since a folder that is refused only after the creation leaves a project without one.
+    await this.#whileOpen(bridge.getProjectTargets(owner));
     const { id, name } = await this.#whileOpen(bridge.createSetupProject(accountId, wanted));
     const accountName = accounts.find((account) => account.id === accountId)?.name ?? '';
     const project = { id, name, accountId, accountName };

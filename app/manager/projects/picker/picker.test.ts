@@ -1,6 +1,6 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
-import { accountsUnread } from '@tarrowind/shared/failures/projects.ts';
+import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
 import { buttonsOf, expectFocusOn } from '../../../windows/testing/open-page.ts';
 import type { PageAnswers } from '../../../windows/testing/show-page.ts';
@@ -47,7 +47,8 @@ test('the current link leads the list, the arrows walk on through it, and typing
 });
 
 test('a project that was created before the link failed is linked by the retry, not created again', async () => {
-  const { page, dialog, answers, button, alerts, callsOf } = await openPicker(manyProjects(), {
+  const catalog = manyProjects();
+  const { page, dialog, answers, button, alerts, callsOf } = await openPicker(catalog, {
     createSetupProject: (_account, name) => ({ id: 'new', name }),
     linkProject: offline,
   });
@@ -57,6 +58,10 @@ test('a project that was created before the link failed is linked by the retry, 
   await button('Create and link project').click();
   await expect.poll(alerts).toEqual(['Enter a project name between 2 and 64 characters, then try again.']);
   await dialog.getByRole('textbox').fill(' Ferry ');
+  answers.getProjectTargets = () => Promise.reject(new Error(projectFailures.folderGone));
+  await button('Create and link project').click();
+  await expect.poll(alerts).toEqual([projectFailures.folderGone]);
+  answers.getProjectTargets = () => targetsOf(catalog);
   await button('Create and link project').click();
   await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
   answers.linkProject = () => shopFolder();

@@ -111,7 +111,9 @@ export class ProjectLink {
 
   /** From here on it is an existing project: trying again after a failed link does not create a second one. */
   async #createProject(): Promise<void> {
-    const { accountId } = this.draft.value;
+    const { accountId, root } = this.draft.value;
+    // Asked again, since a folder that is refused only after the creation leaves a project without one.
+    await this.#bridge.getProjectTargets(root);
     const created = await this.#bridge.createSetupProject(accountId, this.newName);
     this.accounts.value = this.accounts.value.map((account) =>
       account.id === accountId ? { ...account, projects: [...account.projects, created] } : account,

@@ -80,6 +80,10 @@ test('a project that was created is not created again after a failed link', asyn
   await name.fill(' Customer portal ');
   await name.press('Enter');
   await sees(CONFIRM);
+  answers.getProjectTargets = failing(projectFailures.folderGone);
+  await click('Create and link');
+  expect(await alert()).toBe(projectFailures.folderGone);
+  answers.getProjectTargets = shell.getProjectTargets;
   await click('Create and link');
   expect(await alert()).toMatch(/^Tarrowind doesn’t have permission/);
   expect(await footer()).toEqual(['Back', 'Confirm link']);

@@ -11,7 +11,11 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
-import { isTooBroadForWorkspaceBinding, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import {
+  isTooBroadForWorkspaceBinding,
+  refuseUnbindable,
+  writeWorkspaceBinding,
+} from '@tarrowind/shared/workspace/binding.ts';
 import { requireApiContext } from '../../engine/account/api-context.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import type { LinkedSources } from '../../engine/api/operations/account.ts';
@@ -118,6 +122,7 @@ async function register(
       const message = `${displayName} is your home folder or above it. Choose a project folder inside it instead.`;
       throw new Failure(projectFailures.folderTooBroad, message);
     }
+    await refuseUnbindable(root);
   }
   const { api } = await requireApiContext(projectFailures.sourcesSignedOut);
 

@@ -4,6 +4,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isAbsolutePath } from '@tarrowind/shared/files/paths.ts';
+import { refuseUnbindable } from '@tarrowind/shared/workspace/binding.ts';
 import { realFolder } from '@tarrowind/shared/workspace/chosen-folder.ts';
 import type { Topology } from '../../services/workspaces.ts';
 
@@ -13,11 +14,13 @@ export async function resolveWorkspaceDirectory(path: string, gone = projectFail
   return realFolder(path, { gone });
 }
 
-/** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. */
+/** The folder that a link binds: for a worktree its owner, whose binding all the worktrees inherit. It can be bound. */
 export async function resolveLinkRoot(topology: Topology, path: string): Promise<string> {
   const folder = await resolveWorkspaceDirectory(path);
   const { is_git_worktree, owner_root } = await verifiedTopology(topology, folder, 'link');
-  return is_git_worktree ? resolveWorkspaceDirectory(owner_root) : folder;
+  const root = is_git_worktree ? await resolveWorkspaceDirectory(owner_root) : folder;
+  await refuseUnbindable(root);
+  return root;
 }
 
 /** Refuses a folder of which nobody can say what other checkouts its binding reaches. */

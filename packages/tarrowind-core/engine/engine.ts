@@ -142,8 +142,8 @@ export class Engine {
     this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory, this.privateMode);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(log, this.services);
-    this.localSources = new LocalSourcesFacade(log, this.services);
     this.links = new LinksFacade(log, this.services.workspaces, this.projects);
+    this.localSources = new LocalSourcesFacade(this.services.sources.coordinator, this.links);
     this.nativeAgent = new LocalAgentFacade(tokens, this.services, this.projects);
     this.remoteControl = new RemoteControlFacade(tokens, this.services);
   }

@@ -63,7 +63,8 @@ export function answerLocalSources(shell: Shell): Route[] {
     disconnectLocalSource: {
       from: 'manager',
       takes: 1,
-      run: ([id]) => thenRefreshTray(shell, sources().disconnect(requireLocalSourceId(id))),
+      run: ([id]) =>
+        thenRefreshTray(shell, requireEngine(shell).localSources.disconnectLocalSource(requireLocalSourceId(id))),
     },
   });
 }

@@ -1,30 +1,30 @@
 import type { LocalSourceLinkRequest, LocalSourceLinkResult } from '@tarrowind/shared/app-records/local-sources.ts';
-import { errorMessage } from '@tarrowind/shared/errors.ts';
-import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { EngineServices } from '../modules.ts';
 import type { SourceCoordinator } from '../services/sources.ts';
+import type { LinksFacade } from './projects/links.ts';
 
-/** The local sources, for the Projects screen. Only linking concerns another service too. */
+/** The local sources, for the Projects screen. To connect one is to link its folder, and to disconnect it to unlink it. */
 export class LocalSourcesFacade {
-  readonly #log: Logger;
-  readonly #services: Pick<EngineServices, 'sources' | 'workspaces'>;
+  readonly #coordinator: SourceCoordinator;
+  readonly #links: LinksFacade;
 
-  constructor(log: Logger, services: Pick<EngineServices, 'sources' | 'workspaces'>) {
-    this.#log = log;
-    this.#services = services;
+  constructor(coordinator: SourceCoordinator, links: LinksFacade) {
+    this.#coordinator = coordinator;
+    this.#links = links;
   }
 
-  get coordinator(): Omit<SourceCoordinator, 'start' | 'stop' | 'confirmLink'> {
-    return this.#services.sources.coordinator;
+  get coordinator(): Omit<SourceCoordinator, 'start' | 'stop' | 'confirmLink' | 'disconnect'> {
+    return this.#coordinator;
   }
 
   async linkLocalSources(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
-    const linked = await this.#services.sources.coordinator.confirmLink(request);
-    for (const { root } of linked.sources) {
-      await this.#services.workspaces.registry.reportSession(root, 'tarrowind').catch((error) => {
-        this.#log.debug(`local source registry refresh failed: ${errorMessage(error)}`);
-      });
-    }
+    const linked = await this.#coordinator.confirmLink(request);
+    for (const { root } of linked.sources) await this.#links.bindingChanged(root);
     return linked;
+  }
+
+  async disconnectLocalSource(sourceId: string): Promise<void> {
+    const source = this.#coordinator.list().find((candidate) => candidate.sourceId === sourceId);
+    await this.#coordinator.disconnect(sourceId);
+    if (source) await this.#links.bindingChanged(source.root);
   }
 }

@@ -5,7 +5,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
-import { samePath } from '@tarrowind/shared/files/paths.ts';
+import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import {
@@ -31,10 +31,9 @@ export class LinksFacade {
 
   /** Answers the record of the folder that was bound: for a worktree, its owner's. */
   async linkWorkspace(folder: string, accountId: string, projectId: string): Promise<WorkspaceRecord> {
-    const { registry, topology } = this.#workspaces;
+    const { registry } = this.#workspaces;
     const { root, project } = await this.#projects.findLinkTarget(folder, accountId, projectId);
     if (!project) throw new Failure(projectFailures.projectNotYours);
-    const family = await this.#workspaceRootsSharingOwner(await verifiedTopology(topology, root, 'link'));
 
     await writeWorkspaceBinding(root, {
       account_id: accountId,
@@ -42,7 +41,7 @@ export class LinksFacade {
       project_id: projectId,
     });
     await registry.recordExplicitBinding(root, { bindingRoot: root, accountId, projectId, projectName: project.name });
-    return this.#recordAfter('linked', root, family);
+    return this.#recordAfter('linked', root);
   }
 
   /** Removes only a binding that lies in this very folder. */
@@ -52,10 +51,9 @@ export class LinksFacade {
     const found = await findWorkspaceBinding(root);
     const bindingRoot = found && (await realpathOrResolved(found.workspaceRoot));
     if (!bindingRoot || !samePath(bindingRoot, root)) throw nothingToUnlink(place, bindingRoot);
-    const family = await this.#workspaceRootsSharingOwner(place);
 
     await clearWorkspaceBinding(root);
-    return this.#recordAfter('unlinked', root, family);
+    return this.#recordAfter('unlinked', root);
   }
 
   async forgetMissingWorkspace(folder: string): Promise<void> {
@@ -64,21 +62,27 @@ export class LinksFacade {
     if (!(await this.#workspaces.registry.forget(root))) throw new Failure(projectFailures.alreadyForgotten);
   }
 
-  /** To be asked before the binding changes, since the binding decides who the owner is. */
-  async #workspaceRootsSharingOwner({ owner_root, canonical_root }: WorkspaceTopology): Promise<string[]> {
-    const rows = await this.#projects.listWorkspaces();
-    const registered = rows.filter((row) => samePath(row.owner_root, owner_root)).map(({ root }) => root);
-    return [...new Set([...registered, owner_root, canonical_root])];
+  /** Shows a changed binding at once in every folder that it reaches. What fails here is made up for by the next cycle. */
+  async bindingChanged(root: string): Promise<void> {
+    const { registry, topology } = this.#workspaces;
+    try {
+      const place = await topology.workspaceTopologyOf({ root, project_id: null });
+      const reached = (await this.#projects.listWorkspaces())
+        .filter(({ owner_root }) => samePath(owner_root, place.owner_root) || isSameOrInside(owner_root, root))
+        // A folder that only an agent's list names stays out of sight; a refresh would count as seeing it.
+        .filter(({ last_seen_at }) => Date.parse(last_seen_at) > 0)
+        .map((row) => row.root);
+      if (place.root_exists) reached.push(place.owner_root, place.canonical_root);
+      await registry.refreshLocalBindings(reached);
+      if (place.root_exists) await registry.resolveWorkspace(root);
+    } catch (error) {
+      this.#log.debug(`changed link of ${root} not followed up yet: ${errorMessage(error)}`);
+    }
   }
 
-  /** Tells the registry and the service of a changed binding, and answers what is then known of its folder. */
-  async #recordAfter(change: 'linked' | 'unlinked', root: string, family: string[]): Promise<WorkspaceRecord> {
-    const { registry } = this.#workspaces;
-    await registry.refreshLocalBindings(family);
-    await registry
-      .resolveWorkspace(root)
-      .catch((error) => this.#log.debug(`${change} ${root}; online resolve will retry later: ${errorMessage(error)}`));
-    const record = registry.list().find((candidate) => samePath(candidate.root, root));
+  async #recordAfter(change: 'linked' | 'unlinked', root: string): Promise<WorkspaceRecord> {
+    await this.bindingChanged(root);
+    const record = this.#workspaces.registry.list().find((candidate) => samePath(candidate.root, root));
     if (!record) throw new Failure(UNEXPLAINED, `The workspace was ${change} but did not enter the registry.`);
     return record;
   }

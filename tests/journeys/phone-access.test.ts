@@ -49,9 +49,11 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   expect(turns()).toHaveLength(1);
   await expectGone(turns().map(({ pid }) => pid));
 
-  // With a remote that its project does not have, the link needs review. Access ends, and can still be switched off.
+  // With another project's remote in place of its own, the link needs review. Access ends, and can still be switched off.
+  const [ferry] = await standIn.read('projects', { name: 'Ferry' });
+  await standIn.update('projects', ferry!.id, { git_remote: 'git.example/harbor/ferry' });
   execFileSync('git', ['init', '-q', folder]);
-  execFileSync('git', ['-C', folder, 'remote', 'add', 'origin', 'https://git.example/harbor/ferry.git']);
+  execFileSync('git', ['-C', folder, 'remote', 'add', 'origin', `https://${standIn.demo.projects[0].remote}.git`]);
   await again.desktop.clickTray();
   const reopened = await again.desktop.page('manager.html');
   await reopened.getByRole('heading', { level: 1 }).waitFor();

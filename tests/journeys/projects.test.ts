@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
-import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
@@ -11,7 +13,7 @@ import { press } from '../../app/testing/user-steps.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
 test('a worktree is linked to a new project through a failure, and its folder scanned without giving its text away', async () => {
-  const { main, worktree } = checkoutWithWorktree(temporaryFolder());
+  const { main, worktree } = checkoutWithWorktree(homedir());
   execFileSync('git', ['-C', main, 'remote', 'add', 'origin', 'https://git.example/harbor/ferry.git']);
   writeFiles(main, {
     'README.md': '# Ferry\n\nMARKER',
@@ -26,8 +28,14 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   const manager = await app.desktop.page('manager.html');
   const answer = (name: string) => manager.getByRole('alertdialog').getByRole('button', { name }).click();
 
-  app.desktop.queuePick(worktree);
+  app.desktop.queuePick(homedir());
   await press(manager, 'Add project');
+  const dialog = manager.getByRole('dialog');
+  await dialog.getByText(projectFailures.folderTooBroad).waitFor();
+  expect(await dialog.getByRole('button', { name: 'Create a new project' }).count()).toBe(0);
+  await press(manager, 'Cancel');
+  app.desktop.queuePick(worktree);
+  await press(manager, 'Link a folder');
   await manager.getByText(`Git worktree ${worktree} will use the owner workspace at ${main}.`).waitFor();
   await press(manager, 'Create a new project');
   await manager.getByRole('textbox', { name: 'New project name' }).fill('Ferry');
@@ -35,14 +43,22 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   await press(manager, 'Create and link project');
   await expect.poll(() => standIn.requests({ method: 'POST', path: '/projects' })).toHaveLength(1);
   await standIn.fault({ path: '/me', status: 503 });
-  await manager.getByRole('dialog').getByRole('alert').waitFor();
+  await dialog.getByRole('alert').waitFor();
   await standIn.clearFaults();
   await press(manager, 'Link project');
   await manager.getByText('1 local folder across 1 linked project').waitFor();
   expect(await standIn.read('projects', { name: 'Ferry' })).toHaveLength(1);
   expect([main, worktree].map((folder) => existsSync(workspaceBindingPath(folder)))).toEqual([true, false]);
 
+  // An agent starts in the worktree. Neither checkout is in conflict with anything, although no project has their remote.
+  await tarrowindRequest('session.report', { cwd: worktree, host: 'codex' });
+  await press(manager, 'Scan again');
   await manager.getByRole('button', { name: /Personal workspace/ }).click();
+  await manager.getByText('Show 2 active checkouts and their project links').click();
+  await expect.poll(() => manager.getByRole('button', { name: 'Allow phone access', disabled: false }).count()).toBe(2);
+  await manager.getByText('Resolved', { exact: true }).waitFor();
+  await expect.poll(() => trayLines(app)).toContain('Projects: 1 project linked…');
+
   await press(manager, 'Add as local source');
   await answer('Add source');
   await press(manager, 'Scan now');
@@ -70,5 +86,11 @@ test('a worktree is linked to a new project through a failure, and its folder sc
     .getByRole('listitem')
     .filter({ hasText: /Ferry.*1 linked folder/ })
     .waitFor();
+  await press(manager, 'Projects');
+  await press(manager, 'Disconnect');
+  await answer('Disconnect');
+  await manager.getByText('across 0 linked projects').waitFor();
+  await expect.poll(() => trayLines(app)).toContain('Projects: setup needed…');
+  expect(app.log()).not.toContain('wrong_account');
   expect(strayFailures(app)).toEqual([]);
 });

@@ -41,10 +41,12 @@ export function loadProjects(scan = false): Promise<void> {
 async function read(scan = false): Promise<void> {
   const isCurrent = projectLoadGeneration.next();
   try {
+    const reading = scan ? bridge.scanProjects() : bridge.getProjectCatalog();
     const [catalog, statuses, remoteControl] = await Promise.all([
-      scan ? bridge.scanProjects() : bridge.getProjectCatalog(),
+      reading,
       bridge.getLocalSourceStatus().catch(() => []),
-      bridge.getRemoteControlSettings(),
+      // Only then, since which folders may be opened to the phone follows from what a scan finds.
+      reading.then(() => bridge.getRemoteControlSettings()),
     ]);
     if (!isCurrent()) return;
     if (!Array.isArray(catalog?.accounts) || !Array.isArray(catalog.workspaces)) {

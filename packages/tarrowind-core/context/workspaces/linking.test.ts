@@ -15,6 +15,7 @@ import type { EngineModules } from '../../engine/modules.ts';
 import type { SourceCoordinator } from '../../engine/services/sources.ts';
 import { callSocket } from '../../engine/testing/call-socket.ts';
 import { startEngine } from '../../engine/testing/start-engine.ts';
+import { buildSourceServices } from '../../sources/services.ts';
 import { buildWorkspaceServices } from '../services.ts';
 import { addOrigin, checkoutAtHome, folderAtHome } from './testing/folders.ts';
 
@@ -24,9 +25,9 @@ const inShop = { account_id: demo.accountId, project_id: shop.id };
 async function signedInEngine(modules: Partial<EngineModules> = {}) {
   const standIn = await startStandIn();
   await standIn.signIn();
-  const { engine } = await startEngine({ workspaces: buildWorkspaceServices, ...modules });
+  const { engine, notices } = await startEngine({ workspaces: buildWorkspaceServices, ...modules });
   const link = (folder: string) => engine.links.linkWorkspace(folder, demo.accountId, shop.id);
-  return { standIn, engine, link };
+  return { standIn, engine, notices, link };
 }
 
 describe('hooks', () => {
@@ -130,6 +131,71 @@ describe('links', () => {
     expect(await link(root)).toMatchObject({ ...inShop, project_name: shop.name, hazard: 'none' });
   });
 
+  test.each([
+    ['nobody', {}],
+    ['another project by its remote', { git_remote: 'git.example/robin/ferry' }],
+    ['another project by its path', { local_paths: ['/'] }],
+  ])(
+    'a repository that %s claims conflicts with nothing once it is linked to a project of its own',
+    async (_, claim) => {
+      const { standIn, engine, notices } = await signedInEngine();
+      const { main, worktree } = checkoutWithWorktree(homedir());
+      addOrigin(main, 'git.example/robin/ferry');
+      await standIn.seed('projects', { name: 'Older', ...claim });
+      const { id } = await engine.projects.createSetupProject(demo.accountId, 'Ferry');
+      await engine.links.linkWorkspace(main, demo.accountId, id);
+
+      const resolved = { project_id: id, hazard: 'none' };
+      for (const cwd of [main, worktree])
+        expect(await callSocket('workspace.resolve', { cwd })).toMatchObject(resolved);
+      expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
+      expect(notices).toEqual([]);
+    },
+  );
+
+  test('a folder linked by itself stands by itself, whatever the repository around it belongs to', async () => {
+    const { engine } = await signedInEngine();
+    const root = checkoutAtHome('shop', shop.remote);
+    const web = folderAtHome('shop/apps/web');
+    await callSocket('workspace.resolve', { cwd: root });
+    const { id } = await engine.projects.createSetupProject(demo.accountId, 'Web');
+    await engine.links.linkWorkspace(web, demo.accountId, id);
+    const resolve = (cwd: string) => callSocket('workspace.resolve', { cwd });
+    expect(await resolve(folderAtHome('shop/apps/web/src'))).toMatchObject({ project_id: id });
+    expect(await resolve(folderAtHome('shop/apps'))).toMatchObject({ project_id: shop.id });
+    expect(await engine.projects.listWorkspaces()).toMatchObject([
+      { root, owner_root: root, ...inShop, binding_mode: 'automatic' },
+      { root: web, owner_root: web, project_id: id, binding_mode: 'owner' },
+    ]);
+  });
+
+  test('connecting a source links its folder and disconnecting it unlinks it, for all checkouts at once', async () => {
+    const { engine, link } = await signedInEngine({ sources: buildSourceServices });
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    await link(main);
+    await callSocket('workspace.resolve', { cwd: worktree });
+    const projects = () => engine.services.workspaces.registry.list().map(({ root, project_id }) => [root, project_id]);
+
+    const { planId } = await engine.localSources.coordinator.discover(main);
+    const request = { planId, accountId: demo.accountId, projectId: tides.id };
+    const { sources } = await engine.localSources.linkLocalSources(request);
+    expect(projects()).toEqual([
+      [main, tides.id],
+      [worktree, tides.id],
+    ]);
+
+    await engine.localSources.disconnectLocalSource(sources[0]!.sourceId);
+    expect(projects()).toEqual([
+      [main, null],
+      [worktree, null],
+    ]);
+    const unlinked = { binding_mode: 'none', project_id: null };
+    expect(await engine.projects.listWorkspaces()).toMatchObject([unlinked, unlinked]);
+    await engine.stop();
+    const restarted = await startEngine({ workspaces: buildWorkspaceServices });
+    expect(await restarted.engine.projects.listWorkspaces()).toMatchObject([unlinked, unlinked]);
+  });
+
   test('a refused link writes nothing', async () => {
     const { standIn, engine, link } = await signedInEngine();
     const team = await standIn.seed('accounts', { name: 'Team' });
@@ -145,6 +211,8 @@ describe('links', () => {
       [homedir(), 'it is your home folder'],
     ] as const) {
       await expect(link(folder)).rejects.toThrow(refusal);
+      // Asked before a project is made for the folder.
+      await expect(engine.projects.listWorkspaceLinkTargets(folder)).rejects.toThrow(refusal);
     }
     await expect(engine.links.linkWorkspace(code, team.id, shop.id)).rejects.toThrow(
       'not available to this Vextal account',

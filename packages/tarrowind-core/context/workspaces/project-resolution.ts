@@ -11,6 +11,11 @@ type ProjectMatcher = Pick<ApiClient, 'resolveProject'>;
 /** "refused": the user has no right to the client's account. "unanswered": any other failure, be it only a rate limit. */
 export type QuestionOutcome = 'answered' | 'refused' | 'unanswered';
 
+export interface FolderAnswer {
+  resolution: ProjectResolution;
+  outcome: QuestionOutcome;
+}
+
 /**
  * Asks the service which project a folder belongs to. When it names none or cannot answer, the fallback project
  * serves, provided that the folder's binding names it. Never fails.
@@ -28,7 +33,7 @@ export async function askForFolderProject(
   api: ProjectMatcher,
   folder: string,
   fallbackProjectId: string | null,
-): Promise<{ resolution: ProjectResolution; outcome: QuestionOutcome }> {
+): Promise<FolderAnswer> {
   const cwd = resolve(folder);
   const remotes = await collectGitRemotes(cwd);
   const hasGitRemote = remotes.length > 0;

@@ -2,8 +2,8 @@ import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { ApiClient } from '../../engine/api/client.ts';
-import { lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import type { ServiceProject } from '../../engine/api/operations/account.ts';
+import { type ListProjects, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { repairStaleBinding } from './stale-binding.ts';
 import { findLocalBinding } from './topology.ts';
 
@@ -20,7 +20,12 @@ export interface CycleFindings {
 export class RefreshCycle {
   readonly #log: Logger;
   readonly #findings: CycleFindings;
-  readonly #projectIdsByAccount = new Map<string, Promise<Set<string>>>();
+  readonly #projectsByAccount = new Map<string, Promise<ServiceProject[]>>();
+  readonly #listProjects: ListProjects = (api, accountId) => {
+    const projects = this.#projectsByAccount.get(accountId) ?? api.listProjects({ accountId });
+    this.#projectsByAccount.set(accountId, projects);
+    return projects;
+  };
 
   constructor(log: Logger, findings: CycleFindings) {
     this.#log = log;
@@ -39,7 +44,7 @@ export class RefreshCycle {
         continue;
       }
       try {
-        const lookup = await lookUpWorkspace(record.root);
+        const lookup = await lookUpWorkspace(record.root, this.#listProjects);
         if (!lookup || stop.aborted) return;
         await this.#findings.resolved(await this.#withBindingRepaired(lookup));
       } catch (error) {
@@ -60,20 +65,12 @@ export class RefreshCycle {
     const { root, binding, resolution: resolved, api } = lookup;
     const { account_id, project_id } = resolved;
     if (!binding?.project_id || !account_id || !project_id || binding.project_id === project_id) return lookup;
-    const knownProjectIds = await this.#projectIds(api, account_id);
+    const knownProjectIds = new Set((await this.#listProjects(api, account_id)).map(({ id }) => id));
     // The user may have linked or unlinked the folder while the service was asked.
     if ((await findLocalBinding(root))?.project_id !== binding.project_id) return lookup;
     const { repaired } = await repairStaleBinding({ bindingRoot: binding.root, binding, resolved, knownProjectIds });
     if (!repaired) return lookup;
     this.#log.info(`repaired stale workspace pin ${root}: ${binding.project_id} → ${project_id}`);
     return { ...lookup, binding: { ...binding, project_id } };
-  }
-
-  #projectIds(api: ApiClient, accountId: string): Promise<Set<string>> {
-    const ids =
-      this.#projectIdsByAccount.get(accountId) ??
-      api.listProjects({ accountId }).then((projects) => new Set(projects.map(({ id }) => id)));
-    this.#projectIdsByAccount.set(accountId, ids);
-    return ids;
   }
 }

@@ -55,5 +55,13 @@ async function canonicalRecord(key: string, stored: Record<string, unknown>): Pr
     realpathOrResolved(key),
     typeof stored.binding_root === 'string' ? realpathOrResolved(stored.binding_root) : null,
   ]);
-  return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
+  const record = {
+    ...stored,
+    root,
+    explicitly_bound: stored.explicitly_bound === true,
+    binding_root,
+  } as WorkspaceRecord;
+  // Earlier versions also marked links with which no other project's remote disagrees.
+  const isFalseAlarm = record.explicitly_bound && record.reason !== 'git-remote';
+  return isFalseAlarm ? { ...record, hazard: 'none' } : record;
 }

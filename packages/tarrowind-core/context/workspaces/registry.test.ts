@@ -71,6 +71,15 @@ describe('the file', () => {
     expect(stored()).toMatchObject({ version: 1, workspaces: { [app]: { root: app, colour: 'blue' } } });
   });
 
+  test('a link that an earlier version marked as a conflict loads without that mark', async () => {
+    const linked = { explicitly_bound: true, project_id: 'p', hazard: 'warn' };
+    const [marked, real] = [folderAtHome('marked'), folderAtHome('real')];
+    store({ [marked]: { ...linked, reason: 'config' }, [real]: { ...linked, reason: 'git-remote' } });
+    const { registry } = makeRegistry();
+    await registry.start();
+    expect(registry.list().map(({ hazard }) => hazard)).toEqual(['none', 'warn']);
+  });
+
   test.each(['{"workspaces', 'null', '{"workspaces":{"/app":null}}'])('%s reads as empty', async (text) => {
     writeFiles(homedir(), { '.config/vextal/workspaces.json': text, '.claude.json': text });
     const { registry, roots } = makeRegistry();

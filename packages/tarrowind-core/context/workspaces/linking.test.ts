@@ -120,6 +120,12 @@ describe('links', () => {
     });
   });
 
+  test('a link to a project with another remote is marked for review', async () => {
+    const { engine, link } = await signedInEngine();
+    await link(checkoutAtHome('fork', 'git.example/robin/fork'));
+    expect(await engine.status.scanWorkspaces()).toMatchObject([{ ...inShop, hazard: 'warn' }]);
+  });
+
   test("a link to another project than the remote's holds in the record, the status and the row, marked for review", async () => {
     const { engine, link } = await signedInEngine();
     const root = checkoutAtHome('shop', shop.remote);

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import type { WorkspaceHazard, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
@@ -38,34 +38,36 @@ export async function lookUpWorkspace(
   const bindingTime = binding ? await modifiedAt(binding.root) : null;
   const { api, config } = context;
   const answer = await askForFolderProject(api, root, config.project_id);
-  const { resolution: project, outcome } = binding
-    ? await heedLink(answer, binding, () => listProjects(api, binding.account_id))
-    : answer;
-  const isAsLinked = project.project_id !== null && project.project_id === binding?.project_id;
-  const hazard = isAsLinked ? 'none' : accountMismatchPolicy(project, accountMismatchAllowed());
+  const found = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
+  const {
+    resolution: project,
+    outcome,
+    hazard,
+  } = binding ? await heedLink(found, binding, () => listProjects(api, binding.account_id)) : found;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
   return { root, startedAt, binding, bindingTime, resolution, outcome, api };
 }
 
 /**
- * The project that a person linked the folder to is its project. Only one that has the folder's very remote can stand
- * against that, and only if the linked one has another: then either may be a mistake.
+ * A folder that a person linked can only be in conflict with a remote that its project has. Without one the link stands,
+ * whatever else the service made of the folder's remote and path.
  */
-async function heedLink(
-  answer: FolderAnswer,
+async function heedLink<Found extends FolderAnswer & { hazard: WorkspaceHazard }>(
+  found: Found,
   { project_id: linkedId }: LocalBinding,
   listProjects: () => Promise<ServiceProject[]>,
-): Promise<FolderAnswer> {
-  const { project_id, reason, hasGitRemote } = answer.resolution;
-  if (!linkedId || project_id === null || project_id === linkedId) return answer;
-  const resolution = { project_id: linkedId, project_name: null, account_id: null, reason: 'config', hasGitRemote };
-  if (reason !== 'git-remote') return { ...answer, resolution };
+): Promise<Found> {
+  const { resolution, outcome, hazard } = found;
+  const isInDoubt = resolution.project_id !== linkedId || hazard !== 'none';
+  if (!linkedId || !isInDoubt || outcome !== 'answered') return found;
+  const { hasGitRemote } = resolution;
+  const asLinked = { project_id: linkedId, project_name: null, account_id: null, reason: 'config', hasGitRemote };
   try {
-    const linked = (await listProjects()).find(({ id }) => id === linkedId);
-    const hasNoRemote = linked && !linked.git_remote && !linked.github_repos?.length;
-    return hasNoRemote ? { ...answer, resolution } : answer;
+    const project = (await listProjects()).find(({ id }) => id === linkedId);
+    const hasRemote = !project || project.git_remote || project.github_repos?.length;
+    return hasRemote ? found : { ...found, resolution: asLinked, hazard: 'none' };
   } catch {
-    return { resolution, outcome: 'unanswered' };
+    return { ...found, resolution: asLinked, hazard: 'none', outcome: 'unanswered' };
   }
 }
 

@@ -11,6 +11,9 @@ export function workspacesFilePath(): string {
   return process.env.VEXTAL_WORKSPACES_FILE || userConfigPath('workspaces.json');
 }
 
+/** Earlier versions, which do not write this, also marked links as conflicts that are none. */
+const CONFLICTS = 'between remotes';
+
 export class RegistryFile {
   readonly #path = workspacesFilePath();
   readonly #writes = new SerialQueue();
@@ -18,16 +21,18 @@ export class RegistryFile {
 
   /**
    * One record for each canonical root, or undefined when the file is missing or malformed. `outdated` says that the
-   * file spells a path otherwise than the records do.
+   * file says something otherwise than the records do.
    */
   async read(): Promise<{ records: WorkspaceRecord[]; outdated: boolean } | undefined> {
     const file = await readJsonFile(this.#path);
     if (!isRecord(file) || !isRecord(file.workspaces)) return undefined;
     const records = new Map<string, WorkspaceRecord>();
-    let outdated = false;
+    const hasFalseAlarms = file.conflicts !== CONFLICTS;
+    let outdated = hasFalseAlarms;
     for (const [key, stored] of Object.entries(file.workspaces)) {
       if (!isRecord(stored)) continue;
       const record = await canonicalRecord(key, stored);
+      if (hasFalseAlarms && record.explicitly_bound) record.hazard = 'none';
       const twin = records.get(record.root);
       outdated ||= key !== record.root || stored.root !== record.root || stored.binding_root !== record.binding_root;
       if (!twin || Date.parse(record.last_seen_at) >= Date.parse(twin.last_seen_at)) records.set(record.root, record);
@@ -39,7 +44,8 @@ export class RegistryFile {
   write(records: ReadonlyMap<string, WorkspaceRecord>): Promise<void> {
     this.#waitingWrite ??= this.#writes.run(() => {
       this.#waitingWrite = undefined;
-      const text = JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }, null, 2);
+      const file = { version: 1, conflicts: CONFLICTS, workspaces: Object.fromEntries(records) };
+      const text = JSON.stringify(file, null, 2);
       return replaceFile(this.#path, text, { mode: 0o666 });
     });
     return this.#waitingWrite;
@@ -55,13 +61,5 @@ async function canonicalRecord(key: string, stored: Record<string, unknown>): Pr
     realpathOrResolved(key),
     typeof stored.binding_root === 'string' ? realpathOrResolved(stored.binding_root) : null,
   ]);
-  const record = {
-    ...stored,
-    root,
-    explicitly_bound: stored.explicitly_bound === true,
-    binding_root,
-  } as WorkspaceRecord;
-  // Earlier versions also marked links with which no other project's remote disagrees.
-  const isFalseAlarm = record.explicitly_bound && record.reason !== 'git-remote';
-  return isFalseAlarm ? { ...record, hazard: 'none' } : record;
+  return { ...stored, root, explicitly_bound: stored.explicitly_bound === true, binding_root } as WorkspaceRecord;
 }

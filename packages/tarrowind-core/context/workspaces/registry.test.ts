@@ -71,13 +71,22 @@ describe('the file', () => {
     expect(stored()).toMatchObject({ version: 1, workspaces: { [app]: { root: app, colour: 'blue' } } });
   });
 
-  test('a link that an earlier version marked as a conflict loads without that mark', async () => {
-    const linked = { explicitly_bound: true, project_id: 'p', hazard: 'warn' };
-    const [marked, real] = [folderAtHome('marked'), folderAtHome('real')];
-    store({ [marked]: { ...linked, reason: 'config' }, [real]: { ...linked, reason: 'git-remote' } });
-    const { registry } = makeRegistry();
-    await registry.start();
-    expect(registry.list().map(({ hazard }) => hazard)).toEqual(['none', 'warn']);
+  test('a link that an earlier version marked as a conflict loads without that mark, and a later mark stays', async () => {
+    const root = folderAtHome('app');
+    store({ [root]: { explicitly_bound: true, project_id: 'p', hazard: 'warn' } });
+    const hazards = async () => {
+      const { registry } = makeRegistry();
+      await registry.start();
+      return registry.list().map(({ hazard }) => hazard);
+    };
+    expect(await hazards()).toEqual(['none']);
+    writeFiles(homedir(), {
+      '.config/vextal/workspaces.json': readFileSync(workspacesFilePath(), 'utf8').replace(
+        '"hazard": "none"',
+        '"hazard": "warn"',
+      ),
+    });
+    expect(await hazards()).toEqual(['warn']);
   });
 
   test.each(['{"workspaces', 'null', '{"workspaces":{"/app":null}}'])('%s reads as empty', async (text) => {

@@ -41,12 +41,12 @@ export function loadProjects(scan = false): Promise<void> {
 async function read(scan = false): Promise<void> {
   const isCurrent = projectLoadGeneration.next();
   try {
-    const reading = scan ? bridge.scanProjects() : bridge.getProjectCatalog();
+    // First, since what it finds decides which folders may be opened to the phone.
+    const scanned = scan ? await bridge.scanProjects() : undefined;
     const [catalog, statuses, remoteControl] = await Promise.all([
-      reading,
+      scanned ?? bridge.getProjectCatalog(),
       bridge.getLocalSourceStatus().catch(() => []),
-      // Only then, since which folders may be opened to the phone follows from what a scan finds.
-      reading.then(() => bridge.getRemoteControlSettings()),
+      bridge.getRemoteControlSettings(),
     ]);
     if (!isCurrent()) return;
     if (!Array.isArray(catalog?.accounts) || !Array.isArray(catalog.workspaces)) {

@@ -1,7 +1,8 @@
 /** The scan worker beside reading, parsing or compiling the same files; and the app's answers while it scans. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { globSync, readdirSync, statSync } from 'node:fs';
+import { cpSync, globSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import type { Figure } from '../figure.ts';
@@ -41,7 +42,9 @@ export async function measure(): Promise<Figure[]> {
     const [time] = await besideCompiler(`${components} under one tsconfig`, workspaceOf(components), components);
     figures.push(time);
   }
-  return [...figures, ...(await besideCompiler('real packages', corpus, 7)), await answersDuringScan(large)];
+  figures.push(...(await besideCompiler('real packages', corpus, 7)));
+  figures.push(...(await besideCompiler('many of them under one tsconfig', largeWorkspace(corpus), 12)));
+  return [...figures, await answersDuringScan(large)];
 }
 
 async function besideLoop(
@@ -64,7 +67,7 @@ async function besideLoop(
   };
 }
 
-async function besideCompiler(what: string, folder: string, components: number): Promise<[Figure, Figure]> {
+async function besideCompiler(what: string, folder: string, components: number): Promise<[Figure, ...Figure[]]> {
   const scan = await measuredScan(folder, components);
   const checks: Run[] = [];
   for (const tsconfig of globSync(join(folder, '**/tsconfig.json'))) {
@@ -86,6 +89,12 @@ async function besideCompiler(what: string, folder: string, components: number):
       reference: { name: 'what a laptop can spare', value: 2048 },
       aim: { times: 1 },
     },
+    {
+      name: '… beside the compiler alone',
+      unit: 'MB',
+      value: scan.peakMegabytes,
+      reference: { name: 'tsc --singleThreaded', value: Math.max(...checks.map((check) => check.peakMegabytes)) },
+    },
   ];
 }
 
@@ -100,6 +109,19 @@ function workspaceOf(components: number): string {
   });
   const manifests = Array.from({ length: components }, (_, index) => [`p${index}/package.json`, '{}']);
   writeFiles(folder, { 'tsconfig.json': TSCONFIG, ...Object.fromEntries(manifests) });
+  return folder;
+}
+
+/** Some 12,000 scripts: more than one program can hold in the memory that a scan may take. */
+function largeWorkspace(corpus: string): string {
+  const folder = join(homedir(), 'ts-large');
+  for (const name of ['effect', 'viem', 'three']) {
+    for (const copy of [1, 2, 3, 4]) {
+      cpSync(join(corpus, 'packages', name), join(folder, `${name}${copy}`), { recursive: true });
+      rmSync(join(folder, `${name}${copy}`, 'tsconfig.json'));
+    }
+  }
+  writeFiles(folder, { 'tsconfig.json': TSCONFIG });
   return folder;
 }
 

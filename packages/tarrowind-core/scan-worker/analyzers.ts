@@ -6,7 +6,8 @@ import type { Analysis, ComponentAnalyzer, ComponentFacts, ScanComponent } from 
 import { csharpAnalyzer } from './syntax-trees/csharp-analyzer.ts';
 import type { CSharpFiles } from './syntax-trees/csharp-file.ts';
 import { pythonAnalyzer } from './syntax-trees/python-analyzer.ts';
-import { SCRIPT_EXTENSIONS, typeScriptAnalyzer } from './typescript/analyzer.ts';
+import { typeScriptAnalyzer } from './typescript/analyzer.ts';
+import { SCRIPT_EXTENSIONS } from './typescript/component-scripts.ts';
 
 const ENOUGH_FILES = 400;
 
@@ -18,8 +19,11 @@ export async function analyzeComponents(
   csharp: CSharpFiles,
   polyglot: boolean,
 ): Promise<ComponentFacts[]> {
-  using tsjs = typeScriptAnalyzer(tree);
-  const analyzers = { tsjs, cs: csharpAnalyzer(tree, csharp), py: pythonAnalyzer(tree) };
+  const analyzers = {
+    tsjs: typeScriptAnalyzer(tree, components),
+    cs: csharpAnalyzer(tree, csharp),
+    py: pythonAnalyzer(tree),
+  };
   const all: ComponentFacts[] = [];
   for (const component of components) {
     const others = foldersOfOthers(component, components);

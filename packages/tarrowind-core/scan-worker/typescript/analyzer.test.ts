@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { factLines, manyFiles, scanFiles } from '../testing/scan-files.ts';
+import type { Scan } from '../records.ts';
+import { factLines, folderWith, manyFiles, scanFiles } from '../testing/scan-files.ts';
 
 test('follows a call through a typed field, a re-export and a default export, but not into libraries', async () => {
   const scan = await scanFiles({
@@ -48,7 +49,7 @@ test('tells reads from writes in a query builder, also in a file that nests 20,0
 
 test('components share the tsconfig above them, the root too, and each gets the facts of its own files', async () => {
   const calling = (name: string) => `import { pay } from '@shop/pay'; export function ${name}() { pay(); }`;
-  const { componentFacts } = await scanFiles({
+  const scan = await scanFiles({
     'tsconfig.json': '{"compilerOptions": {"paths": {"@shop/pay": ["./pay.ts"]}}, "include": ["*.ts", "a", "c"]}',
     'package.json': '{}',
     'main.ts': calling('main'),
@@ -61,19 +62,65 @@ test('components share the tsconfig above them, the root too, and each gets the 
     ),
     'b/tsconfig.json': '{ broken',
   });
-  expect(
-    componentFacts.map(({ status, facts }) => [
-      status,
-      facts?.calls.map((call) => `${call.callerName} → ${call.calleeFile}`),
-    ]),
-  ).toEqual([
-    ['analyzed', ['main → pay.ts']],
-    ['analyzed', ['a → pay.ts']],
-    ['analyzed', []],
-    ['analyzed', ['c → pay.ts']],
-    ['empty', undefined],
+  expect(callsOf(scan)).toEqual([
+    ['root', 'analyzed', ['main → pay.ts']],
+    ['a', 'analyzed', ['a → pay.ts']],
+    ['b', 'analyzed', []],
+    ['c', 'analyzed', ['c → pay.ts']],
+    ['d', 'empty', undefined],
   ]);
 });
+
+test('a tsconfig that names no file leads to those that it refers to, and each script is told once', async () => {
+  const outside = folderWith({ 'tsconfig.json': '{"files": ["secret.ts"]}', 'secret.ts': 'export {};' });
+  const solution = (...paths: string[]) => JSON.stringify({ files: [], references: paths.map((path) => ({ path })) });
+  const scan = await scanFiles({
+    'vite/package.json': '{}',
+    'vite/tsconfig.json': solution('./tsconfig.node.json', './tsconfig.app.json'),
+    'vite/tsconfig.node.json': '{"include": ["vite.config.ts"]}',
+    'vite/tsconfig.app.json': '{"compilerOptions": {"paths": {"@/*": ["./src/*"]}}, "include": ["src"]}',
+    'vite/vite.config.ts': "import { plugin } from './src/plugin'; export function configure() { plugin(); }",
+    'vite/src/plugin.ts': "import { draw } from '@/draw'; export function plugin() { draw(); }",
+    'vite/src/draw.ts': 'export function draw() {}',
+    'nested/package.json': '{}',
+    'nested/tsconfig.json': solution('lib', 'tsconfig.json'),
+    'nested/lib/tsconfig.json': solution('..', './tsconfig.lib.json'),
+    'nested/lib/tsconfig.lib.json': '{"include": ["*.ts"]}',
+    'nested/lib/a.ts': 'export function a() { b(); } function b() {}',
+    'unprepared/package.json': '{}',
+    'unprepared/tsconfig.json': solution('./.generated/tsconfig.json', outside),
+    'unprepared/a.ts': 'export function a() { b(); } function b() {}',
+  });
+  expect(callsOf(scan)).toEqual([
+    ['nested', 'analyzed', ['a → nested/lib/a.ts']],
+    ['unprepared', 'analyzed', ['a → unprepared/a.ts']],
+    ['vite', 'analyzed', ['configure → vite/src/plugin.ts', 'plugin → vite/src/draw.ts']],
+  ]);
+});
+
+test('a component with too much text is partial, and one whose libraries have too much is read without them', async () => {
+  const long = ' '.repeat(15 * 2 ** 20);
+  const scan = await scanFiles({
+    'tsconfig.json': '{}',
+    ...Object.fromEntries(['app', 'long'].map((name) => [`${name}/package.json`, '{}'])),
+    'node_modules/lib/index.d.ts': "export * from './a'; export * from './b'; export * from './c';",
+    ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`node_modules/lib/${name}.d.ts`, `${long}export {};`])),
+    'app/a.ts': "import 'lib'; export function a() { b(); } function b() {}",
+    ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`long/${name}.ts`, `${long}export {};`])),
+  });
+  expect(callsOf(scan)).toEqual([
+    ['app', 'analyzed', ['a → app/a.ts']],
+    ['long', 'partial', undefined],
+  ]);
+});
+
+function callsOf({ componentFacts }: Scan) {
+  return componentFacts.map(({ slug, status, facts }) => [
+    slug,
+    status,
+    facts?.calls.map((call) => `${call.callerName} → ${call.calleeFile}`),
+  ]);
+}
 
 test.each([
   [1200, 'analyzed'],

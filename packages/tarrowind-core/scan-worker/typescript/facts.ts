@@ -18,6 +18,8 @@ export function extractTsFacts(project: TsProject, files: readonly string[]): Co
   // Where the file system ignores case, a declaration names its file in lower case.
   const spellings = new Map(project.sourceFiles.map((file) => [project.api.getCanonicalFileName(file), file]));
   for (const callerFile of files) {
+    // Else the trees of all files stay in memory.
+    project.api.clearSourceFileCache();
     const file = project.program.getSourceFile(callerFile);
     if (!file) continue;
     facts.imports.push(...importsOf(project, file));

@@ -1,17 +1,30 @@
-import { dirname } from 'node:path';
-import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { join } from 'node:path';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { serverFS } from 'typescript/fs';
-import { API, type Program } from 'typescript/sync';
-import { readableStatus } from '../folders/folder-tree.ts';
+import { API, type CompilerOptions, type Program } from 'typescript/sync';
+import { type FolderTree, readableStatus } from '../folders/folder-tree.ts';
 
-const PLAIN_OPTIONS = { allowJs: true, checkJs: false, noEmit: true, skipLibCheck: true };
+/** For scripts without a tsconfig. */
+export const PLAIN_OPTIONS = { allowJs: true, checkJs: false, noEmit: true, skipLibCheck: true };
 
-export interface TsProject {
+/** What a program is made from: the files that one tsconfig names, as absolute paths, and its options. */
+export interface ProjectFiles {
+  fileNames: readonly string[];
+  options: CompilerOptions;
+}
+
+/**
+ * The compiler takes some 20 bytes for each that it reads, and as much again for the types of intricate code. No app that
+ * people still edit has as much text; the declarations of a large library may.
+ */
+const MAX_TEXT_BYTES = 40 * 1024 * 1024;
+const MAX_BUILD_MS = 25_000;
+
+export interface TsProject extends Disposable {
   api: API;
   program: Program;
   /** The absolute paths of its files, without libraries and declarations. */
   sourceFiles: string[];
-  buildMs: number;
 }
 
 export function isLibraryFile(path: string): boolean {
@@ -19,17 +32,20 @@ export function isLibraryFile(path: string): boolean {
 }
 
 /** The native compiler, in a process of its own that ends with ours. It never runs what a tsconfig names. */
-export class Compiler {
+export class Compiler implements Disposable {
   readonly #api: API;
-  /** By tsconfig; the one without lies under "". */
-  readonly #projects = new Map<string, TsProject>();
+  readonly #tree: FolderTree;
+  #textBytes = 0;
+  #readsLibraries = true;
 
-  constructor(root: string) {
+  constructor(tree: FolderTree) {
+    this.#tree = tree;
+    // The compiler is written in Go, which else lets its garbage grow as large as all that is in use.
+    process.env.GOMEMLIMIT ??= '1GiB';
     this.#api = new API({
-      cwd: root,
+      cwd: tree.root,
       fs: {
-        // An import may name a pipe or a file of gigabytes, which the compiler would read like any other.
-        readFile: (path) => (readableStatus(path) ? serverFS.useOS : undefined),
+        readFile: (path) => (this.#mayRead(path) ? serverFS.useOS : undefined),
         directoryExists: serverFS.useOS,
         fileExists: serverFS.useOS,
         getAccessibleEntries: serverFS.useOS,
@@ -41,33 +57,48 @@ export class Compiler {
     });
   }
 
-  /**
-   * The project of a tsconfig, or else of the listed files. Files in the folders `without` are part of it only where
-   * others import them. Components come in the order of their folders, so a project is kept for as long as they lie
-   * below its tsconfig.
-   */
-  buildTsProject(tsconfig: string | undefined, listed: readonly string[], without: readonly string[]): TsProject {
-    for (const [earlier, { program }] of this.#projects) {
-      if (earlier && tsconfig && isSameOrInside(tsconfig, dirname(earlier))) continue;
-      program.dispose();
-      this.#projects.delete(earlier);
-    }
-    const project = this.#projects.get(tsconfig ?? '') ?? this.#build(tsconfig, listed, without);
-    this.#projects.set(tsconfig ?? '', project);
-    return project;
+  /** The project of a tsconfig; or those that it refers to, where it names no file itself. */
+  projectsOf(tsconfig: string, seen = new Set<string>()): ProjectFiles[] {
+    // A reference may lead in a circle, to nothing or out of the scanned folder.
+    if (seen.has(tsconfig) || !this.#tree.isFile(posixRelative(this.#tree.root, tsconfig))) return [];
+    seen.add(tsconfig);
+    const { fileNames, options, projectReferences = [] } = this.#api.parseConfigFile(tsconfig);
+    if (fileNames.length > 0 || projectReferences.length === 0) return [{ fileNames, options }];
+    return projectReferences.flatMap(({ path }) =>
+      this.projectsOf(path.endsWith('.json') ? path : join(path, 'tsconfig.json'), seen),
+    );
   }
 
-  close(): void {
+  /**
+   * With all that the files import. Undefined when that is too much or takes too long, even without the declarations of
+   * libraries.
+   */
+  buildTsProject(fileNames: readonly string[], options: CompilerOptions): TsProject | undefined {
+    const start = performance.now();
+    for (const readsLibraries of [true, false]) {
+      this.#readsLibraries = readsLibraries;
+      this.#textBytes = 0;
+      const program = this.#api.createProgram(fileNames, options);
+      const isSlow = performance.now() - start > MAX_BUILD_MS;
+      if (this.#textBytes <= MAX_TEXT_BYTES && !isSlow) {
+        const sourceFiles = program.getSourceFileNames().filter((file) => !isLibraryFile(file));
+        return { api: this.#api, program, sourceFiles, [Symbol.dispose]: () => program.dispose() };
+      }
+      program.dispose();
+      if (isSlow) break;
+    }
+    return undefined;
+  }
+
+  [Symbol.dispose](): void {
     this.#api.close();
   }
 
-  #build(tsconfig: string | undefined, listed: readonly string[], without: readonly string[]): TsProject {
-    const start = performance.now();
-    const api = this.#api;
-    const config = tsconfig ? api.parseConfigFile(tsconfig) : undefined;
-    const named = config?.fileNames.filter((file) => !without.some((folder) => isSameOrInside(file, folder)));
-    const program = api.createProgram(named ?? listed, config?.options ?? PLAIN_OPTIONS);
-    const sourceFiles = program.getSourceFileNames().filter((file) => !isLibraryFile(file));
-    return { api, program, sourceFiles, buildMs: performance.now() - start };
+  /** An import may name a pipe or a file of gigabytes, which the compiler would read like any other. */
+  #mayRead(path: string): boolean {
+    const status = readableStatus(path);
+    if (!status || (!this.#readsLibraries && path.includes('/node_modules/') && !path.endsWith('.json'))) return false;
+    this.#textBytes += status.size;
+    return this.#textBytes <= MAX_TEXT_BYTES;
   }
 }

@@ -28,7 +28,7 @@ export async function withAgent<Result>(
   work: (scene: AgentScene) => Promise<Result>,
   more: { options?: EngineStartOptions; modules?: Partial<EngineModules> } = {},
 ): Promise<Result> {
-  process.env.PATH = withStandInAgents(process.env.PATH);
+  Object.assign(process.env, withStandInAgents(process.env));
   delete process.env.CODEX_HOME;
   delete process.env.CLAUDE_CONFIG_DIR;
   await mkdir(join(homedir(), 'shop'));

@@ -1,7 +1,7 @@
 // Installs what the project needs and this machine lacks. Plain JavaScript: it runs before Node 24 is there.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -37,13 +37,12 @@ const TEST_TOOLS = [
 
 /** Whether it succeeded. */
 function run(command, args, env = {}) {
-  const { status } = spawnSync(command, args, {
-    cwd: root,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    env: { ...process.env, ...env },
-    shell: process.platform === 'win32',
-  });
-  if (status !== 0) console.error(`"${command} ${args.join(' ')}" failed.`);
+  const options = { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], env: { ...process.env, ...env } };
+  const line = [command, ...args].join(' ');
+  // npm is a batch file on Windows, which only a shell starts.
+  const { status } =
+    process.platform === 'win32' ? spawnSync(line, { ...options, shell: true }) : spawnSync(command, args, options);
+  if (status !== 0) console.error(`"${line}" failed.`);
   return status === 0;
 }
 
@@ -53,14 +52,22 @@ function giveUp() {
 }
 
 function installDependencies() {
-  const stamp = join(root, 'node_modules', '.installed-lock');
+  const modules = join(root, 'node_modules');
+  const stamp = join(modules, '.installed-lock');
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Installing dependencies…');
+  // Written anew, not over: a copy of the checkout made of hard links has the same files. The second is npm's own list.
+  for (const list of [stamp, join(modules, '.package-lock.json')]) rmSync(list, { force: true });
   // Not `npm ci`: it would delete the Node program that may be running this script.
-  if (!run('npm', ['install', '--no-save', '--include=dev'])) giveUp();
+  if (!run('npm', ['install', '--no-save', '--include=dev', '--include=optional'])) giveUp();
+  // npm leaves out what has no build for this system, and says nothing.
+  if (!existsSync(join(modules, '.bin', 'node'))) {
+    console.error(`There is no Node 24 for ${process.platform} on ${process.arch} among the dependencies.`);
+    process.exit(1);
+  }
   writeFileSync(stamp, wanted);
 }
 

@@ -1,12 +1,12 @@
-/** Packs the Node program of the package `node` as the runtime bundle that the app installs for the agents' plugins. */
+/** Packs the Node program that the dependencies bring as the runtime bundle that the app installs for the agents' plugins. */
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import nodePackage from 'node/package.json' with { type: 'json' };
 import {
   checkoutBundleFolder,
   executableName,
@@ -19,15 +19,12 @@ import { probeRuntime } from '../app/shell/runtime/probe.ts';
 /** Packs the bundle unless it is up to date, and gives its folder. Several processes may do so at once. */
 export async function packRuntime(folder = checkoutBundleFolder()): Promise<string> {
   const { platform, arch } = process;
-  const { version } = nodePackage;
+  const nodePackage = fileURLToPath(import.meta.resolve(`node-${platform}-${arch}/package.json`));
+  const { version } = (await readJsonFile(nodePackage)) as { version: string };
   const program = join(folder, executableName(platform));
-  if (await isUpToDate(folder, program)) return folder;
+  if (await isUpToDate(folder, program, version)) return folder;
 
-  const source = join(
-    dirname(fileURLToPath(import.meta.resolve('node/package.json'))),
-    'bin',
-    executableName(platform),
-  );
+  const source = join(dirname(nodePackage), 'bin', executableName(platform));
   await probeRuntime(source, version);
   await mkdir(folder, { recursive: true });
   const temporary = `${program}.${randomUUID()}.tmp`;
@@ -44,10 +41,10 @@ export async function packRuntime(folder = checkoutBundleFolder()): Promise<stri
 }
 
 /** Judged without reading the program: the manifest is written last, so a program touched since is the newer file. */
-async function isUpToDate(folder: string, program: string): Promise<boolean> {
+async function isUpToDate(folder: string, program: string, version: string): Promise<boolean> {
   const manifest = await readBundleManifest(folder, process);
   const packed = await stat(program).catch(() => undefined);
-  if (manifest?.version !== nodePackage.version || packed?.size !== manifest.size) return false;
+  if (manifest?.version !== version || packed?.size !== manifest.size) return false;
   return packed.mtimeMs <= (await stat(join(folder, MANIFEST_NAME))).mtimeMs;
 }
 

@@ -15,6 +15,7 @@ import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { writeCleanCursor } from '@tarrowind/stand-ins/agents/homes/cursor-plugins.ts';
+import { withWindowsAgents } from '@tarrowind/stand-ins/agents/homes/windows-agents.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { buildApp } from './build-app.ts';
 import { buildPages } from './build-pages.ts';
@@ -49,9 +50,10 @@ async function start({ home: chosen, feryl, realModels }: Choices): Promise<numb
   ]);
   if (home === trialPath('home')) writeCleanCursor(home);
   if (checkouts[0]) ensureDemoMemories(home, checkouts[0]);
-  const env = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
+  const ownAgents = environmentWithHome({ ...process.env, ...(standIn && { VEXTAL_STAND_IN: STAND_IN_FILE }) }, home);
+  const withOthers = process.platform === 'win32' ? withWindowsAgents : withStandInAgents;
   // A trial never runs the person's own agents.
-  if (home === trialPath('home')) env.PATH = withStandInAgents(env.PATH);
+  const env = home === trialPath('home') ? withOthers(ownAgents, home) : ownAgents;
   await replaceFile(SOCKET_NOTE, tarrowindSocketPath(env));
 
   // The stand-in lives in this process, which therefore stays until the app has sent its last and gone.

@@ -14,7 +14,8 @@ interface Report {
 }
 
 const root = join(import.meta.dirname, '..');
-const reportFile = join(root, 'build', 'test-report.json');
+const REPORT = 'build/test-report.json';
+const reportFile = join(root, REPORT);
 const options = { cwd: root, shell: process.platform === 'win32' };
 
 /** What it says is kept for later: on a terminal, the tests' display would wipe it away. */
@@ -25,7 +26,7 @@ async function check(program: string, ...args: string[]): Promise<{ passed: bool
 }
 
 await Promise.all([packRuntime(), rm(reportFile, { force: true })]);
-const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportFile}`];
+const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${REPORT}`];
 const tests = spawn('vitest', ['run', ...reporters, ...process.argv.slice(2)], { ...options, stdio: 'inherit' });
 const [[testsExitCode], ...checks] = await Promise.all([
   once(tests, 'close'),

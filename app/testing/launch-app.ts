@@ -124,5 +124,5 @@ export class LaunchedApp {
 function withoutUsersDesktop(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const usersOwn = /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|CODEX_HOME$|CLAUDE_CONFIG_DIR$|VEXTAL_(?!STAND_IN$))/;
   const harmless = Object.entries(env).filter(([name]) => !usersOwn.test(name));
-  return { ...Object.fromEntries(harmless), PATH: withStandInAgents(env.PATH) };
+  return withStandInAgents(Object.fromEntries(harmless));
 }

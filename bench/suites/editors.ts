@@ -128,7 +128,7 @@ function fillDatabase(path: string, megabytes: number): void {
 
 async function statusDuringAnUpdate(standIn: StandInControl): Promise<Figure> {
   await packRuntime();
-  process.env.PATH = withStandInAgents(process.env.PATH);
+  Object.assign(process.env, withStandInAgents(process.env));
   const home = join(benchHome, 'busy-home');
   mkdirSync(home);
   cursor.writeCleanCursor(home);

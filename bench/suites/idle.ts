@@ -45,7 +45,7 @@ async function processesForTheTray(): Promise<Figure> {
   let started = 0;
   subscribe('child_process', () => started++);
   const manager = new IntegrationManager({
-    env: { ...process.env, PATH: withStandInAgents(process.env.PATH) },
+    env: withStandInAgents(process.env),
     executableOverrides: {},
   });
   await manager.inspectAll();

@@ -49,7 +49,7 @@ class TimedManager {
 
 export async function measure(): Promise<Figure[]> {
   const runtime = new ManagedRuntimeInstaller(await packRuntime());
-  process.env.PATH = withStandInAgents(process.env.PATH);
+  Object.assign(process.env, withStandInAgents(process.env));
   delete process.env.CODEX_HOME;
   delete process.env.CLAUDE_CONFIG_DIR;
   await runtime.ensure();

@@ -12,7 +12,7 @@ export const RESTART_CODE = 75;
 /** The argument that tells the app that its home is not the person's own. */
 export const OTHER_HOME = '--other-home';
 
-/** The app as a child of this process, through all its restarts. This process's signals go on to it. */
+/** The app as a child of this process, through all its restarts. It ends with the signals that this process gets. */
 export class TrialApp {
   /** The exit code of its last run. */
   readonly exited: Promise<number>;
@@ -23,7 +23,8 @@ export class TrialApp {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
         this.#toldToEnd = true;
-        this.#child?.kill(signal);
+        // On Windows the console tells the app itself, and to signal a process there is to end it at once.
+        if (process.platform !== 'win32') this.#child?.kill(signal);
       });
     }
     this.exited = this.#run(env);

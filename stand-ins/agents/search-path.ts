@@ -1,4 +1,5 @@
 import { delimiter, dirname, join } from 'node:path';
+import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 
 /** The folder of the stand-in agents' programs. */
 export const AGENTS_FOLDER = join(import.meta.dirname, 'bin');
@@ -6,7 +7,8 @@ export const AGENTS_FOLDER = join(import.meta.dirname, 'bin');
 /** What those programs start, for a Node that is given the agent's name first. */
 export const AGENT_SCRIPT = join(import.meta.dirname, 'run-agent.js');
 
-/** A `PATH` on which the stand-ins come first, and then this Node, which their first line asks for. */
-export function withStandInAgents(path = ''): string {
-  return [AGENTS_FOLDER, dirname(process.execPath), path].filter(Boolean).join(delimiter);
+/** An environment on whose search path the stand-ins come first, and then this Node, which their first line asks for. */
+export function withStandInAgents(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const name = searchPathName(env);
+  return { ...env, [name]: [AGENTS_FOLDER, dirname(process.execPath), env[name]].filter(Boolean).join(delimiter) };
 }

@@ -9,6 +9,11 @@ import { type Files, json, lines, placeFiles } from './place-files.ts';
 
 const REVISION = '3f9a1c7d2e405b2d8e4f6a717d3e9b142a6f4c85';
 
+const SETTINGS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'Library/Application Support',
+  win32: 'AppData/Roaming',
+};
+
 /** Below the home. */
 export const CURSOR_PATHS = {
   plugin: '.cursor/plugins/local/vextal',
@@ -16,7 +21,7 @@ export const CURSOR_PATHS = {
   extension: '.cursor/extensions/vextal.vextal-cursor-1.4.0',
   cachedImport: `.cursor/plugins/cache/vextal-ai/vextal/${REVISION}`,
   registeredImport: `.cursor/plugins/marketplaces/${buildSettings.pluginCodeHost}/vextal-ai/vextal-claude-plugin/${REVISION}/vextal`,
-  database: `${process.platform === 'darwin' ? 'Library/Application Support' : '.config'}/Cursor/User/globalStorage/state.vscdb`,
+  database: `${SETTINGS[process.platform] ?? '.config'}/Cursor/User/globalStorage/state.vscdb`,
 };
 
 /** What the user has put beside the legacy entries, and what must come through a migration. */

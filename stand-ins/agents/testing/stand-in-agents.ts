@@ -27,7 +27,7 @@ const INHERITED = ['PATH', 'SystemRoot', 'VEXTAL_TARROWIND_SOCKET', 'CLAUDE_CONF
  * expect(codex.calls()).toContain('plugin remove vextal@vextal --json');
  */
 export function standInAgents(home = homedir()) {
-  process.env.PATH = withStandInAgents(process.env.PATH);
+  Object.assign(process.env, withStandInAgents(process.env));
   delete process.env.CLAUDE_CONFIG_DIR;
   delete process.env.CODEX_HOME;
   delete process.env.XDG_CONFIG_HOME;

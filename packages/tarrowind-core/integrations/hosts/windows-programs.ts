@@ -2,6 +2,7 @@
 import { open } from 'node:fs/promises';
 import { dirname, join, win32 } from 'node:path';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 import { readTextWithIdentity } from '../files/bounded-reads.ts';
 import { succeeded } from '../runtime/command-runner.ts';
 import { type IntegrationHostDefinition, minimumNodeMajor } from './host-table.ts';
@@ -14,7 +15,7 @@ const PACKAGES_KEY = String.raw`HKCU\Software\Classes\Local Settings\Software\Mi
 
 export function windowsNpmSearchDirectories({ platform, env, home }: IntegrationSession): string[] {
   if (platform !== 'win32') return [];
-  const onPath = (env.Path ?? env.PATH ?? '').split(';').map((entry) => entry.trim().replace(/^"(.*)"$/, '$1'));
+  const onPath = (env[searchPathName(env)] ?? '').split(';').map((entry) => entry.trim().replace(/^"(.*)"$/, '$1'));
   const roaming = env.APPDATA || join(home, 'AppData', 'Roaming');
   return uniquePaths([...onPath.filter(win32.isAbsolute), join(roaming, 'npm')], platform);
 }

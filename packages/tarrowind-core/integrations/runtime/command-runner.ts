@@ -8,6 +8,7 @@ import { delimiter, isAbsolute, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** Waits for a line, then becomes the program; ends if we die first. The arguments are passed on, never interpreted. */
@@ -77,7 +78,7 @@ async function isNowhere(executable: string, options: CommandOptions): Promise<b
 /** The paths at which a program is looked for when it is started by this name; none if only the system knows them. */
 export function placesOf(executable: string, { env, home }: Pick<CommandOptions, 'env' | 'home'>): string[] {
   if (isAbsolute(executable) || executable.includes('/')) return [resolve(home, executable)];
-  const folders = (env.PATH ?? env.Path)?.split(delimiter) ?? [];
+  const folders = env[searchPathName(env)]?.split(delimiter) ?? [];
   return folders.map((folder) => resolve(home, folder, executable));
 }
 

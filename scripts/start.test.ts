@@ -8,6 +8,7 @@ import { discoverLocalModelServers } from '@tarrowind/core/agent/connections/dis
 import { catalogAddresses, managedCatalogBase } from '@tarrowind/core/integrations/releases/catalog-download.ts';
 import { stageNativeMarketplace } from '@tarrowind/core/integrations/releases/native-marketplace.ts';
 import { prepareNativeArtifact } from '@tarrowind/core/integrations/releases/prepare-artifact.ts';
+import { isHeadless } from '@tarrowind/platform/desktop/create-desktop.ts';
 import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { AGENTS_FOLDER } from '@tarrowind/stand-ins/agents/search-path.ts';
@@ -59,7 +60,7 @@ function restartOnSignal(): string {
       });
     }`,
   );
-  return `--import=${pathToFileURL(file)}`;
+  return [process.env.NODE_OPTIONS, `--import=${pathToFileURL(file)}`].filter(Boolean).join(' ');
 }
 
 /** Leaves the trial's home as an install from the window does. */
@@ -83,40 +84,43 @@ beforeEach(() => {
   delete process.env.INIT_CWD;
 });
 
-test("a newcomer without a display signs in and gets context, also after a restart, and nothing of the person's own is touched", async () => {
-  const { start, exited, said } = await npmStart({ NODE_OPTIONS: restartOnSignal() });
-  expect(said()).toContain('the windows run headless');
-  expect(said()).toContain(`PATH=${AGENTS_FOLDER}:`);
+test.runIf(isHeadless())(
+  "a newcomer without a display signs in and gets context, also after a restart, and nothing of the person's own is touched",
+  async () => {
+    const { start, exited, said } = await npmStart({ NODE_OPTIONS: restartOnSignal() });
+    expect(said()).toContain('the windows run headless');
+    expect(said()).toContain(`PATH=${AGENTS_FOLDER}:`);
 
-  const approval = /curl -X POST (\S+)/.exec(said())![1]!;
-  expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
-  const checkout = /cd "(.+)" &&/.exec(said())![1]!;
-  const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
-  await expect.poll(said).toContain('You are signed in.');
-  await expect.poll(context).toContain('Money is whole cents');
+    const approval = /curl -X POST (\S+)/.exec(said())![1]!;
+    expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
+    const checkout = /cd "(.+)" &&/.exec(said())![1]!;
+    const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
+    await expect.poll(said).toContain('You are signed in.');
+    await expect.poll(context).toContain('Money is whole cents');
 
-  const processes = () => [...said().matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
-  process.kill(processes()[0]!, 'SIGUSR2');
-  await expect.poll(processes).toHaveLength(2);
-  await expect.poll(context).toContain('Money is whole cents');
+    const processes = () => [...said().matchAll(/app process (\d+) --other-home/g)].map(([, pid]) => Number(pid));
+    process.kill(processes()[0]!, 'SIGUSR2');
+    await expect.poll(processes).toHaveLength(2);
+    await expect.poll(context).toContain('Money is whole cents');
 
-  await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
-  expect(said()).toContain('follows-the-task');
-  expect((await discoverLocalModelServers()).map(({ kind }) => kind)).toEqual(['ollama', 'lmstudio']);
-  expect(await run('hook.ts', ['How do we handle refunds?'], checkout)).toMatchObject({
-    code: 0,
-    stderr: expect.stringContaining('Through the plugin in the stand-in claude'),
-    stdout: expect.stringContaining('Money is whole cents'),
-  });
+    await installInClaudeCode(process.env.VEXTAL_TRIAL_FOLDER!);
+    expect(said()).toContain('follows-the-task');
+    expect((await discoverLocalModelServers()).map(({ kind }) => kind)).toEqual(['ollama', 'lmstudio']);
+    expect(await run('hook.ts', ['How do we handle refunds?'], checkout)).toMatchObject({
+      code: 0,
+      stderr: expect.stringContaining('Through the plugin in the stand-in claude'),
+      stdout: expect.stringContaining('Money is whole cents'),
+    });
 
-  const second = await run('start.ts', []);
-  expect([second.code, second.stdout]).toEqual([0, expect.stringContaining('already running')]);
+    const second = await run('start.ts', []);
+    expect([second.code, second.stdout]).toEqual([0, expect.stringContaining('already running')]);
 
-  start.kill('SIGINT');
-  expect(await exited).toEqual([0, null]);
-  expect((await run('hook.ts', ['Anybody there?'], checkout)).stderr).toContain('Tarrowind is not running');
-  expect(readdirSync(homedir())).toEqual([]);
-});
+    start.kill('SIGINT');
+    expect(await exited).toEqual([0, null]);
+    expect((await run('hook.ts', ['Anybody there?'], checkout)).stderr).toContain('Tarrowind is not running');
+    expect(readdirSync(homedir())).toEqual([]);
+  },
+);
 
 test('a newcomer enables the preview, restarts, makes an agent and reads its answer, all in the windows', async () => {
   const desktop = new DesktopDriver(temporaryFolder());

@@ -122,7 +122,8 @@ export class LaunchedApp {
 
 /** Outside the test runner the environment is the user's own, and would lead to their desktop, agents and files. */
 function withoutUsersDesktop(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const usersOwn = /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|CODEX_HOME$|CLAUDE_CONFIG_DIR$|VEXTAL_(?!STAND_IN$))/;
+  const usersOwn =
+    /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|CODEX_HOME$|CLAUDE_CONFIG_DIR$|(LOCAL)?APPDATA$|VEXTAL_(?!STAND_IN$))/;
   const harmless = Object.entries(env).filter(([name]) => !usersOwn.test(name));
   return withStandInAgents(Object.fromEntries(harmless));
 }

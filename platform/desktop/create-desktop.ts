@@ -36,8 +36,9 @@ export interface DesktopOptions extends ApplicationFacts, TrialWays {
  * await window.show();
  */
 export function createDesktop(options: DesktopOptions): DesktopPlatform {
-  const headless = isHeadless();
   const test = testMode(options);
+  // Only on Linux can a test have a display of its own.
+  const headless = isHeadless() || (test !== undefined && process.platform !== 'linux');
   const site = { origin: PAGES_ORIGIN, folder: options.pages };
   const host = new BrowserHost({ headless, onDebuggable: test && ((profile) => test.announceBrowser(profile)) });
   const realSystem = createSystem(options);

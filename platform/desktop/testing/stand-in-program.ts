@@ -3,8 +3,12 @@ import { delimiter, join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { vi } from 'vitest';
 
-/** Puts a shell script first on the test's `PATH`. The result reads the arguments of its last run. */
+/**
+ * Puts a shell script in the place of a program of Linux, by whose ways the test then goes on every system. The result reads
+ * the arguments of its last run.
+ */
 export function standInProgram(name: string, script = ''): () => string[] | undefined {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
   const folder = temporaryFolder();
   const record = join(folder, 'arguments');
   writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\0' "$@" > ${record}\n${script}\n`, { mode: 0o700 });

@@ -17,7 +17,7 @@ test.each([
 
 test('the app starts no program synchronously, which would pass that door and hold up the app', () => {
   const starts = Object.entries(readProductSources())
-    .filter(([path]) => /^(app|packages|platform)\//.test(path))
+    .filter(([path, text]) => /^(app|packages|platform)\//.test(path) && text.includes('child_process'))
     .flatMap(([path, text]) => importsOf(path, text).map((entry) => ({ path, ...entry })))
     .filter(
       ({ target, names }) => /child_process$/.test(target) && names.some(({ exported }) => /Sync$|^\*$/.test(exported)),

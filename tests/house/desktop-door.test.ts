@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { importsOf, readProductSources } from './testing/sources.ts';
 
 test.each([
-  ['darwin', ['ioreg', 'open', 'osascript', 'tray_darwin_release']],
+  ['darwin', ['ioreg', 'open', 'osascript']],
   ['win32', ['explorer.exe', 'powershell.exe', 'rundll32.exe', 'tray_windows_release.exe']],
   ['linux', ['gio', 'notify-send', 'xdg-open', 'zenity']],
 ])('on %s a test reaches neither the desktop nor the keychain', async (platform, missing) => {

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { runInNewContext } from 'node:vm';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
@@ -25,4 +26,24 @@ test.each([
   const [pid, ...args] = readFileSync(`${node}.ran`, 'utf8').trim().split(' --');
   expect(Number(pid) === child.pid).toBe(becomesApp);
   expect(args.at(-1)).toBe('an-argument');
+});
+
+test('the launcher of Windows starts the Node that the dependencies bring there', () => {
+  let command = '';
+  runInNewContext(readFileSync(join(import.meta.dirname, 'tarrowind.jscript'), 'utf8'), {
+    WScript: {
+      ScriptFullName: String.raw`C:\my apps\app\bin\tarrowind.jscript`,
+      Arguments: { length: 1, Item: () => '--an-argument' },
+    },
+    ActiveXObject: class {
+      Run = (line: string) => {
+        command = line;
+      };
+    },
+  });
+  const { packages } = JSON.parse(readFileSync(join(import.meta.dirname, '../../package-lock.json'), 'utf8'));
+  const name = 'node_modules/node-win32-x64';
+  const program = `C:/my apps/${name}/${packages[name].bin.node}`.replaceAll('/', '\\');
+  expect(command).toMatch(/^"[^"]+" .+ "C:\\my apps\\build\\app\\main\.js" "--an-argument"$/);
+  expect(command.split('"')[1]).toBe(program);
 });

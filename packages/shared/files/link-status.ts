@@ -14,5 +14,10 @@ export async function linkStatus(path: string): Promise<BigIntStats | undefined>
 
 /** Whether two statuses are of one file. They are bigints because inode numbers outgrow what a number holds. */
 export function isSameFile(a: BigIntStats, b: BigIntStats): boolean {
-  return a.dev === b.dev && a.ino === b.ino;
+  return deviceOf(a) === deviceOf(b) && a.ino === b.ino;
+}
+
+/** Of a disk's 64 bits Windows tells only the lower half with an open file, but all with a path. Others use no more. */
+export function deviceOf({ dev }: BigIntStats): number {
+  return Number(BigInt.asUintN(32, dev));
 }

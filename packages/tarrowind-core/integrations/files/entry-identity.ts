@@ -4,21 +4,33 @@
  */
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
+import { deviceOf, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { PathFailure } from './path-failure.ts';
+
+/** Text where a number would be rounded until two files looked like one. On NTFS that is usual. */
+export type Inode = number | string;
 
 export interface FileIdentity {
   device: number;
-  inode: number;
+  inode: Inode;
 }
 
 export type EntryKind = 'file' | 'directory';
 
-/** Identities are kept in JSON, where larger numbers would be rounded until two files looked like one. */
 export function identityOf(status: BigIntStats): FileIdentity {
-  const identity = { device: Number(status.dev), inode: Number(status.ino) };
-  if (Number.isSafeInteger(identity.device) && Number.isSafeInteger(identity.inode)) return identity;
-  throw new Error('This disk numbers its files in a way that Tarrowind cannot record exactly');
+  return { device: deviceOf(status), inode: exactInode(status.ino) };
+}
+
+function exactInode(told: bigint): Inode {
+  // Node tells one that fills all 64 bits as a negative number.
+  const whole = BigInt.asUintN(64, told);
+  return whole <= Number.MAX_SAFE_INTEGER ? Number(whole) : String(whole);
+}
+
+/** From its digits in a name or a journal; undefined if no file can have it. */
+export function parseInode(digits: string): Inode | undefined {
+  const inode = /^\d{1,20}$/.test(digits) ? exactInode(BigInt(digits)) : undefined;
+  return String(inode) === digits ? inode : undefined;
 }
 
 export function permissionsOf(status: BigIntStats): number {

@@ -114,6 +114,9 @@ async function verifyListedFiles(root: string, found: string[], entries: readonl
 export async function verifyFiles(root: string, entries: readonly ManifestFileEntry[], label: string): Promise<void> {
   for (let first = 0; first < entries.length; first += READS_AT_ONCE) {
     const some = entries.slice(first, first + READS_AT_ONCE);
-    await Promise.all(some.map((entry) => verifyFileDescriptor(join(root, entry.relativePath), entry, label)));
+    const checks = some.map((entry) => verifyFileDescriptor(join(root, entry.relativePath), entry, label));
+    // After a failure the folder may have to move, which Windows refuses while a file in it is being read.
+    await Promise.allSettled(checks);
+    await Promise.all(checks);
   }
 }

@@ -8,10 +8,11 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
 import { readSafeTextFile, readTextWithIdentity } from './bounded-reads.ts';
 import { syncDirectory, writeFlushedFile } from './durable-writes.ts';
-import { identityOf, readDirectoryIdentity } from './entry-identity.ts';
+import { identityOf, parseInode, readDirectoryIdentity } from './entry-identity.ts';
 import { describeBytes, removeVerifiedFile } from './file-contents.ts';
 import { assertTreeMatches, manifestEntries, snapshotTree, verifyArchivedTree } from './file-trees.ts';
 import { isSafeRelativePath, resolveCursorLegacyPath, resolveHomeDirectory } from './home-paths.ts';
+import { StoredIdentity } from './journal/stored-records.ts';
 import { archiveNativePlugin } from './plugin-archive.ts';
 import { cursorTreeFingerprint } from './tree-fingerprint.ts';
 
@@ -47,10 +48,24 @@ describe('paths', () => {
     expect(readdirSync(home)).toEqual([]);
     expect(statSync(await resolveHomeDirectory(home, ['a', 'b'], true, 'Backup')).mode & 0o777).toBe(0o700);
   });
+});
 
-  test('an inode that a number would round is refused', () => {
-    const status = Object.assign(statSync(temporaryFolder(), { bigint: true }), { ino: 2n ** 53n + 1n });
-    expect(() => identityOf(status)).toThrow('cannot record exactly');
+describe('the number of a file', () => {
+  test.each([
+    [2n ** 53n - 1n, 2 ** 53 - 1],
+    [2n ** 53n, '9007199254740992'],
+    [-1n, '18446744073709551615'],
+  ])('told as %d, is kept as %j in journals and in the names of their files', (told, inode) => {
+    const identity = identityOf(Object.assign(statSync('/', { bigint: true }), { dev: 5n, ino: told }));
+    expect(identity).toEqual({ device: 5, inode });
+    expect(StoredIdentity.parse(JSON.parse(JSON.stringify(identity)))).toEqual(identity);
+    expect(parseInode(`${inode}`)).toBe(inode);
+  });
+
+  test('is refused in any other form', () => {
+    const strange = [2 ** 53, -1, '5', '-1', '', '09007199254740992', '18446744073709551616', ' 9007199254740992'];
+    expect(strange.filter((inode) => StoredIdentity.safeParse({ device: 5, inode }).success)).toEqual([]);
+    expect(['05', '18446744073709551616', '5 '].map(parseInode)).toEqual([undefined, undefined, undefined]);
   });
 });
 

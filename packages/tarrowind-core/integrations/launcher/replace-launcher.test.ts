@@ -6,6 +6,7 @@ import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
+import { readEntryIdentity } from '../files/entry-identity.ts';
 import { IntegrationSession } from '../hosts/integration-session.ts';
 import { nativeCliLauncherScript, runtimeCliLauncherScript } from './launcher-scripts.ts';
 import { prepareLegacyCliLauncherMigration } from './legacy-launchers.ts';
@@ -70,7 +71,7 @@ test('whichever effect fails, the very same file is the launcher again and nothi
     if (result.exitCode === 0) break;
     expect(result.stderr).toBe('disk trouble');
     expect(readFiles(homedir())).toEqual({ [LAUNCHER]: OLD });
-    expect(statSync(migration.launcherPath).ino).toBe(migration.inode);
+    expect(migration).toMatchObject(await readEntryIdentity(migration.launcherPath, 'file', 'Launcher'));
   }
   expect(readFiles(homedir())).toEqual({ [LAUNCHER]: NEW });
   expect(statSync(migration.launcherPath).mode & 0o777).toBe(0o755);

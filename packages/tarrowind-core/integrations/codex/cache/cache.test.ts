@@ -169,7 +169,7 @@ describe('the recovery', () => {
 
   test('works after the disks were renumbered', async () => {
     const { home, backup, editRecord } = await interruptedUpdate();
-    const snapshot = readFileSync(join(backup, 'recovery.json'), 'utf8').replace(/"device":\d+/g, '"device":4242');
+    const snapshot = readFileSync(join(backup, 'recovery.json'), 'utf8').replace(/"device":[^,}]+/g, '"device":4242');
     writeFiles(backup, { 'recovery.json': snapshot });
     editRecord({ snapshotSha256: sha256Hex(snapshot) });
     await recoverCodexPluginCache(home, {});

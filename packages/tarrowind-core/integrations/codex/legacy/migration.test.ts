@@ -125,14 +125,15 @@ test('whichever write fails, the failure is told and one wiring is whole at once
 
 test('if the native plugin is gone at the last look, the old files come back', async () => {
   const home = legacyHome();
-  const { ino } = statSync(join(home, '.codex/hooks.json'));
+  const inode = () => statSync(join(home, '.codex/hooks.json'), { bigint: true }).ino;
+  const before = inode();
   const result = await migrate(home, () => Promise.reject(new Error('not installed')));
   expect(result).toMatchObject({
     stderr: 'not installed',
     stdout: expect.stringContaining('Legacy backup retained at'),
   });
   expect(wiringOf(home)).toBe('legacy');
-  expect(statSync(join(home, '.codex/hooks.json')).ino).toBe(ino);
+  expect(inode()).toBe(before);
 });
 
 test('killed on that way back, the next recovery goes the rest of it', async () => {
@@ -263,7 +264,7 @@ describe('the journal', () => {
   test('is followed after the disks were renumbered', async () => {
     const home = await killedBefore('link', /config\.toml$/);
     writeFiles(home, {
-      [JOURNAL]: readFileSync(join(home, JOURNAL), 'utf8').replace(/"device":\d+/g, '"device":4242'),
+      [JOURNAL]: readFileSync(join(home, JOURNAL), 'utf8').replace(/"device":[^,}]+/g, '"device":4242'),
     });
     await recoverCodexLegacyMigration(home);
     expect(wiringOf(home)).toBe('legacy');

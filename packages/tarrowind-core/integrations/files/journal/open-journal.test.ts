@@ -7,7 +7,7 @@ import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
 import { z } from 'zod';
-import { readDirectoryIdentity } from '../entry-identity.ts';
+import { readDirectoryIdentity, readEntryIdentity } from '../entry-identity.ts';
 import { resolveHomeDirectory } from '../home-paths.ts';
 import { OpenJournal } from './open-journal.ts';
 import { jsonLine, StoredIdentity } from './stored-records.ts';
@@ -31,15 +31,17 @@ describe('killed at any moment', () => {
   });
 
   test('a rewritten journal has its old or its new text, and its inode', async () => {
-    let inode = 0;
+    const inodeIn = (home: string) => statSync(join(home, 'in/.j'), { bigint: true }).ino;
+    let inode = 0n;
     const allowed = [{ 'in/.j': line('new') }, { 'in/.j': line('old') }];
     const outcomes = await crashAtEveryEffect({
       async prepare(home) {
-        inode = statSync((await create(home)).place.path).ino;
+        await create(home);
+        inode = inodeIn(home);
       },
       work: async (home) => (await read(home))!.update({ phase: 'new' }),
       recover: read,
-      outcome: (home) => statSync(join(home, 'in/.j')).ino === inode && readFiles(home),
+      outcome: (home) => inodeIn(home) === inode && readFiles(home),
       allowed,
     });
     expect(outcomes).toEqual(allowed);
@@ -85,10 +87,11 @@ test('a journal may be as long as a reader takes, and no longer', async () => {
 });
 
 describe('what lies beside a journal', () => {
-  async function journalWith(siblings: (rewrite: string, device: number) => Record<string, string>, shift = 0) {
+  /** @param onDevice if the disk had another number when they were written */
+  async function journalWith(siblings: (rewrite: string) => Record<string, string>, onDevice?: number) {
     const home = temporaryFolder();
-    const { dev, ino } = statSync((await create(home)).place.path);
-    writeFiles(join(home, 'in'), siblings(`.j.vextal-rewrite-${id}-${dev + shift}-${ino}`, dev + shift));
+    const { device, inode } = await readEntryIdentity((await create(home)).place.path, 'file', 'Test');
+    writeFiles(join(home, 'in'), siblings(`.j.vextal-rewrite-${id}-${onDevice ?? device}-${inode}`));
     return home;
   }
   const staging = (name: string) => `.${name}.${randomUUID()}.staging`;
@@ -97,7 +100,7 @@ describe('what lies beside a journal', () => {
     ['ambiguous write-ahead recovery files', (name) => ({ [name]: line('a'), [`.j.vextal-create-${id}`]: line('b') })],
     ['ambiguous write-ahead staging files', (name) => ({ [staging(name)]: '', [staging(name)]: '' })],
     ['recovery name is invalid', () => ({ [`.j.vextal-create-${id.toUpperCase()}`]: line('new') })],
-    ['recovery name is invalid', (name) => ({ [name + '9'.repeat(16)]: line('new') })],
+    ['recovery name is invalid', (name) => ({ [name.replace(/\d+$/, String(2n ** 64n))]: line('new') })],
     ['recovery has a different transaction identity', (name) => ({ [name]: line('new', { id: randomUUID() }) })],
     ['recovery is invalid', (name) => ({ [name]: '{"id":' })],
     ['staging is invalid', (name) => ({ [staging(name)]: '{}\n' })],
@@ -105,7 +108,7 @@ describe('what lies beside a journal', () => {
       'different valid transaction',
       (name) => ({ [staging(name)]: line('new'), '.j': line('x', { id: randomUUID() }) }),
     ],
-    ['identity changed', (name) => ({ [`${name}0`]: line('new') })],
+    ['identity changed', (name) => ({ [name.replace(/\d+$/, '5')]: line('new') })],
     ['identity changed', () => ({ [`.j.vextal-create-${id}`]: line('new') })],
   ])('is refused for "%s", and nothing is changed', async (refusal, siblings) => {
     const home = await journalWith(siblings);
@@ -124,8 +127,8 @@ describe('what lies beside a journal', () => {
     await crashAtEveryEffect({
       async prepare(home) {
         const { path } = (await create(home)).place;
-        const { dev, ino } = statSync(path);
-        writeFileSync(`${path}.vextal-rewrite-${id}-${dev}-${ino}`, line('new'));
+        const { device, inode } = await readEntryIdentity(path, 'file', 'Test');
+        writeFileSync(`${path}.vextal-rewrite-${id}-${device}-${inode}`, line('new'));
         unlinkSync(path);
       },
       work: read,
@@ -136,14 +139,14 @@ describe('what lies beside a journal', () => {
 
   test('identities that all lay on one device are found after the disks were renumbered', async () => {
     const pins = (...devices: number[]) => ({ pins: devices.map((device) => ({ device, inode: 5 })) });
-    const home = await journalWith((name, device) => ({ [name]: line('new', pins(device, device)) }), 1);
+    const home = await journalWith((name) => ({ [name]: line('new', pins(4242, 4242)) }), 4242);
     const journal = (await read(home))!;
     const { device } = journal.place.parentIdentity;
     expect(journal.record).toMatchObject({ phase: 'new', ...pins(device, device) });
     await journal.remove();
     expect(readdirSync(join(home, 'in'))).toEqual([]);
 
-    const onTwoDisks = await journalWith((name, then) => ({ [name]: line('new', pins(then, then + 1)) }), 1);
+    const onTwoDisks = await journalWith((name) => ({ [name]: line('new', pins(4242, 4243)) }), 4242);
     await expect(read(onTwoDisks)).rejects.toThrow('identity changed');
   });
 });

@@ -2,6 +2,7 @@
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
+import { parseInode } from '../entry-identity.ts';
 import { isSafeRelativePath, UUID_V4 } from '../home-paths.ts';
 
 const Count = z.int().nonnegative();
@@ -10,7 +11,8 @@ export const TransactionId = z.string().regex(new RegExp(`^${UUID_V4}$`));
 export const StoredDigest = z.string().refine(isSha256Hex);
 export const StoredPath = z.string().refine(isSafeRelativePath);
 export const StoredMode = Count.max(0o777);
-export const StoredIdentity = z.strictObject({ device: Count, inode: Count });
+const StoredInode = z.union([Count, z.string().refine((text) => parseInode(text) === text)]);
+export const StoredIdentity = z.strictObject({ device: Count, inode: StoredInode });
 export const StoredDescriptor = z.strictObject({ size: Count, sha256: StoredDigest });
 
 export function jsonLine(record: unknown): string {

@@ -4,9 +4,9 @@
  */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
-import type { FileIdentity } from '../entry-identity.ts';
+import { type FileIdentity, parseInode } from '../entry-identity.ts';
 import { UUID_V4 } from '../home-paths.ts';
-import { TransactionId } from './stored-records.ts';
+import { StoredIdentity, TransactionId } from './stored-records.ts';
 
 export interface WriteIntent {
   id: string;
@@ -32,11 +32,11 @@ export function newStagingPath(writeAhead: string): string {
 
 export function parseWriteAheadName(journal: string, name: string): WriteIntent | undefined {
   const prefix = writeAheadPrefix(journal);
-  const [, created, rewritten, device, inode] =
+  const [, created, rewritten, device, digits = ''] =
     (name.startsWith(prefix) && INTENT.exec(name.slice(prefix.length))) || [];
   if (created) return { id: created };
-  const target = { device: Number(device), inode: Number(inode) };
-  return rewritten && Object.values(target).every(Number.isSafeInteger) ? { id: rewritten, target } : undefined;
+  const target = StoredIdentity.safeParse({ device: Number(device), inode: parseInode(digits) }).data;
+  return rewritten && target ? { id: rewritten, target } : undefined;
 }
 
 /** The write-ahead name that a staging file was to get. */

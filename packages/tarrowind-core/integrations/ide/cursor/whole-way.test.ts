@@ -55,7 +55,8 @@ async function cursorScene({ legacy = false } = {}) {
 
 test('whoever finds the manifest during an update finds every other file whole', async () => {
   const { plugin } = await cursorScene();
-  const manifestNow = () => statSync(join(plugin, '.cursor-plugin/plugin.json'), { throwIfNoEntry: false })?.ino;
+  const manifestNow = () =>
+    statSync(join(plugin, '.cursor-plugin/plugin.json'), { bigint: true, throwIfNoEntry: false })?.ino;
   const seen = new Set<string>();
   let isRunning = true;
   const outcome = spawnManager('apply', 'cursor', 'update').outcome.finally(() => {

@@ -161,7 +161,7 @@ describe('the recovery after a kill', () => {
     const { parent, install, recover, names } = await setUp();
     await killedBefore(LINKING_MANIFEST, install);
     const journal = join(parent, JOURNAL);
-    writeFileSync(journal, readFileSync(journal, 'utf8').replace(/"device":\d+/g, '"device":987654'));
+    writeFileSync(journal, readFileSync(journal, 'utf8').replace(/"device":[^,}]+/g, '"device":987654'));
     await recover();
     expect(names()).toEqual([]);
   });

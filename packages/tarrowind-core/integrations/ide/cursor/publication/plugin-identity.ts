@@ -96,7 +96,7 @@ export async function verifyHomePluginDirectory(
 
 async function readOwnedVersions(directory: string, label: string): Promise<[manifest: unknown, bundle: unknown]> {
   const [manifest, bundle] = await readDirectoryIdentity(join(directory, '.cursor-plugin'), label)
-    .then(() => Promise.all([readManifest(directory), readPackage(directory)]))
+    .then(async () => [await readManifest(directory), await readPackage(directory)] as const)
     .catch((cause) => {
       throw new Error(`${label} does not contain valid native Cursor plugin metadata`, { cause });
     });

@@ -24,7 +24,7 @@ export async function readCursorOuterJournal(home: string): Promise<CursorTransa
 
 /** A journal that could not be read again, or has no room left to record a rollback, would block Cursor for good. */
 export function assertSettleable(record: CursorOuterJournal): void {
-  const identity = { device: Number.MAX_SAFE_INTEGER, inode: Number.MAX_SAFE_INTEGER };
+  const identity = { device: 2 ** 32 - 1, inode: String(2n ** 64n - 1n) };
   const longest = parseCursorTransactionJournal({
     ...record,
     phase: 'rollback-required',

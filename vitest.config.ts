@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { defineConfig } from 'vitest/config';
-import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { pathToFileURL } from 'node:url';
+import { defaultExclude, defineConfig } from 'vitest/config';
+import { BaseSequencer, type ProjectConfig, type TestSpecification } from 'vitest/node';
 
 /** Large files run first. These take long though they are small, and would else keep a whole run waiting at its end. */
 const LONG = /\/(journeys|workflows|kills|stand-ins)\/|crash|whole-way|single-instance|in-the-app|no-loss/;
@@ -12,40 +13,72 @@ process.env.UV_THREADPOOL_SIZE ??= '1';
 // Larger pages of memory save a tenth of it, most of all where tests start many processes.
 process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1';
 
+const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
+
 class LongOnesSoon extends BaseSequencer {
+  /** A process that is at work goes on to the next file only if that is of the same project. */
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
-    const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
-    const [long, others] = [sorted.filter(isLong), sorted.filter((file) => !isLong(file))];
-    // Long ones start many processes, which hold each other up unless other work runs in between.
-    return [
-      ...long.flatMap((file, index) => [file, ...others.slice(2 * index, 2 * index + 2)]),
-      ...others.slice(2 * long.length),
-    ];
+    return [...Map.groupBy(sorted, ({ project }) => project).values()].flatMap(longOnesSoon);
   }
+}
+
+/** Long ones start many processes, which hold each other up unless other work runs in between. */
+function longOnesSoon(files: TestSpecification[]): TestSpecification[] {
+  const [long, others] = [files.filter(isLong), files.filter((file) => !isLong(file))];
+  return [
+    ...long.flatMap((file, index) => [file, ...others.slice(2 * index, 2 * index + 2)]),
+    ...others.slice(2 * long.length),
+  ];
+}
+
+/** How a test runs, in whichever project. */
+const EACH_TEST: ProjectConfig = {
+  setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
+  // Processes, not threads: each needs its own environment, umask and working directory.
+  pool: 'forks',
+  // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper. At its
+  // full size from the start, it is emptied half as often.
+  execArgv: ['--single-threaded', '--min-semi-space-size=4', '--max-semi-space-size=4'],
+  isolate: false,
+  // Node's own way with imports. Vitest's would look each one up anew at every use.
+  deps: { interopDefault: false },
+  // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
+  testTimeout: 600_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 120_000, interval: 20 } },
+  restoreMocks: true,
+};
+
+/** Here everything hangs on how disks behave, which other systems' do otherwise. */
+const AT_THE_MERCY_OF_DISKS = 'packages/tarrowind-core/{integrations,memory}/**/*.test.ts';
+
+/** Runs those tests by one rule of Windows, and else by those of Linux: together the runs also cover a plain one. */
+function underRuleOf(name: string) {
+  const rule = pathToFileURL(join(import.meta.dirname, 'packages/shared/testing', `${name}.ts`));
+  // So the rule also holds in the programs that a test starts.
+  const env = { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${rule}` };
+  return { test: { ...EACH_TEST, name, include: [AT_THE_MERCY_OF_DISKS], env } };
 }
 
 export default defineConfig({
   test: {
-    include: ['{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
+    projects: [
+      {
+        test: {
+          ...EACH_TEST,
+          name: 'plain',
+          include: ['{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
+          exclude: [...defaultExclude, AT_THE_MERCY_OF_DISKS],
+        },
+      },
+      underRuleOf('ntfs-file-numbers'),
+      underRuleOf('windows-renames'),
+    ],
     globalSetup: ['packages/shared/testing/folder-of-the-run.ts'],
-    setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
-    // Processes, not threads: each needs its own environment, umask and working directory.
-    pool: 'forks',
     // A test often waits for the processes that it has started.
     maxWorkers: '100%',
-    // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper. At its
-    // full size from the start, it is emptied half as often.
-    execArgv: ['--single-threaded', '--min-semi-space-size=4', '--max-semi-space-size=4'],
-    isolate: false,
-    // Node's own way with imports. Vitest's would look each one up anew at every use.
-    deps: { interopDefault: false },
     sequence: { sequencer: LongOnesSoon },
-    // These end what hangs. On a busy machine a sound test may take a hundred times as long as on an idle one.
-    testTimeout: 600_000,
-    hookTimeout: 300_000,
-    expect: { poll: { timeout: 120_000, interval: 20 } },
-    restoreMocks: true,
     env: {
       // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing.
       TMPDIR: existsSync('/dev/shm') ? '/dev/shm' : tmpdir(),

@@ -11,9 +11,9 @@ import { entryMaker, listSourceFiles } from './source-files.ts';
 
 const FILES_SEARCHED_FOR_ROUTES = 6000;
 const FILES_PARSED_FOR_ROUTES = 2000;
-/** A controller's base class often has no attribute. */
+/** A controller's base class often has no attribute, and is at times only known by its own base. */
 const SIGN_OF_ROUTES =
-  /\[ApiController\]|\[Route\(|\[Http(?:Get|Post|Put|Delete|Patch|Head|Options)\b|\bclass\s+\w*Controller/;
+  /\[ApiController\]|\[Route\(|\[Http(?:Get|Post|Put|Delete|Patch|Head|Options)\b|\bclass\s[^{;]{0,400}Controller/;
 
 export async function collectFunctions(
   tree: FolderTree,

@@ -56,9 +56,11 @@ test('a controller has the address that its bases give it, and none where one of
       'class OrdersController(Db db) : ShopController<Order>(db), IOrders { [HttpPost("pay")] void Pay() {} }',
     'Prices.cs': '[Route("prices")] partial class PricesController : ShopController { [HttpGet] void List() {} }',
     'Prices.More.cs': 'partial class PricesController { [HttpGet("{id}")] void Price(int id) {} }',
-    'Plain.cs': 'class PlainController : Controller { [HttpGet("plain")] void Plain() {} }',
+    'Plain.cs': 'class PlainController : ShopApi { [HttpGet("plain")] void Plain() {} }',
+    'ShopApi.cs': 'abstract class ShopApi(Db db) : ControllerBase {}',
     'Library.cs': `class TillController : LibraryController { [HttpGet("{id}")] void Till() {} [HttpGet("~/health")] void Health() {} }
-      [RoutePrefix("taxes")] class TaxesController : ApiController { [HttpGet, Route("all")] void Taxes() {} }
+      [RoutePrefix("taxes")] class TaxesController : Controller { [HttpGet, Route("all")] void Taxes() {} }
+      class RatesController : ApiController { [HttpGet, Route("rates")] void Rates() {} }
       [Route(Paths.Carts)] class CartsController : Controller { [HttpGet("{id}")] void Cart() {} }
       [Route("carts")] class LinesController : Controller { [HttpGet(Paths.Line)] void Line() {} [HttpGet(Name = "all")] void All() {} }`,
   });
@@ -74,6 +76,7 @@ test('a controller has the address that its bases give it, and none where one of
     Till: null,
     Health: '/health',
     Taxes: '/taxes/all',
+    Rates: '/rates',
     Cart: null,
     Line: null,
     All: '/carts',

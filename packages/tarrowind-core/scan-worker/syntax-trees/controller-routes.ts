@@ -7,7 +7,7 @@ const TEMPLATE = /\b(?:Route(?:Prefix)?|Http(?:Get|Post|Put|Delete|Patch|Head|Op
 const UNREADABLE_TEMPLATE =
   /\b(?:\w*Route\w*|Http(?:Get|Post|Put|Delete|Patch|Head|Options))\s*\(\s*(?!\)|(?:Name|Order)\s*=)/;
 /** The framework's own declare no template, and an interface can't. */
-const BASE_WITHOUT_TEMPLATE = /^(?:Controller|ControllerBase|I[A-Z].*)$/;
+const BASE_WITHOUT_TEMPLATE = /^(?:(?:Api|OData)?Controller|ControllerBase|I[A-Z].*)$/;
 
 /** Undefined where there is none, null where it can't be known. */
 type Template = string | null | undefined;

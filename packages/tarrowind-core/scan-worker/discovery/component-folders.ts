@@ -5,9 +5,14 @@ export function componentDirectory({ path_pattern }: ScanComponent): string {
   return path_pattern === '**' ? '' : path_pattern.slice(0, -'/**'.length);
 }
 
-/** The folders in which a component leaves the files to others. Only the root does: it is what they leave over. */
+/**
+ * The folders in which a component leaves the files to others. Only a root beside packages does: it is what they leave
+ * over. An app without packages has its database's folder too.
+ */
 export function foldersOfOthers(component: ScanComponent, components: readonly ScanComponent[]): string[] {
-  return componentDirectory(component) ? [] : components.map(componentDirectory).filter(Boolean);
+  const folders = components.map(componentDirectory).filter(Boolean);
+  const isRest = !componentDirectory(component) && folders.some((folder) => folder !== 'supabase');
+  return isRest ? folders : [];
 }
 
 export function liesIn(path: string, folder: string): boolean {

@@ -9,6 +9,8 @@ import { readPackageManifest } from './package-manifest.ts';
 import { PROGRAM_EXTENSIONS } from './signals.ts';
 
 const MAX_COMPONENTS = 200;
+/** What surrounds a program or a workspace. No program consists of that alone. */
+const SURROUNDINGS = [...TEST_FOLDERS, 'scripts', 'tools', 'docs', 'examples'];
 
 const FRAMEWORK_TAGS = {
   next: 'next',
@@ -33,7 +35,9 @@ const DATABASE: ScanComponent = {
 export function discoverComponents(tree: FolderTree, signals: RepoSignals): ScanComponent[] {
   const packages = packageFolders(tree, signals).flatMap((folder) => describeComponent(tree, folder) ?? []);
   const others = tree.entries('').has('supabase') ? [...packages, DATABASE] : packages;
-  const isPackage = packages.length === 0 || holdsProgram(tree, others.map(componentDirectory));
+  // Of too many packages some are left out, and the root would take their files for its own.
+  const isPackage =
+    packages.length === 0 || (packages.length < MAX_COMPONENTS && holdsProgram(tree, others.map(componentDirectory)));
   const root = isPackage ? describeComponent(tree, '') : undefined;
   const found = root ? [root, ...others] : others;
   return found.filter((component) => found.find(({ slug }) => slug === component.slug) === component);
@@ -54,10 +58,12 @@ function packageFolders(tree: FolderTree, signals: RepoSignals): string[] {
 
 /** Whether the root is a package itself, and not only the container of others. */
 function holdsProgram(tree: FolderTree, others: string[]): boolean {
-  const files = tree.files('', { skip: TEST_FOLDERS, without: others });
-  // Tests, settings and declarations have a second dot in their names. No program consists of those alone.
-  const isProgram = (path: string) => PROGRAM_EXTENSIONS.has(extensionOf(path)) && nameOf(path).split('.').length === 2;
-  return tree.holdsManifest('') && files.some(isProgram);
+  const files = tree.files('', { skip: SURROUNDINGS, without: others });
+  // Tests, settings and declarations have a second dot in their names, and build scripts end like a "Makefile".
+  const isProgram = (path: string) =>
+    PROGRAM_EXTENSIONS.has(extensionOf(path)) && /^[^.]+(?<!file)\.\w+$/i.test(nameOf(path));
+  // Older packages in Python have no other manifest.
+  return (tree.holdsManifest('') || tree.isFile('setup.py')) && files.some(isProgram);
 }
 
 function describeComponent(tree: FolderTree, folder: string): ScanComponent | undefined {

@@ -39,6 +39,8 @@ test.each([
       'package.json',
       'jest.preset.js',
       'env.d.ts',
+      'gulpfile.js',
+      'scripts/release.js',
       'apps/a/package.json',
       'apps/a/a.ts',
       'vendor/a.js',
@@ -46,6 +48,7 @@ test.each([
     ],
     ['apps-a', 'supabase'],
   ],
+  ['an older package with its documentation', ['setup.py', 'shop/till.py', 'docs/requirements.txt'], ['root', 'docs']],
   ['loose scripts beside a package', ['a.py', 'web/package.json'], ['web']],
   ['a database', ['supabase/config.toml'], ['root', 'supabase']],
   ['equal slugs', ['a-b/go.mod', 'a/b/go.mod', 'supabase/package.json'], ['a-b', 'supabase']],
@@ -69,7 +72,9 @@ test('a component is described by its README, else its manifest, else its folder
 
 test('of too many components the first are kept, with a warning', () => {
   const warn = vi.spyOn(console, 'error').mockImplementation(() => {});
-  expect(componentsOf(manyFiles(250, (number) => `${number}/go.mod`)).at(-1)?.slug).toBe('0199');
+  const packages = manyFiles(250, (number) => `${number}/go.mod`);
+  const slugs = componentsOf({ ...packages, 'go.mod': '', 'main.go': '' }).map(({ slug }) => slug);
+  expect([slugs.length, slugs[0], slugs.at(-1)]).toEqual([200, '0000', '0199']);
   expect(warn).toHaveBeenCalledWith('[walker] 250 component roots found; capping at 200 — 50 skipped this scan.');
 });
 

@@ -10,6 +10,9 @@ const MAX_FILE_BYTES = 16 * 1024 * 1024;
 const MANIFEST =
   /^(?:package\.json|go\.mod|pyproject\.toml|cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|requirements\.txt|gemfile|composer\.json|.+\.(?:cs|fs|vb)proj)$/i;
 
+/** What comes with the code of others: its licence, or a form that nobody writes by hand. */
+const OF_OTHERS = /(?:^|[/.-])licen[cs]e(?:\.(?:txt|md))?$|\.min\.\w+$/i;
+
 /** A link counts as linked only while it stays inside the root; any other is "other", like a pipe or a device. */
 type EntryKind = 'file' | 'folder' | 'linked file' | 'linked folder' | 'other';
 
@@ -108,8 +111,9 @@ export class FolderTree {
 
   /** Go, PHP, Ruby and Rust keep them in a package's `vendor`. Further in, it may be what a shop has for its vendors. */
   #holdsDependencies(folder: string): boolean {
+    if (nameOf(folder) !== 'vendor') return false;
     const parent = folder.slice(0, -'/vendor'.length);
-    return nameOf(folder) === 'vendor' && (parent === '' || this.holdsManifest(parent));
+    return parent === '' || this.holdsManifest(parent) || this.files(folder).some((path) => OF_OTHERS.test(path));
   }
 
   #orAbsent<T>(look: () => T): T | undefined {

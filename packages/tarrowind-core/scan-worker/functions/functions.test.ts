@@ -11,8 +11,8 @@ const WEB = { slug: 'web', path_pattern: 'apps/web/**' } as ScanComponent;
 const WHOLE = { slug: 'root', path_pattern: '**' } as ScanComponent;
 const HANDLERS = 'export async function POST() {}\nexport function GET() {}\nexport function GETTER() {}';
 
-async function entriesOf(tree: FolderTree, component: ScanComponent): Promise<string[]> {
-  const entries = await collectFunctions(tree, [component], new CSharpFiles(tree, false));
+async function entriesOf(tree: FolderTree, ...components: ScanComponent[]): Promise<string[]> {
+  const entries = await collectFunctions(tree, components, new CSharpFiles(tree, false));
   return entries.map(({ kind, name, component_slug }) => `${kind} ${name} (${component_slug})`);
 }
 
@@ -50,6 +50,21 @@ test.each([
   ['a.rs', '\n'.repeat(2_000_000), []],
 ])('names declared in %s', (path, text, names) => {
   expect(extractDeclaredNames(text, path)).toEqual(names);
+});
+
+test('an app lists what its database runs, and no scripts of others that its pages load', async () => {
+  const files = {
+    'supabase/functions/pay/index.ts': 'export function pay() {}',
+    'public/vendor/chart/chart.js': 'export function draw() {}',
+    'public/vendor/chart/LICENSE': '',
+    'src/vendor/license.js': 'export function license() {}',
+  };
+  const database = { slug: 'supabase', path_pattern: 'supabase/**' } as ScanComponent;
+  expect((await entriesOf(treeOf(files), WHOLE, database)).sort()).toEqual([
+    'function license (root)',
+    'function pay (root)',
+    'function pay (supabase)',
+  ]);
 });
 
 test('a large component shows what was changed last', async () => {

@@ -62,8 +62,9 @@ function holdsProgram(tree: FolderTree, others: string[]): boolean {
   // Tests, settings and declarations have a second dot in their names, and build scripts end like a "Makefile".
   const isProgram = (path: string) =>
     PROGRAM_EXTENSIONS.has(extensionOf(path)) && /^[^.]+(?<!file)\.\w+$/i.test(nameOf(path));
-  // Older packages in Python have no other manifest.
-  return (tree.holdsManifest('') || tree.isFile('setup.py')) && files.some(isProgram);
+  // Many a program in Python has only one of these.
+  const hasManifest = tree.holdsManifest('') || tree.isFile('setup.py') || tree.isFile('Pipfile');
+  return hasManifest && files.some(isProgram);
 }
 
 function describeComponent(tree: FolderTree, folder: string): ScanComponent | undefined {

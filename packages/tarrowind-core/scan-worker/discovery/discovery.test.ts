@@ -49,6 +49,7 @@ test.each([
     ['apps-a', 'supabase'],
   ],
   ['an older package with its documentation', ['setup.py', 'shop/till.py', 'docs/requirements.txt'], ['root', 'docs']],
+  ['a site in Python with its pages', ['Pipfile', 'manage.py', 'web/package.json'], ['root', 'web']],
   ['loose scripts beside a package', ['a.py', 'web/package.json'], ['web']],
   ['a database', ['supabase/config.toml'], ['root', 'supabase']],
   ['equal slugs', ['a-b/go.mod', 'a/b/go.mod', 'supabase/package.json'], ['a-b', 'supabase']],

@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { noted } from './kept-list.ts';
 
 /** What a stand-in agent keeps between its runs, in the configuration folder of the real one. */
 export class AgentHome {
@@ -37,7 +38,7 @@ export class AgentHome {
 
 /** A missing file reads as an empty object; one that is no JSON fails. */
 export function readJson<Contents>(path: string): Partial<Contents> {
-  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : {};
+  return existsSync(noted(path)) ? JSON.parse(readFileSync(path, 'utf8')) : {};
 }
 
 export function writeJson(path: string, value: unknown): void {

@@ -1,6 +1,5 @@
 # Node takes fifty times as long to start as this shell, and the app asks its agents something all the time. So this
-# says for them what they answer while nothing was switched, but for the plugins that they have. For all else it starts
-# their program.
+# says for them what they answer while nothing was switched. For all else it starts their program.
 agent=${program##*/}
 home=$HOME/.$agent
 case $agent in
@@ -61,11 +60,11 @@ answer=
 case "$agent $*" in
   'claude --version') answer='2.1.358 (Claude Code)' ;;
   'claude plugin list --json')
-    [ "$installed" ] || answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
+    answer='[{"id":"cc-plugin-verbs@builtin","version":"unknown","scope":"user","enabled":true}]' ;;
   'claude plugin marketplace list --json') answer="[$marketplaces]" ;;
   'claude auth status --json') answer='{"loggedIn":true}' ;;
   'codex --version') answer='codex-cli 0.177.3' ;;
-  'codex plugin list --json') [ "$installed" ] || answer='{"installed":[],"available":[]}' ;;
+  'codex plugin list --json') answer='{"installed":[],"available":[]}' ;;
   'codex plugin marketplace list --json') answer="{\"marketplaces\":[$marketplaces]}" ;;
   'cursor --version')
     answer='2.4.21
@@ -74,8 +73,15 @@ x64' ;;
   'cursor-agent --version') answer='2026.09.18-0000000' ;;
   'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
   'agy --version') answer='agy 1.2.0' ;;
-  'agy plugin list') [ "$installed" ] || answer='[]' ;;
+  'agy plugin list') answer='[]' ;;
   'codex app-server'* | 'cursor-agent acp') answer=lines ;;
+esac
+# Once a plugin is installed, only their program knows the list. It keeps it for as long as no file of it changes.
+case "$installed $*" in
+  'yes plugin list'*)
+    answer=
+    # shellcheck source=/dev/null
+    [ ! -e "$home/stand-in.list" ] || . "$home/stand-in.list" ;;
 esac
 [ "$1" != --version ] && [ "$switched" ] && answer=
 is_faulty "$@" && answer=

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -37,6 +37,36 @@ test.each([
     expect(await askAll()).toEqual(quickly);
     rmSync(agent.home.path('stand-in-faults.json'));
   }
+});
+
+const CODEX_CACHE = 'plugins/cache/mine/vextal';
+
+test.each(['claude', 'codex'] as const)('the shell repeats the list of %s until a file of it changes', async (name) => {
+  const agent = standInAgents()[name];
+  const folder = temporaryFolder();
+  const plugin = (version: string) => JSON.stringify({ name: 'vextal', version });
+  const release = (version: string) =>
+    writeFiles(folder, {
+      '.claude-plugin/marketplace.json':
+        '{"name":"mine","owner":{"name":"me"},"plugins":[{"name":"vextal","source":"it\'s"}]}',
+      '.agents/plugins/marketplace.json': '{"name":"mine","plugins":[{"name":"vextal","source":{"path":"it\'s"}}]}',
+      "it's/.claude-plugin/plugin.json": plugin(version),
+      "it's/.codex-plugin/plugin.json": plugin(version),
+    });
+  const list = async () => (await agent.run(['plugin', 'list', '--json'])).stdout;
+  release('1.0.0');
+  await agent.run(['plugin', 'marketplace', 'add', folder]);
+  await agent.run(['plugin', name === 'codex' ? 'add' : 'install', 'vextal@mine']);
+  const kept = agent.home.path('stand-in.list');
+  const listed = await list();
+  expect(listed).toContain('1.0.0');
+  expect(listed).toContain("it's");
+  writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll('1.0.0', '1.0.1'));
+  expect(await list()).toBe(listed.replaceAll('1.0.0', '1.0.1'));
+  // These leave every file as long as it was.
+  if (name === 'codex') renameSync(agent.home.path(CODEX_CACHE, '1.0.0'), agent.home.path(CODEX_CACHE, '2.0.0'));
+  else release('2.0.0');
+  expect(await list()).toContain('2.0.0');
 });
 
 const GREETING = { method: 'initialize', params: { clientInfo: { name: 'test' } } };

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { type AgentHome, readJson } from './agent-home.ts';
+import { keepList } from './kept-list.ts';
 import { lineToGoOnFrom } from './taken-over.ts';
 
 /** Is given the arguments after its own words. It answers what to print, and throws to end with exit code 1. */
@@ -48,6 +49,8 @@ export async function runCommand(home: AgentHome, commands: Commands, args: stri
     if (fault.stdout ?? output) console.log(fault.stdout ?? output);
     if (fault.exitCode) fail(fault.exitCode, fault.stderr ?? `Error: ${name} failed, as it was told to`);
     else if (fault.stderr) console.error(fault.stderr);
+    const list = commands['plugin list'];
+    if (list && name.startsWith('plugin ')) await keepList(home.path('stand-in.list'), list);
   } catch (error) {
     fail(1, `Error: ${errorMessage(error)}`);
   }

@@ -6,6 +6,7 @@ import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { type AgentHome, readJson } from '../agent-home.ts';
+import { noted } from '../kept-list.ts';
 import type { Commands } from '../run-command.ts';
 
 export interface AgySettings {
@@ -35,7 +36,7 @@ export class AgyPlugins {
   #listed() {
     return this.#recorded().flatMap((name) => {
       const folder = this.#home.path('plugins', name);
-      if (!existsSync(folder)) return [];
+      if (!existsSync(noted(folder))) return [];
       const { version } = readJson<{ version: string }>(join(folder, 'package.json'));
       return { name, version, installed: true, enabled: true };
     });

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSyn
 import { join, resolve } from 'node:path';
 import { compareVersions } from '@tarrowind/core/integrations/versions.ts';
 import { type AgentHome, readJson } from '../agent-home.ts';
+import { noted } from '../kept-list.ts';
 import type { Commands } from '../run-command.ts';
 import { copyAfresh, indented, type PluginManager, partsOfId, without } from './plugin-manager.ts';
 
@@ -90,7 +91,7 @@ export class CodexPlugins implements PluginManager {
   #listed() {
     return this.#offered().flatMap((plugin) => {
       const cache = this.#cache(plugin.pluginId);
-      const version = existsSync(cache) && readdirSync(cache).sort(compareVersions).at(-1);
+      const version = existsSync(noted(cache)) && readdirSync(cache).sort(compareVersions).at(-1);
       if (!version || !this.#registry().plugins[plugin.pluginId]) return [];
       return { ...plugin, version, installed: true, enabled: !this.#isTurnedOff(plugin.pluginId) };
     });
@@ -99,7 +100,7 @@ export class CodexPlugins implements PluginManager {
   /** As the user does it, in their own settings. */
   #isTurnedOff(id: string): boolean {
     const path = this.#home.path('config.toml');
-    return existsSync(path) && readFileSync(path, 'utf8').includes(`[plugins."${id}"]\nenabled = false\n`);
+    return existsSync(noted(path)) && readFileSync(path, 'utf8').includes(`[plugins."${id}"]\nenabled = false\n`);
   }
 
   #addMarketplace(folder: string): string {

@@ -7,6 +7,7 @@ import { removeFile } from '../files/removing/remove-file.ts';
 import { crashAtEveryEffect, type Transaction } from './crash-harness.ts';
 import { writeFiles } from './folder-contents.ts';
 import { pictureOf } from './folder-picture.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 async function create(path: string, text: string): Promise<void> {
   const file = await createExclusive(path);
@@ -109,6 +110,18 @@ test.each<[string, Partial<Transaction>, RegExp]>([
   for (const samplePairs of [false, true]) {
     await expect(crashAtEveryEffect({ ...replaceWithBackup, ...flaw, samplePairs })).rejects.toThrow(complaint);
   }
+});
+
+test('two runs that share the work play every pair between them', async () => {
+  process.env.CRASH_TALLY = join(temporaryFolder(), 'tally');
+  const shared = { ...replaceWithBackup, recover: restoreBackup, samplePairs: true };
+  for (const share of ['1/1', '1/2', '2/2']) {
+    process.env.SHARE_OF_RUN = share;
+    await crashAtEveryEffect(shared);
+  }
+  const tallies = readFileSync(process.env.CRASH_TALLY, 'utf8').trim().split('\n');
+  const [alone = 0, ...halves] = tallies.map((line) => JSON.parse(line).pairs);
+  expect(halves).toEqual([expect.toSatisfy((pairs) => pairs > 0 && pairs < alone), alone - halves[0]]);
 });
 
 test('a recovery that dies again and again finds the very files that the work left, by all that tells them apart', async () => {

@@ -8,6 +8,7 @@ import { pictureOf } from './folder-picture.ts';
 import { instantFiles, toldInodes } from './instant-files.ts';
 import { FolderCopy, KeptFolder } from './kept-folder.ts';
 import { MortalProcess, runUntilKilled, type Step, watchMortalProcesses } from './mortal-process.ts';
+import { ourShareOf } from './share-of-run.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /** Set by `npm run test:crashes`. */
@@ -84,7 +85,7 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
   try {
     const { workEffects } = await trial.attempt({});
     if (workEffects === 0) throw new Error('The work changed nothing through disk.ts, so there is nothing to prove.');
-    const reallyKilled = transaction.program ? spreadOver(workEffects, REAL_KILLS) : [];
+    const reallyKilled = transaction.program ? ourShareOf(spreadOver(workEffects, REAL_KILLS)) : [];
     const states = transaction.samplePairs && !ALL_PAIRS ? await trial.statesOfWork(workEffects) : [];
     for (let work = 0; work < workEffects; work++, tally.deaths++) {
       const isPlayed = reallyKilled.includes(work) || work % PLAYED_EVERY === 1;
@@ -99,7 +100,8 @@ export async function crashAtEveryEffect(transaction: Transaction): Promise<unkn
       if (remains && !ALL_PAIRS && sampled.has(names)) continue;
       sampled.add(names);
       const { recoveryEffects } = pretended;
-      const deaths = range(sampled.size % stride, recoveryEffects, stride);
+      const inTurn = range(sampled.size % stride, recoveryEffects, stride);
+      const deaths = remains ? ourShareOf(inTurn, work) : inTurn;
       tally.pairs += deaths.length;
       if (!remains || ALL_PAIRS) for (const recovery of deaths) await trial.attempt({ work, recovery }, remains);
       else if (deaths.length > 0) {

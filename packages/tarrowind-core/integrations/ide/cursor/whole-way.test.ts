@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual, promisify } from 'node:util';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { ourShareOf } from '@tarrowind/shared/testing/share-of-run.ts';
 import {
   CURSOR_PATHS,
   OWN_CURSOR_HOOK,
@@ -78,7 +79,7 @@ test('whoever finds the manifest during an update finds every other file whole',
   expect(seen.add(after!)).toEqual(new Set([before, 'no plugin', after]));
 });
 
-test('killed twenty times at random, an update leaves the old plugin or the new', { timeout: 900_000 }, async () => {
+test('killed again and again at random, an update leaves the old plugin or the new', { timeout: 900_000 }, async () => {
   const { home, manager, plugin, local, picture, backups } = await cursorScene();
   /** Runs the update, and kills it once the plugins' folder has changed so many times. Gives how often it did. */
   async function update(killAt = Infinity): Promise<number> {
@@ -96,7 +97,7 @@ test('killed twenty times at random, an update leaves the old plugin or the new'
   expect(after).not.toEqual(before);
 
   let undone = 0;
-  for (let round = 0; round < 20; round++) {
+  for (const round of ourShareOf([...Array(20).keys()])) {
     const killAt = 1 + Math.floor(((round + Math.random()) / 20) * changes);
     await update(killAt);
     const story = `killed at change ${killAt} of ${changes}`;

@@ -53,11 +53,16 @@ const EACH_TEST: ProjectConfig = {
 /** Here everything hangs on how disks behave, which other systems' do otherwise. */
 const AT_THE_MERCY_OF_DISKS = 'packages/tarrowind-core/{integrations,memory}/**/*.test.ts';
 
+const RULES_OF_WINDOWS = ['ntfs-file-numbers', 'windows-renames'];
+
 /** Runs those tests by one rule of Windows, and else by those of Linux: together the runs also cover a plain one. */
-function underRuleOf(name: string) {
+function underRuleOf(name: string, index: number) {
   const rule = pathToFileURL(join(import.meta.dirname, 'packages/shared/testing', `${name}.ts`));
   // So the rule also holds in the programs that a test starts.
-  const env = { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${rule}` };
+  const env = {
+    NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${rule}`,
+    SHARE_OF_RUN: `${index + 1}/${RULES_OF_WINDOWS.length}`,
+  };
   return { test: { ...EACH_TEST, name, include: [AT_THE_MERCY_OF_DISKS], env } };
 }
 
@@ -72,8 +77,7 @@ export default defineConfig({
           exclude: [...defaultExclude, AT_THE_MERCY_OF_DISKS],
         },
       },
-      underRuleOf('ntfs-file-numbers'),
-      underRuleOf('windows-renames'),
+      ...RULES_OF_WINDOWS.map(underRuleOf),
     ],
     globalSetup: ['packages/shared/testing/folder-of-the-run.ts'],
     // A test often waits for the processes that it has started.

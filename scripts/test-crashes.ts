@@ -14,22 +14,16 @@ const tests = globSync('{app,packages}/**/*.test.ts', { cwd: root, exclude: ['**
 
 mkdirSync(join(root, 'build'), { recursive: true });
 writeFileSync(tallyFile, '');
-// Unlike `npm test`, it takes no transaction twice.
-const once = ['--project', '!windows-renames'];
-const { status } = spawnSync(
-  'vitest',
-  ['run', ...once, ...(args.some((arg) => !arg.startsWith('-')) ? [] : tests), ...args],
-  {
-    cwd: root,
-    env: { ...process.env, CRASH_ALL_PAIRS: '1', CRASH_TALLY: tallyFile },
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  },
-);
+const { status } = spawnSync('vitest', ['run', ...(args.some((arg) => !arg.startsWith('-')) ? [] : tests), ...args], {
+  cwd: root,
+  env: { ...process.env, CRASH_ALL_PAIRS: '1', CRASH_TALLY: tallyFile },
+  stdio: 'inherit',
+  shell: process.platform === 'win32',
+});
 
 const tallies = readFileSync(tallyFile, 'utf8').split('\n').filter(Boolean);
 const sum = (what: string) => tallies.reduce((total, line) => total + JSON.parse(line)[what], 0);
 console.log(
-  `${tallies.length} transactions survived ${sum('deaths')} deaths, ${sum('pairs')} pairs and ${sum('signals')} real kills`,
+  `The transactions survived ${sum('deaths')} deaths, ${sum('pairs')} pairs and ${sum('signals')} real kills`,
 );
 process.exitCode = status ?? 1;

@@ -1,6 +1,6 @@
 /**
- * Where all tests run once by the rules of each of several systems, each run takes its share of what is only a sample
- * anyway. Together they try as much as a single run. `SHARE_OF_RUN` says which one this is, such as "1/2" or "2/2".
+ * Some tests run once by each of several rules of other systems (`vitest.config.ts`). Of what is only a sample anyway,
+ * each run takes its share, so that together they try as much as a single one. `SHARE_OF_RUN` is "1/2" in the first.
  *
  * @param turn moves the shares on, lest one run always gets the same places of many samples
  */

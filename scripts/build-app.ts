@@ -16,7 +16,7 @@ export async function buildApp(): Promise<void> {
 }
 
 /** An app may be running from the folder, and load a part of itself only later: so a part that is gone stays for a day. */
-async function buildProgram(entry: string, folder: string): Promise<void> {
+export async function buildProgram(entry: string, folder: string): Promise<void> {
   const files = await bundle(entry, folder);
   // The entry comes last: where it is, the whole program is.
   const isEntry = (file: OutputChunk | OutputAsset) => Number(file.type === 'chunk' && file.isEntry);

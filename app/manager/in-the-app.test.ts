@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtAlteredMain } from '../testing/built-app.ts';
 import { launchApp } from '../testing/launch-app.ts';
 import { builtPages } from '../windows/testing/built-pages.ts';
 
@@ -11,6 +12,7 @@ test('in the real app the window changes the mode and the done gate, and lets a 
     home: homedir(),
     args: ['--tarrowind-autostart'],
     installation: { pages: await builtPages('manager.html'), runtimeBundle: temporaryFolder() },
+    alteredMain: await builtAlteredMain(),
   });
   onTestFinished(() => app.stop());
   await app.desktop.clickTray();

@@ -3,6 +3,7 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { leadToModels, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtAlteredMain } from '../testing/built-app.ts';
 import { launchApp } from '../testing/launch-app.ts';
 import { press } from '../testing/user-steps.ts';
 import { builtPages } from '../windows/testing/built-pages.ts';
@@ -12,6 +13,7 @@ async function openManager() {
     home: homedir(),
     args: ['--tarrowind-autostart'],
     installation: { pages: await builtPages('manager.html'), runtimeBundle: temporaryFolder() },
+    alteredMain: await builtAlteredMain(),
   });
   onTestFinished(() => app.stop());
   await app.desktop.clickTray();

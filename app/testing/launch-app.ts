@@ -32,6 +32,8 @@ export interface LaunchOptions {
     /** The app is killed before its first change on the disk that matches this pattern, as "<kind> <path>". */
     diesBefore?: string;
   };
+  /** What then runs: the source of `altered-main.ts`, unless a test run has it built (`built-app.ts`). */
+  alteredMain?: string;
   /** The built app as `npm start` runs it, with the key of its protected storage in this home. */
   asTrial?: boolean;
 }
@@ -58,12 +60,12 @@ export class LaunchedApp {
   output = '';
   readonly #configuration: string;
 
-  constructor({ home, args = [], env, installation, asTrial }: LaunchOptions) {
+  constructor({ home, args = [], env, installation, alteredMain = ALTERED_MAIN, asTrial }: LaunchOptions) {
     mkdirSync(home, { recursive: true });
     this.#configuration = join(home, '.config', 'vextal');
     this.desktop = new DesktopDriver(mkdtempSync(join(home, '.desktop-')));
     const built = asTrial ? [TRIAL_PROGRAM, OTHER_HOME] : [BUILT_MAIN];
-    const entry = installation ? [ALTERED_MAIN, JSON.stringify(installation)] : built;
+    const entry = installation ? [alteredMain, JSON.stringify(installation)] : built;
     this.process = spawn(process.execPath, [...NODE_FLAGS, ...entry, ...args], {
       env: {
         // Or each new home would compile the sources again. Tests name a folder of their own.

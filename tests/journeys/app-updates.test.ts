@@ -5,6 +5,7 @@ import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtAlteredMain } from '../../app/testing/built-app.ts';
 import { launchApp } from '../../app/testing/launch-app.ts';
 import { goTo, press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
@@ -19,7 +20,7 @@ test('a new release is announced once and shown everywhere; a forged one is not'
   const updates = { enabled: true, channel: 'stable', platform: 'linux', arch: 'x64' } as const;
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
   const installation = { pages, runtimeBundle: temporaryFolder(), updates };
-  const app = launchApp({ home: homedir(), args: [AT_LOGIN], installation });
+  const app = launchApp({ home: homedir(), args: [AT_LOGIN], installation, alteredMain: await builtAlteredMain() });
   onTestFinished(() => app.stop());
   const notices = () => app.desktop.asked().filter((asked) => asked.kind === 'notice' && asked.title === NOTICE);
 

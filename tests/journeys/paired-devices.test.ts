@@ -7,6 +7,7 @@ import { type StandIn, startStandIn } from '@tarrowind/stand-ins/service/testing
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { enablePreview } from '../../app/testing/agent-steps.ts';
+import { builtAlteredMain } from '../../app/testing/built-app.ts';
 import { approve, pair } from '../../app/testing/device-steps.ts';
 import { ask } from '../../app/testing/fixture-pages.ts';
 import { launchApp } from '../../app/testing/launch-app.ts';
@@ -42,7 +43,7 @@ async function startComputer(standIn: StandIn, name: string) {
   await standIn.signIn({ home });
   await enablePreview(home);
   const installation = { pages: await builtPages('manager.html'), runtimeBundle: temporaryFolder() };
-  const app = launchApp({ home, args: [AT_LOGIN], installation });
+  const app = launchApp({ home, args: [AT_LOGIN], installation, alteredMain: await builtAlteredMain() });
   onTestFinished(() => app.stop());
   await expect.poll(() => trayLines(app)).toContain('Vextal — signed in');
   await app.desktop.clickTray();

@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { thisInstallation } from '../../app/shell/life/installation.ts';
 import { appImageOf } from '../../app/shell/removal/testing/app-image.ts';
+import { builtAlteredMain } from '../../app/testing/built-app.ts';
 import { launchApp } from '../../app/testing/launch-app.ts';
 import { agentRow, goTo, installInSetup, linkFolder, press } from '../../app/testing/user-steps.ts';
 import { builtPages } from '../../app/windows/testing/built-pages.ts';
@@ -70,7 +71,12 @@ async function setUpWithBothPlugins() {
     ensureDemoCheckouts(homedir()),
   ]);
   const env = appImageOf(thisInstallation().executable);
-  const app = launchApp({ home: homedir(), env, installation: { pages, runtimeBundle, asInstalled: true } });
+  const app = launchApp({
+    home: homedir(),
+    env,
+    installation: { pages, runtimeBundle, asInstalled: true },
+    alteredMain: await builtAlteredMain(),
+  });
   onTestFinished(() => app.stop());
 
   await press(await app.desktop.page('onboarding.html'), 'Continue setup');

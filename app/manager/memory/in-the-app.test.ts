@@ -4,6 +4,7 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtAlteredMain } from '../../testing/built-app.ts';
 import { launchApp } from '../../testing/launch-app.ts';
 import { builtPages } from '../../windows/testing/built-pages.ts';
 
@@ -21,6 +22,7 @@ test('in the real app, memory goes to the service past a refusal, and comes back
     home: homedir(),
     args: ['--tarrowind-autostart'],
     installation: { pages: await builtPages('manager.html'), runtimeBundle: temporaryFolder() },
+    alteredMain: await builtAlteredMain(),
   });
   onTestFinished(() => app.stop());
   await app.desktop.clickTray();

@@ -6,18 +6,21 @@ import { desktopFailures } from '@tarrowind/shared/failures/desktop.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { builtAlteredMain } from '../../testing/built-app.ts';
 import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';
 import { launchedByUser } from './launched-by-user.ts';
 import { PrimaryWindowGate } from './primary-window-gate.ts';
 
 const AT_LOGIN = { args: ['--tarrowind-autostart'] };
+const alteredMain = await builtAlteredMain();
 const QUIT = 'Quit Vextal Tarrowind';
 
 function launch({ installation, ...options }: Partial<LaunchOptions> = {}): LaunchedApp {
   const app = launchApp({
     home: homedir(),
     installation: { pages: fixturePages(), runtimeBundle: temporaryFolder(), ...installation },
+    alteredMain,
     ...options,
   });
   onTestFinished(() => app.stop());

@@ -3,6 +3,7 @@ import { checkoutAtHome } from '@tarrowind/core/context/workspaces/testing/folde
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtAlteredMain } from '../../testing/built-app.ts';
 import { launchApp } from '../../testing/launch-app.ts';
 import { builtPages } from '../testing/built-pages.ts';
 
@@ -10,7 +11,11 @@ test('in the real app, setup leads past the agents to a checkout linked to a new
   await (await startStandIn()).signIn();
   const folder = checkoutAtHome('portal', 'git.example/harbor/portal');
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html');
-  const app = launchApp({ home: homedir(), installation: { pages, runtimeBundle: temporaryFolder() } });
+  const app = launchApp({
+    home: homedir(),
+    installation: { pages, runtimeBundle: temporaryFolder() },
+    alteredMain: await builtAlteredMain(),
+  });
   onTestFinished(() => app.stop());
   const signIn = await app.desktop.page('onboarding.html');
   await signIn.getByRole('button', { name: 'Continue setup' }).click({ noWaitAfter: true });

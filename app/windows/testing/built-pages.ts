@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
+import { makeOnce } from '@tarrowind/shared/testing/make-once.ts';
 import { inject } from 'vitest';
 
 /**
@@ -11,9 +11,10 @@ import { inject } from 'vitest';
 export async function builtPages(...pages: string[]): Promise<string> {
   const folder = join(inject('runFolder'), 'pages');
   for (const page of pages) {
-    if (existsSync(join(folder, basename(page)))) continue;
-    const { buildPage } = await import('../../../scripts/build-pages.ts');
-    await buildPage(resolve(import.meta.dirname, '../../pages', page), folder);
+    await makeOnce(join(folder, basename(page)), async () => {
+      const { buildPage } = await import('../../../scripts/build-pages.ts');
+      await buildPage(resolve(import.meta.dirname, '../../pages', page), folder);
+    });
   }
   return folder;
 }

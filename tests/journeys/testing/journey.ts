@@ -2,6 +2,7 @@
 import { homedir } from 'node:os';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { onTestFinished } from 'vitest';
+import { builtAlteredMain } from '../../../app/testing/built-app.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../../app/testing/launch-app.ts';
 import { builtPages } from '../../../app/windows/testing/built-pages.ts';
 import { packRuntime } from '../../../scripts/pack-runtime.ts';
@@ -27,7 +28,8 @@ export async function launchUntil(moment: RegExp, ...args: string[]): Promise<La
 
 async function launchWith(installation: LaunchOptions['installation'], args: string[]): Promise<LaunchedApp> {
   const pages = await builtPages('onboarding.html', 'setup.html', 'manager.html', 'remember.html');
-  const app = launchApp({ home: homedir(), args, installation: { pages, ...installation } });
+  const alteredMain = await builtAlteredMain();
+  const app = launchApp({ home: homedir(), args, installation: { pages, ...installation }, alteredMain });
   onTestFinished(() => app.stop());
   return app;
 }

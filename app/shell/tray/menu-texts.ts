@@ -4,6 +4,7 @@ import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import type { DaemonStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
@@ -51,9 +52,11 @@ export function modeLine(privacy: PrivateModeState, now: number): string {
 }
 
 export function projectsLine(workspaces: readonly WorkspaceStatus[]): string {
-  const linked = new Set(workspaces.map(({ project_id }) => project_id).filter(Boolean)).size;
+  // As on Projects, which has nothing to review of a folder that only an agent's list names.
+  const shown = workspaces.filter(isObservedWorkspace);
+  const linked = new Set(shown.map(({ project_id }) => project_id).filter(Boolean)).size;
   if (linked === 0) return workspaces.length === 0 ? 'Projects: none found…' : 'Projects: setup needed…';
-  const needsReview = workspaces.some(({ hazard, project_id }) => hazard !== 'none' || !project_id);
+  const needsReview = shown.some(({ hazard, project_id }) => hazard !== 'none' || !project_id);
   return `Projects: ${projectCount(linked)} linked${needsReview ? ' · review needed' : ''}…`;
 }
 

@@ -4,6 +4,7 @@ import type { AgentActivity } from '@tarrowind/core/engine/services/agent.ts';
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryDrift } from '@tarrowind/shared/app-records/memory-takeover.ts';
 import type { CaptureMode, PrivateModeState } from '@tarrowind/shared/app-records/private-mode.ts';
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
@@ -69,7 +70,7 @@ export function trayStatusColor(status: DaemonStatus, integrations: readonly Int
   if (!isAccountReady(status)) return 'red';
   const needsAttention =
     status.sync.mode === 'polling' ||
-    status.workspaces.some(({ hazard }) => hazard !== 'none') ||
+    status.workspaces.some((workspace) => workspace.hazard !== 'none' && isObservedWorkspace(workspace)) ||
     integrations.some((found) => found.detected && (!integrationReady(found) || found.inspectionWarning));
   return needsAttention ? 'yellow' : 'green';
 }

@@ -24,6 +24,12 @@ export interface WorkspaceRecord {
   notified_hazard?: string;
 }
 
+/** False for a folder known only from an agent's list of past projects: those were last seen at the epoch. */
+export function isObservedWorkspace({ last_seen_at = '' }: { last_seen_at?: string }): boolean {
+  const lastSeen = Date.parse(last_seen_at);
+  return Number.isNaN(lastSeen) || lastSeen > 0;
+}
+
 /** An outage of the service, with the line that tells an agent about it. */
 export interface ServerFailure {
   kind: 'routing' | 'http' | 'network';

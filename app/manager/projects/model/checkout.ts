@@ -94,12 +94,6 @@ export function hasHazard(row: FolderRow): boolean {
   return Boolean(row.hazard) && row.hazard !== 'none';
 }
 
-/** False for a folder known only from an agent's list of past projects: those were last seen at the epoch. */
-export function isObservedWorkspace(row: FolderRow): boolean {
-  const lastSeen = Date.parse(row.last_seen_at ?? '');
-  return Number.isNaN(lastSeen) || lastSeen > 0;
-}
-
 export function accountOf(row: FolderRow): string {
   return row.account_id || 'unknown-account';
 }

@@ -1,6 +1,7 @@
 import type { CatalogAccount } from '@tarrowind/shared/app-records/projects.ts';
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import { describe, expect, test } from 'vitest';
-import { bindingMode, type FolderRow, gitTopologyKind, isObservedWorkspace } from './checkout.ts';
+import { bindingMode, type FolderRow, gitTopologyKind } from './checkout.ts';
 import { groupLogicalWorkspaces } from './logical-workspace.ts';
 import { buildProjectTree, partitionUnlinkedWorkspaces } from './project-tree.ts';
 
@@ -51,11 +52,7 @@ describe('a row', () => {
 
   test('is left out only when it was last seen at the epoch', () => {
     const times = ['1970-01-01T00:00:00.000Z', '2030-01-01T00:00:00.000Z', 'never'];
-    expect(times.map((last_seen_at) => isObservedWorkspace({ root: '/app', last_seen_at }))).toEqual([
-      false,
-      true,
-      true,
-    ]);
+    expect(times.map((last_seen_at) => isObservedWorkspace({ last_seen_at }))).toEqual([false, true, true]);
   });
 });
 

@@ -1,5 +1,6 @@
 import type { CatalogAccount, CatalogProject, ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
-import { associationKey, isObservedWorkspace } from './checkout.ts';
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
+import { associationKey } from './checkout.ts';
 import { groupLogicalWorkspaces, type LogicalWorkspace } from './logical-workspace.ts';
 
 export interface TreeProject extends CatalogProject {

@@ -9,6 +9,6 @@ export function hazardNotice(root: string, { hazard, reason, account_id }: Works
     kind: 'wrong_account',
     signature: `${hazard}:${reason}:${account_id ?? '?'}`,
     title: 'Workspace linked to the wrong account?',
-    body: `"${basename(root)}" resolved via ${reason}, but that project's account does not own its git remote. Open Projects in Tarrowind and link the folder to its project.`,
+    body: `"${basename(root)}" resolved via ${reason}, but that project's account does not own its git remote. Open Projects in Tarrowind and review the project linked to this folder.`,
   };
 }

@@ -142,7 +142,7 @@ describe('links', () => {
     ['another project by its remote', { git_remote: 'git.example/robin/ferry' }],
     ['another project by its path', { local_paths: ['/'] }],
   ])(
-    'a repository that %s claims conflicts with nothing once it is linked to a project of its own',
+    'a repository that %s claims conflicts with nothing once it is linked to a project without a remote',
     async (_, claim) => {
       const { standIn, engine, notices } = await signedInEngine();
       const { main, worktree } = checkoutWithWorktree(homedir());
@@ -152,10 +152,20 @@ describe('links', () => {
       await engine.links.linkWorkspace(main, demo.accountId, id);
 
       const resolved = { project_id: id, hazard: 'none' };
+      const listings = () => standIn.requests({ method: 'GET', path: '/projects' });
+      const before = await listings();
       for (const cwd of [main, worktree])
         expect(await callSocket('workspace.resolve', { cwd })).toMatchObject(resolved);
+      // A hook waits for that, so it asks no second question.
+      expect(await listings()).toEqual(before);
       expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
       expect(notices).toEqual([]);
+
+      const marked = { project_id: id, hazard: expect.not.stringMatching('none') };
+      await standIn.update('projects', id, { git_remote: 'git.example/robin/tram' });
+      expect(await engine.status.scanWorkspaces()).toMatchObject([marked, marked]);
+      await standIn.update('projects', id, { git_remote: null });
+      expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
     },
   );
 

@@ -25,49 +25,66 @@ export interface WorkspaceLookup {
   api: ApiClient;
 }
 
-export type ListProjects = (api: ApiClient, accountId: string) => Promise<ServiceProject[]>;
+/**
+ * The projects of each account. A folder in use is looked up twice a minute, and a hook waits for that. So they are asked
+ * for anew only in each cycle, and for a link that is younger than they are.
+ */
+export class AccountProjects {
+  readonly #byAccount = new Map<string, { at: number; projects: Promise<ServiceProject[]> }>();
+
+  list(api: ApiClient, accountId: string, since = 0): Promise<ServiceProject[]> {
+    const known = this.#byAccount.get(accountId);
+    if (known && known.at > since) return known.projects;
+    const projects = api.listProjects({ accountId });
+    this.#byAccount.set(accountId, { at: Date.now(), projects });
+    projects.catch(() => this.#byAccount.delete(accountId));
+    return projects;
+  }
+
+  clear(): void {
+    this.#byAccount.clear();
+  }
+}
 
 /** Null when nobody is signed in. */
-export async function lookUpWorkspace(
-  root: string,
-  listProjects: ListProjects = (api, accountId) => api.listProjects({ accountId }),
-): Promise<WorkspaceLookup | null> {
+export async function lookUpWorkspace(root: string, projects: AccountProjects): Promise<WorkspaceLookup | null> {
   const startedAt = performance.now();
   const [context, binding] = await Promise.all([openApiContext({ cwd: root }), findLocalBinding(root)]);
   if (!context) return null;
   const bindingTime = binding ? await modifiedAt(binding.root) : null;
   const { api, config } = context;
   const answer = await askForFolderProject(api, root, config.project_id);
-  const found = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
-  const {
-    resolution: project,
-    outcome,
-    hazard,
-  } = binding ? await heedLink(found, binding, () => listProjects(api, binding.account_id)) : found;
+  const judged = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
+  const listProjects = (accountId: string) => projects.list(api, accountId, bindingTime ?? 0);
+  const { outcome, hazard, resolution: project } = binding ? await heedLink(judged, binding, listProjects) : judged;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
   return { root, startedAt, binding, bindingTime, resolution, outcome, api };
 }
 
+type JudgedAnswer = FolderAnswer & { hazard: WorkspaceHazard };
+
 /**
  * A folder that a person linked can only be in conflict with a remote that its project has. Without one the link stands,
- * whatever else the service made of the folder's remote and path.
+ * whatever else the service made of the folder's remote and path. So it does as long as the service can't say.
  */
-async function heedLink<Found extends FolderAnswer & { hazard: WorkspaceHazard }>(
-  found: Found,
-  { project_id: linkedId }: LocalBinding,
-  listProjects: () => Promise<ServiceProject[]>,
-): Promise<Found> {
-  const { resolution, outcome, hazard } = found;
-  const isInDoubt = resolution.project_id !== linkedId || hazard !== 'none';
-  if (!linkedId || !isInDoubt || outcome !== 'answered') return found;
+async function heedLink(
+  judged: JudgedAnswer,
+  { account_id, project_id }: LocalBinding,
+  listProjects: (accountId: string) => Promise<ServiceProject[]>,
+): Promise<JudgedAnswer> {
+  const { resolution, outcome, hazard } = judged;
+  const isAsLinked = resolution.project_id === project_id;
+  if (!project_id || (isAsLinked && hazard === 'none') || outcome === 'refused') return judged;
   const { hasGitRemote } = resolution;
-  const asLinked = { project_id: linkedId, project_name: null, account_id: null, reason: 'config', hasGitRemote };
+  const linked = { project_id, project_name: null, account_id: null, reason: 'config', hasGitRemote };
+  const standing: JudgedAnswer = { resolution: isAsLinked ? resolution : linked, outcome, hazard: 'none' };
+  if (outcome === 'unanswered') return standing;
   try {
-    const project = (await listProjects()).find(({ id }) => id === linkedId);
+    const project = (await listProjects(account_id)).find(({ id }) => id === project_id);
     const hasRemote = !project || project.git_remote || project.github_repos?.length;
-    return hasRemote ? found : { ...found, resolution: asLinked, hazard: 'none' };
+    return hasRemote ? judged : standing;
   } catch {
-    return { ...found, resolution: asLinked, hazard: 'none', outcome: 'unanswered' };
+    return { ...standing, outcome: 'unanswered' };
   }
 }
 

@@ -2,8 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
-import type { ServiceProject } from '../../engine/api/operations/account.ts';
-import { type ListProjects, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import { type AccountProjects, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { repairStaleBinding } from './stale-binding.ts';
 import { findLocalBinding } from './topology.ts';
 
@@ -20,15 +19,11 @@ export interface CycleFindings {
 export class RefreshCycle {
   readonly #log: Logger;
   readonly #findings: CycleFindings;
-  readonly #projectsByAccount = new Map<string, Promise<ServiceProject[]>>();
-  readonly #listProjects: ListProjects = (api, accountId) => {
-    const projects = this.#projectsByAccount.get(accountId) ?? api.listProjects({ accountId });
-    this.#projectsByAccount.set(accountId, projects);
-    return projects;
-  };
+  readonly #projects: AccountProjects;
 
-  constructor(log: Logger, findings: CycleFindings) {
+  constructor(log: Logger, projects: AccountProjects, findings: CycleFindings) {
     this.#log = log;
+    this.#projects = projects;
     this.#findings = findings;
   }
 
@@ -36,6 +31,7 @@ export class RefreshCycle {
   async run(records: WorkspaceRecord[], stop: AbortSignal): Promise<void> {
     if (records.length === 0) return;
     this.#log.debug(`proactive resolve cycle over ${records.length} workspace(s)`);
+    this.#projects.clear();
     for (const record of records) {
       const exists = await stat(record.root).catch(() => undefined);
       if (stop.aborted) return;
@@ -44,7 +40,7 @@ export class RefreshCycle {
         continue;
       }
       try {
-        const lookup = await lookUpWorkspace(record.root, this.#listProjects);
+        const lookup = await lookUpWorkspace(record.root, this.#projects);
         if (!lookup || stop.aborted) return;
         await this.#findings.resolved(await this.#withBindingRepaired(lookup));
       } catch (error) {
@@ -65,7 +61,7 @@ export class RefreshCycle {
     const { root, binding, resolution: resolved, api } = lookup;
     const { account_id, project_id } = resolved;
     if (!binding?.project_id || !account_id || !project_id || binding.project_id === project_id) return lookup;
-    const knownProjectIds = new Set((await this.#listProjects(api, account_id)).map(({ id }) => id));
+    const knownProjectIds = new Set((await this.#projects.list(api, account_id)).map(({ id }) => id));
     // The user may have linked or unlinked the folder while the service was asked.
     if ((await findLocalBinding(root))?.project_id !== binding.project_id) return lookup;
     const { repaired } = await repairStaleBinding({ bindingRoot: binding.root, binding, resolved, knownProjectIds });

@@ -11,9 +11,6 @@ export function workspacesFilePath(): string {
   return process.env.VEXTAL_WORKSPACES_FILE || userConfigPath('workspaces.json');
 }
 
-/** Earlier versions, which do not write this, also marked links as conflicts that are none. */
-const CONFLICTS = 'between remotes';
-
 export class RegistryFile {
   readonly #path = workspacesFilePath();
   readonly #writes = new SerialQueue();
@@ -21,18 +18,16 @@ export class RegistryFile {
 
   /**
    * One record for each canonical root, or undefined when the file is missing or malformed. `outdated` says that the
-   * file says something otherwise than the records do.
+   * file spells a path otherwise than the records do.
    */
   async read(): Promise<{ records: WorkspaceRecord[]; outdated: boolean } | undefined> {
     const file = await readJsonFile(this.#path);
     if (!isRecord(file) || !isRecord(file.workspaces)) return undefined;
     const records = new Map<string, WorkspaceRecord>();
-    const hasFalseAlarms = file.conflicts !== CONFLICTS;
-    let outdated = hasFalseAlarms;
+    let outdated = false;
     for (const [key, stored] of Object.entries(file.workspaces)) {
       if (!isRecord(stored)) continue;
       const record = await canonicalRecord(key, stored);
-      if (hasFalseAlarms && record.explicitly_bound) record.hazard = 'none';
       const twin = records.get(record.root);
       outdated ||= key !== record.root || stored.root !== record.root || stored.binding_root !== record.binding_root;
       if (!twin || Date.parse(record.last_seen_at) >= Date.parse(twin.last_seen_at)) records.set(record.root, record);
@@ -44,8 +39,7 @@ export class RegistryFile {
   write(records: ReadonlyMap<string, WorkspaceRecord>): Promise<void> {
     this.#waitingWrite ??= this.#writes.run(() => {
       this.#waitingWrite = undefined;
-      const file = { version: 1, conflicts: CONFLICTS, workspaces: Object.fromEntries(records) };
-      const text = JSON.stringify(file, null, 2);
+      const text = JSON.stringify({ version: 1, workspaces: Object.fromEntries(records) }, null, 2);
       return replaceFile(this.#path, text, { mode: 0o666 });
     });
     return this.#waitingWrite;

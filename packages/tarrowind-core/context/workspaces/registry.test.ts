@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -51,6 +52,7 @@ function store(changesByKey: Record<string, object>): void {
 const stored = () => JSON.parse(readFileSync(workspacesFilePath(), 'utf8'));
 const bind = (root: string, project_id: string | null, account_id: string = demo.accountId) =>
   writeWorkspaceBinding(root, { account_id, project_id, account_name: 'Robin' });
+const neverSeen = { last_seen_at: new Date(0).toISOString() };
 const seenAgo = (days: number) => ({ last_seen_at: new Date(Date.now() - days * DAY_MS).toISOString() });
 
 describe('the file', () => {
@@ -69,24 +71,6 @@ describe('the file', () => {
     expect(roots()).toEqual([app, '/tmp/linked']);
     expect(Object.keys(stored().workspaces)).toEqual(roots());
     expect(stored()).toMatchObject({ version: 1, workspaces: { [app]: { root: app, colour: 'blue' } } });
-  });
-
-  test('a link that an earlier version marked as a conflict loads without that mark, and a later mark stays', async () => {
-    const root = folderAtHome('app');
-    store({ [root]: { explicitly_bound: true, project_id: 'p', hazard: 'warn' } });
-    const hazards = async () => {
-      const { registry } = makeRegistry();
-      await registry.start();
-      return registry.list().map(({ hazard }) => hazard);
-    };
-    expect(await hazards()).toEqual(['none']);
-    writeFiles(homedir(), {
-      '.config/vextal/workspaces.json': readFileSync(workspacesFilePath(), 'utf8').replace(
-        '"hazard": "none"',
-        '"hazard": "warn"',
-      ),
-    });
-    expect(await hazards()).toEqual(['warn']);
   });
 
   test.each(['{"workspaces', 'null', '{"workspaces":{"/app":null}}'])('%s reads as empty', async (text) => {
@@ -219,6 +203,17 @@ describe('sessions and resolution', () => {
       { root: automatic, ...known },
       { root: target, ...known },
     ]);
+  });
+
+  test("a link reaches a folder of Claude Code's list too, which stays out of sight unless it is the linked one", async () => {
+    const [main, web] = [folderAtHome('main'), folderAtHome('main/web')];
+    store({ [main]: neverSeen, [web]: neverSeen });
+    const { registry } = makeRegistry();
+    await registry.start();
+    await bind(main, 'p');
+    await registry.refreshLocalBindings([main, web]);
+    expect(registry.list().map(({ project_id }) => project_id)).toEqual(['p', 'p']);
+    expect(registry.list().map(isObservedWorkspace)).toEqual([true, false]);
   });
 });
 

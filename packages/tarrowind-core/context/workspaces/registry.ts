@@ -14,7 +14,7 @@ import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
 import { findGitRoot } from './git-origin.ts';
 import { hazardNotice } from './hazard-notice.ts';
-import { bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
+import { AccountProjects, bindingMtime, lookUpWorkspace, type WorkspaceLookup } from './lookup.ts';
 import { newRecord, onlyConfirms, withBinding, withLookup } from './records.ts';
 import { RefreshCycle } from './refresh-cycle.ts';
 import { RegistryFile } from './registry-file.ts';
@@ -45,6 +45,7 @@ export class WorkspaceRegistry implements Registry {
   readonly #file = new RegistryFile();
   readonly #records = new Map<string, WorkspaceRecord>();
   readonly #cache = new Map<string, CachedResolution>();
+  readonly #projects = new AccountProjects();
   /** When each root was last linked, unlinked or forgotten. A lookup that began before is out of date. */
   readonly #changedAt = new Map<string, number>();
   readonly #stopping = new AbortController();
@@ -102,7 +103,7 @@ export class WorkspaceRegistry implements Registry {
     if (cached && ageOf(cached.at) < CACHE_LIFE_MS && cached.bindingTime === (await bindingMtime(root))) {
       return { ...cached.resolution, cached: true };
     }
-    const lookup = await lookUpWorkspace(root);
+    const lookup = await lookUpWorkspace(root, this.#projects);
     if (!lookup) throw new Failure(appFailures.signInEnded, 'not signed in');
     const { resolution, bindingTime } = lookup;
     if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
@@ -112,7 +113,7 @@ export class WorkspaceRegistry implements Registry {
 
   async proactiveCycle(): Promise<void> {
     await this.#load();
-    const cycle = new RefreshCycle(this.#log, {
+    const cycle = new RefreshCycle(this.#log, this.#projects, {
       vanished: (root) => this.forget(root),
       resolved: async (lookup) => {
         // A root that was forgotten since the cycle began stays forgotten.
@@ -149,7 +150,10 @@ export class WorkspaceRegistry implements Registry {
     for (const [root, spellings] of spellingsByRoot) {
       const binding = await findLocalBinding(root);
       const known = this.#takeOverFrom(spellings, root) ?? newRecord(root, 'tarrowind');
-      const record = { ...withBinding(known, binding), root, last_seen_at: new Date().toISOString() };
+      // A folder that only an agent's list names stays out of sight, unless it was linked itself.
+      const isOutOfSight = known.last_seen_at === NEVER_SEEN && binding?.root !== root;
+      const last_seen_at = isOutOfSight ? NEVER_SEEN : new Date().toISOString();
+      const record = { ...withBinding(known, binding), root, last_seen_at };
       this.#records.set(root, record);
       this.#invalidate(root);
       refreshed.push(record);

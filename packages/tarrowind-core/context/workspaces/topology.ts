@@ -73,6 +73,5 @@ function bindingMode(
 ): BindingMode {
   if (!binding) return projectId ? 'automatic' : 'none';
   if (!samePath(binding.root, place.canonical_root)) return 'inherited';
-  if (place.is_git_worktree) return 'worktree-local';
-  return place.is_owner ? 'owner' : 'inherited';
+  return place.is_git_worktree ? 'worktree-local' : 'owner';
 }

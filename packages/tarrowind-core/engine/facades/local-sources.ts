@@ -18,13 +18,13 @@ export class LocalSourcesFacade {
 
   async linkLocalSources(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
     const linked = await this.#coordinator.confirmLink(request);
-    for (const { root } of linked.sources) await this.#links.bindingChanged(root);
+    await this.#links.bindingsChanged(linked.sources.map(({ root }) => root));
     return linked;
   }
 
   async disconnectLocalSource(sourceId: string): Promise<void> {
     const source = this.#coordinator.list().find((candidate) => candidate.sourceId === sourceId);
     await this.#coordinator.disconnect(sourceId);
-    if (source) await this.#links.bindingChanged(source.root);
+    if (source) await this.#links.bindingsChanged([source.root]);
   }
 }

@@ -62,26 +62,27 @@ export class LinksFacade {
     if (!(await this.#workspaces.registry.forget(root))) throw new Failure(projectFailures.alreadyForgotten);
   }
 
-  /** Shows a changed binding at once in every folder that it reaches. What fails here is made up for by the next cycle. */
-  async bindingChanged(root: string): Promise<void> {
+  /** Shows changed bindings at once in every folder that they reach. What fails here is made up for by the next cycle. */
+  async bindingsChanged(roots: string[]): Promise<void> {
     const { registry, topology } = this.#workspaces;
     try {
-      const place = await topology.workspaceTopologyOf({ root, project_id: null });
-      const reached = (await this.#projects.listWorkspaces())
-        .filter(({ owner_root }) => samePath(owner_root, place.owner_root) || isSameOrInside(owner_root, root))
-        // A folder that only an agent's list names stays out of sight; a refresh would count as seeing it.
-        .filter(({ last_seen_at }) => Date.parse(last_seen_at) > 0)
-        .map((row) => row.root);
-      if (place.root_exists) reached.push(place.owner_root, place.canonical_root);
-      await registry.refreshLocalBindings(reached);
-      if (place.root_exists) await registry.resolveWorkspace(root);
+      const places = await Promise.all(roots.map((root) => topology.workspaceTopologyOf({ root, project_id: null })));
+      const isReached = ({ owner_root }: WorkspaceTopology) =>
+        places.some(
+          (place) => samePath(owner_root, place.owner_root) || isSameOrInside(owner_root, place.canonical_root),
+        );
+      const known = (await this.#projects.listWorkspaces()).filter(isReached).map(({ root }) => root);
+      const present = places.filter(({ root_exists }) => root_exists);
+      const changed = present.flatMap(({ owner_root, canonical_root }) => [owner_root, canonical_root]);
+      await registry.refreshLocalBindings([...known, ...changed]);
+      await Promise.all(present.map(({ canonical_root }) => registry.resolveWorkspace(canonical_root)));
     } catch (error) {
-      this.#log.debug(`changed link of ${root} not followed up yet: ${errorMessage(error)}`);
+      this.#log.debug(`changed links of ${roots.join(', ')} not followed up yet: ${errorMessage(error)}`);
     }
   }
 
   async #recordAfter(change: 'linked' | 'unlinked', root: string): Promise<WorkspaceRecord> {
-    await this.bindingChanged(root);
+    await this.bindingsChanged([root]);
     const record = this.#workspaces.registry.list().find((candidate) => samePath(candidate.root, root));
     if (!record) throw new Failure(UNEXPLAINED, `The workspace was ${change} but did not enter the registry.`);
     return record;

@@ -166,6 +166,10 @@ describe('links', () => {
       expect(await engine.status.scanWorkspaces()).toMatchObject([marked, marked]);
       await standIn.update('projects', id, { git_remote: null });
       expect(await engine.status.scanWorkspaces()).toMatchObject([resolved, resolved]);
+
+      const newer = await engine.projects.createSetupProject(demo.accountId, 'Tram');
+      const relinked = await engine.links.linkWorkspace(main, demo.accountId, newer.id);
+      expect(relinked).toMatchObject({ project_id: newer.id, hazard: 'none' });
     },
   );
 

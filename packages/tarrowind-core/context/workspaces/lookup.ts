@@ -27,7 +27,7 @@ export interface WorkspaceLookup {
 
 /**
  * The projects of each account. A folder in use is looked up twice a minute, and a hook waits for that. So they are asked
- * for anew only in each cycle, and for a link that is younger than they are.
+ * for anew, also after a failure, only in each cycle and for a link that is younger than they are.
  */
 export class AccountProjects {
   readonly #byAccount = new Map<string, { at: number; projects: Promise<ServiceProject[]> }>();
@@ -37,7 +37,6 @@ export class AccountProjects {
     if (known && known.at > since) return known.projects;
     const projects = api.listProjects({ accountId });
     this.#byAccount.set(accountId, { at: Date.now(), projects });
-    projects.catch(() => this.#byAccount.delete(accountId));
     return projects;
   }
 

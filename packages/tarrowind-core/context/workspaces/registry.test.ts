@@ -250,15 +250,17 @@ describe('the cycle', () => {
   test('tells of a wrong account once, also across a restart, and again when it has gone and come back', async () => {
     const { standIn } = await signedIn();
     const root = checkoutAtHome('fork', 'git.example/others/fork');
-    store({ [root]: {} });
+    // Projects does not show this one, so there is nothing to tell of it.
+    const unseen = checkoutAtHome('unseen', 'git.example/others/unseen');
+    store({ [unseen]: neverSeen, [root]: {} });
     const noticesAfterRestart = async (local_paths: string[]) => {
       await standIn.update('projects', shop.id, { local_paths });
       const { registry, notices } = makeRegistry();
       await registry.proactiveCycle();
       return notices;
     };
-    expect(await noticesAfterRestart([root])).toMatchObject([
-      { kind: 'wrong_account', signature: `block:local-path:${demo.accountId}` },
+    expect(await noticesAfterRestart([unseen, root])).toMatchObject([
+      { signature: `block:local-path:${demo.accountId}`, body: expect.stringContaining('"fork"') },
     ]);
     expect(await noticesAfterRestart([root])).toEqual([]);
     expect(await noticesAfterRestart([])).toEqual([]);

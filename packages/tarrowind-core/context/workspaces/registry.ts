@@ -1,6 +1,10 @@
 import { resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
-import type { WorkspaceRecord, WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
+import {
+  isObservedWorkspace,
+  type WorkspaceRecord,
+  type WorkspaceResolution,
+} from '@tarrowind/shared/app-records/workspaces.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -151,7 +155,7 @@ export class WorkspaceRegistry implements Registry {
       const binding = await findLocalBinding(root);
       const known = this.#takeOverFrom(spellings, root) ?? newRecord(root, 'tarrowind');
       // A folder that only an agent's list names stays out of sight, unless it was linked itself.
-      const isOutOfSight = known.last_seen_at === NEVER_SEEN && binding?.root !== root;
+      const isOutOfSight = !isObservedWorkspace(known) && binding?.root !== root;
       const last_seen_at = isOutOfSight ? NEVER_SEEN : new Date().toISOString();
       const record = { ...withBinding(known, binding), root, last_seen_at };
       this.#records.set(root, record);
@@ -229,8 +233,10 @@ export class WorkspaceRegistry implements Registry {
   async #maybeNotifyHazard(lookup: WorkspaceLookup): Promise<void> {
     const { root, resolution } = lookup;
     const record = this.#records.get(root);
+    // Projects would not show a folder that only an agent's list names.
+    if (!record || !isObservedWorkspace(record)) return;
     // In an outage every bound checkout looks as if its remote were unknown.
-    if (!record || lookup.outcome === 'unanswered' || !this.#isCurrent(lookup)) return;
+    if (lookup.outcome === 'unanswered' || !this.#isCurrent(lookup)) return;
     const notice = hazardNotice(root, resolution);
     const signature = notice?.signature ?? '';
     if (signature === (record.notified_hazard ?? '')) return;

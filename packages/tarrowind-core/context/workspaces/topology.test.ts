@@ -29,6 +29,11 @@ test('a family of checkouts shares its owner, and each shows the binding that ap
     account_id: 'b',
     project_id: null,
   });
+
+  // As where Git keeps the links of a repository's parts.
+  const part = folderAtHome('trees/feature/web');
+  await writeWorkspaceBinding(part, { account_id: 'a', project_id: 'web' });
+  expect(await rowOf(part)).toMatchObject({ binding_mode: 'owner', owner_root: part, project_id: 'web' });
 });
 
 test('a bound folder owns the checkouts inside it', async () => {

@@ -1,4 +1,5 @@
 /** Where a folder stands among the checkouts and worktrees of its repository, as the disk says now. */
+import { dirname } from 'node:path';
 import type {
   BindingMode,
   WorkspaceRecord,
@@ -6,7 +7,7 @@ import type {
   WorkspaceTopology,
 } from '@tarrowind/shared/app-records/workspaces.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
-import { samePath } from '@tarrowind/shared/files/paths.ts';
+import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
@@ -51,8 +52,9 @@ async function readWorkspaceTopology(
     findLocalBinding(root),
   ]);
   const repository = await realpathOrResolved(git.repository_root);
-  // A worktree stays with its main checkout. Any other folder that was linked by itself is its own owner.
-  const governing = git.state === 'worktree' ? await findLocalBinding(repository) : localBinding;
+  // A worktree stays with its main checkout. Any other folder that was linked by itself is its own owner, also one in it.
+  const isLinkedInside = localBinding && isSameOrInside(dirname(localBinding.root), git.checkout_root);
+  const governing = git.state === 'worktree' && !isLinkedInside ? await findLocalBinding(repository) : localBinding;
   const owner = governing?.root ?? repository;
   const place = {
     canonical_root: root,
@@ -73,5 +75,5 @@ function bindingMode(
 ): BindingMode {
   if (!binding) return projectId ? 'automatic' : 'none';
   if (!samePath(binding.root, place.canonical_root)) return 'inherited';
-  return place.is_git_worktree ? 'worktree-local' : 'owner';
+  return place.is_owner ? 'owner' : 'worktree-local';
 }

@@ -41,6 +41,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
       // What became of it before it was disconnected is not its state now.
       if (isNew) this.#statuses.delete(source.sourceId);
       this.#watched.watch(source);
+      this.#dropPredecessorsOf(source);
     });
     this.#scans = new RunningScans({
       ...common,
@@ -127,5 +128,15 @@ export class LocalSourceCoordinator implements SourceCoordinator {
       this.#watched.forget(sourceId),
       this.#store.persist(),
     ]);
+  }
+
+  /** The service knows a source again by its fingerprint, so one that now has another id was removed there. */
+  #dropPredecessorsOf({ sourceId, projectId, fingerprint }: LocalSource): void {
+    const { sources } = this.#store.state;
+    for (const other of Object.values(sources)) {
+      if (other.sourceId === sourceId || other.projectId !== projectId || other.fingerprint !== fingerprint) continue;
+      delete sources[other.sourceId];
+      void this.#watched.forget(other.sourceId);
+    }
   }
 }

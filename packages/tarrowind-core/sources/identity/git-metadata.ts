@@ -21,7 +21,7 @@ export async function hasGitMetadata(folder: string): Promise<boolean> {
 export async function readGitMetadata(root: string): Promise<GitMetadata> {
   const gitFolder = await findGitFolder(root);
   if (!gitFolder) return { remote: null, sha: null, branch: null };
-  const commonFolder = resolve(gitFolder, await readTrimmed(gitFolder, 'commondir'));
+  const commonFolder = await commonFolderOf(gitFolder);
 
   const head = await readTrimmed(gitFolder, 'HEAD');
   const named = /^ref:\s*refs\/heads\/([\w./-]+)$/.exec(head)?.[1];
@@ -37,14 +37,19 @@ export async function readGitMetadata(root: string): Promise<GitMetadata> {
 export interface Head {
   /** The name of the branch, or the commit. */
   text: string;
-  sha: string | null;
+  /** Empty before the first one. */
+  commit: string;
 }
 
 /** Of the checkout that a folder lies in. */
 export async function readHead(folder: string): Promise<Head | undefined> {
   for (const level of foldersUpward(folder)) {
     const gitFolder = await findGitFolder(level);
-    if (gitFolder) return { text: await readTrimmed(gitFolder, 'HEAD'), sha: (await readGitMetadata(level)).sha };
+    if (!gitFolder) continue;
+    const text = await readTrimmed(gitFolder, 'HEAD');
+    // No name of Git's holds two dots, which could lead out of its folder.
+    const ref = /^ref:\s*(refs\/(?!.*\.\.).+)$/.exec(text)?.[1];
+    return { text, commit: ref ? await commitOf(await commonFolderOf(gitFolder), ref) : text };
   }
 }
 
@@ -52,6 +57,10 @@ async function findGitFolder(root: string): Promise<string | undefined> {
   if ((await statusOfGit(root))?.isDirectory()) return join(root, '.git');
   const named = /^gitdir:(.+)$/m.exec(await readTrimmed(root, '.git'))?.[1];
   return named && resolve(root, named.trim());
+}
+
+async function commonFolderOf(gitFolder: string): Promise<string> {
+  return resolve(gitFolder, await readTrimmed(gitFolder, 'commondir'));
 }
 
 async function commitOf(commonFolder: string, ref: string): Promise<string> {

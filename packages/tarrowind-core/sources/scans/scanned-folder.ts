@@ -27,5 +27,5 @@ export async function whatSpoiled(before: ScannedFolder): Promise<Sentence | und
 
 /** A new commit on the branch leaves the files as they were read. Without a branch, HEAD names the commit itself. */
 function isElsewhere(before: Head, now: Head | undefined): boolean {
-  return now?.text !== before.text && (!now?.sha || now.sha !== before.sha);
+  return now?.text !== before.text && (!now?.commit || now.commit !== before.commit);
 }

@@ -111,10 +111,14 @@ test.each([
     `${MOVED}; fs.cpSync(folder + '-old', folder, { recursive: true })`,
     projectFailures.movedInScan,
   ],
-  ['is on another branch', "git('HEAD', 'ref: refs/heads/fix/#2')", projectFailures.switchedInScan],
+  [
+    'is on another branch',
+    "git('refs/heads/fix/#2', 'c'.repeat(40)); git('HEAD', 'ref: refs/heads/fix/#2')",
+    projectFailures.switchedInScan,
+  ],
   ['is being rebased', "git('HEAD', 'c'.repeat(40))", projectFailures.switchedInScan],
   ['has a new commit', "git('refs/heads/main', 'c'.repeat(40))", COMPLETED],
-  ['has a new branch', "git('refs/heads/new', 'a'.repeat(40)); git('HEAD', 'ref: refs/heads/new')", COMPLETED],
+  ['has a new branch', "git('refs/heads/fix/#2', 'a'.repeat(40)); git('HEAD', 'ref: refs/heads/fix/#2')", COMPLETED],
 ])('a scan at whose end the folder %s', async (_what, script, message) => {
   const worker = workerThat(`
     const folder = job.root, git = (name, text) => fs.writeFileSync(folder + '/../.git/' + name, text);
@@ -123,7 +127,8 @@ test.each([
     fs.writeFileSync(job.payloadFile, require('node:zlib').gzipSync(text));
     fs.writeFileSync(job.resultFile, '{"components": 0, "functions": 0, "documents": []}');
     ${script}`);
-  const files = { 'web/a.ts': '', '.git/HEAD': 'ref: refs/heads/main', '.git/refs/heads/main': 'a'.repeat(40) };
+  const branches = { '.git/refs/heads/main': 'a'.repeat(40), '.git/refs/heads/fix/x': '' };
+  const files = { 'web/a.ts': '', '.git/HEAD': 'ref: refs/heads/main', ...branches };
   const { standIn, coordinator, root } = await linkedSource(files, worker);
   const { sourceId } = (await link(coordinator, join(root, 'web')))[0]!;
   expect((await scanToRest(coordinator, sourceId)).message).toBe(message);
@@ -203,6 +208,7 @@ test('a source that was removed at the service is scanned no more, until its fol
   expect([coordinator.list()[0]?.autoRefresh, queueFiles()]).toEqual([false, []]);
 
   const [linked] = await link(coordinator, root);
+  expect(coordinator.list()).toEqual([linked]);
   expect((await scanToRest(coordinator, linked!.sourceId)).message).toBe(COMPLETED);
 });
 

@@ -9,10 +9,9 @@ import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
  * goes deaf in a folder that is made anew, and fails at one that it may not read, such as a database's.
  */
 const SEES_WHOLE_TREES = process.platform === 'darwin' || process.platform === 'win32';
-const LOOKED_FOR_EVERY_MS = 5000;
-const RENEWED_AFTER_MS = 1000;
-/** Watching a large tree anew takes a good part of a second, and someone who works in it saves all the time. */
-const REST_PER_WORK = 100;
+/** The system has only so many watches to give, and the person's editor needs them too. */
+const MOST_FOLDERS = 10_000;
+const RENEWED_AFTER_MS = 60_000;
 
 interface Listener {
   /** Whether to pass over whatever has this name, and all below it. */
@@ -27,12 +26,11 @@ export class TreeWatch {
   readonly #root: string;
   readonly #listener: Listener;
   /** By path from the root. */
-  #watchers = new Map<string, FSWatcher>();
+  readonly #watchers = new Map<string, FSWatcher>();
   /** The root as it was last watched. */
   #watched: BigIntStats | undefined;
   #isDeaf = false;
   #renewal: NodeJS.Timeout | undefined;
-  #lastWorkMs = 0;
 
   constructor(root: string, listener: Listener) {
     this.#root = root;
@@ -43,38 +41,28 @@ export class TreeWatch {
   close(): void {
     clearTimeout(this.#renewal);
     this.#renewal = undefined;
-    for (const watcher of this.#watchers.values()) watcher.close();
-    this.#watchers.clear();
+    for (const folder of this.#watchers.keys()) this.#unwatch(folder);
   }
 
   #renew(): void {
-    const start = performance.now();
     this.#renewal = undefined;
-    const previous = this.#watchers;
-    this.#watchers = new Map();
-    let failure: unknown;
+    const previous = [...this.#watchers];
     try {
-      this.#followRoot();
+      const root = statSync(this.#root, { bigint: true });
+      this.#follow('');
+      const hasGap = this.#isDeaf || (this.#watched !== undefined && !isSameFile(root, this.#watched));
+      this.#isDeaf = false;
+      this.#watched = root;
+      if (hasGap) this.#listener.onEvent('', true);
+      // What has no new watch by now was moved or removed.
+      for (const [folder, watcher] of previous) if (this.#watchers.get(folder) === watcher) this.#unwatch(folder);
     } catch (error) {
-      failure = error;
+      this.#fail(error);
     }
-    // Only now, so that nothing is missed in between.
-    for (const watcher of previous.values()) watcher.close();
-    this.#lastWorkMs = performance.now() - start;
-    if (failure) this.#fail(failure);
   }
 
-  #followRoot(): void {
-    const root = statSync(this.#root, { bigint: true });
-    this.#follow('');
-    const hasGap = this.#isDeaf || (this.#watched !== undefined && !isSameFile(root, this.#watched));
-    this.#isDeaf = false;
-    this.#watched = root;
-    if (hasGap) this.#listener.onEvent('', true);
-  }
-
-  #renewIn(ms: number): void {
-    this.#renewal ??= setTimeout(() => this.#renew(), Math.max(ms, this.#lastWorkMs * REST_PER_WORK));
+  #renewLater(): void {
+    this.#renewal ??= setTimeout(() => this.#renew(), RENEWED_AFTER_MS);
   }
 
   #fail(error: unknown): void {
@@ -82,49 +70,61 @@ export class TreeWatch {
     if (!this.#isDeaf) this.#listener.onFailure(error);
     this.#isDeaf = true;
     // At the system's limit, each try would take the last watches from the person's other programs.
-    if (errorCode(error) !== 'ENOSPC') this.#renewIn(LOOKED_FOR_EVERY_MS);
+    if (errorCode(error) !== 'ENOSPC') this.#renewLater();
   }
 
-  #follow(folder: string): void {
-    const path = join(this.#root, folder);
-    const watcher = watch(path, { recursive: SEES_WHOLE_TREES }, (kind, name) => {
-      // Windows gives no name when there was too much to tell.
-      if (name) this.#take(join(folder, name), kind);
-      else this.#listener.onEvent('', true);
-    });
-    this.#watchers.get(folder)?.close();
-    this.#watchers.set(folder, watcher);
-    watcher.on('error', (error) => this.#fail(error));
-    if (SEES_WHOLE_TREES) return;
-    for (const entry of readdirSync(path, { withFileTypes: true })) {
-      if (!entry.isDirectory() || this.#listener.ignores(entry.name)) continue;
+  /** With the folders in it, level by level: of too many, the deepest are left out. */
+  #follow(top: string): void {
+    const found = [top];
+    for (const folder of found) {
+      if (this.#watchers.size >= MOST_FOLDERS && !this.#watchers.has(folder)) continue;
       try {
-        this.#follow(join(folder, entry.name));
+        this.#watch(folder);
+        if (SEES_WHOLE_TREES) return;
+        for (const entry of readdirSync(join(this.#root, folder), { withFileTypes: true })) {
+          if (entry.isDirectory() && !this.#listener.ignores(entry.name)) found.push(join(folder, entry.name));
+        }
       } catch (error) {
         // One that is gone again or may not be read is left out.
-        if (errorCode(error) === 'ENOSPC') throw error;
+        if (folder === top || errorCode(error) === 'ENOSPC') throw error;
       }
     }
   }
 
-  #take(path: string, kind: string): void {
-    const isNews = kind === 'rename';
-    // The root itself may be another folder now, which is told under its own name; and of too much, some is not told.
-    if (isNews && !SEES_WHOLE_TREES) this.#renewIn(RENEWED_AFTER_MS);
-    if (path.split(/[\\/]/).some(this.#listener.ignores)) return;
-    const isNewFolder = isNews && !SEES_WHOLE_TREES && this.#followNew(path);
-    this.#listener.onEvent(path, isNewFolder || (isNews && !extname(path)));
+  #watch(folder: string): void {
+    const watcher = watch(join(this.#root, folder), { recursive: SEES_WHOLE_TREES }, (kind, name) => {
+      // Windows gives no name when there was too much to tell.
+      if (name) this.#take(join(folder, name), kind === 'rename');
+      else this.#listener.onEvent('', true);
+    });
+    watcher.on('error', (error) => this.#fail(error));
+    // Only now, so that nothing is missed in between.
+    this.#unwatch(folder);
+    this.#watchers.set(folder, watcher);
   }
 
-  /** False for what is no folder. */
-  #followNew(path: string): boolean {
+  #unwatch(folder: string): void {
+    this.#watchers.get(folder)?.close();
+    this.#watchers.delete(folder);
+  }
+
+  #take(path: string, cameOrWent: boolean): void {
+    // The root itself may be another folder now, which is told under its own name; and of too much, some is not told.
+    if (cameOrWent && !SEES_WHOLE_TREES) this.#renewLater();
+    if (path.split(/[\\/]/).some(this.#listener.ignores)) return;
+    const mayBeFolder = cameOrWent && (SEES_WHOLE_TREES ? !extname(path) : this.#isFolder(path));
+    this.#listener.onEvent(path, mayBeFolder);
+  }
+
+  /** Or was one. A new one is followed. */
+  #isFolder(path: string): boolean {
+    const wasFolder = this.#watchers.has(path);
     try {
-      if (!lstatSync(join(this.#root, path)).isDirectory()) return false;
+      if (!lstatSync(join(this.#root, path), { throwIfNoEntry: false })?.isDirectory()) return wasFolder;
       this.#follow(path);
-      return true;
-    } catch {
-      // It is gone again, or the renewal will fail as well and say so.
-      return false;
+    } catch (error) {
+      if (errorCode(error) === 'ENOSPC') this.#fail(error);
     }
+    return true;
   }
 }

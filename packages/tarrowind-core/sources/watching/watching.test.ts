@@ -45,6 +45,8 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
 });
 
 test('edits are heard after folders were made anew, moved or replaced, and beside one that may not be read', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
   const all = temporaryFolder();
   const move = (from: string, to: string) => renameSync(join(all, from), join(all, to));
   const scenes: Record<string, () => void | Promise<void>> = {
@@ -77,7 +79,9 @@ test('edits are heard after folders were made anew, moved or replaced, and besid
     );
   }
   await Promise.all(Object.values(scenes).map((play) => play()));
-  await sleep(2500);
+  await sleep(200);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  await sleep(1500);
   heard.clear();
   for (const name of Object.keys(scenes)) writeFiles(all, { [`${name}/src/a.ts`]: 'mine' });
   await expect.poll(() => [...heard.keys()].sort()).toEqual(Object.keys(scenes).sort());

@@ -21,3 +21,8 @@ export function isSameFile(a: BigIntStats, b: BigIntStats): boolean {
 export function deviceOf({ dev }: BigIntStats): number {
   return Number(BigInt.asUintN(32, dev));
 }
+
+/** The same for folders. One that is made anew often gets the number of the removed one, and then only its age differs. */
+export function isSameFolder(a: BigIntStats, b: BigIntStats): boolean {
+  return isSameFile(a, b) && a.birthtimeNs === b.birthtimeNs;
+}

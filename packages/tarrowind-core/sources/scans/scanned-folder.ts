@@ -2,7 +2,7 @@ import type { BigIntStats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
+import { isSameFolder } from '@tarrowind/shared/files/link-status.ts';
 import { type Head, readHead } from '../identity/git-metadata.ts';
 
 /** A folder and what is checked out there, as they were when a scan began. */
@@ -21,7 +21,7 @@ export async function noteFolder(root: string): Promise<ScannedFolder> {
 export async function whatSpoiled(before: ScannedFolder): Promise<Sentence | undefined> {
   const { folder, head } = await noteFolder(before.root);
   if (!folder?.isDirectory()) return projectFailures.sourceGone;
-  if (!before.folder || !isSameFile(folder, before.folder)) return projectFailures.movedInScan;
+  if (!before.folder || !isSameFolder(folder, before.folder)) return projectFailures.movedInScan;
   return before.head && isElsewhere(before.head, head) ? projectFailures.switchedInScan : undefined;
 }
 

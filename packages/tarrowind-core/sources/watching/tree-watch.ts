@@ -2,7 +2,7 @@
 import { type BigIntStats, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs';
 import { extname, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { isSameFile } from '@tarrowind/shared/files/link-status.ts';
+import { isSameFolder } from '@tarrowind/shared/files/link-status.ts';
 
 /**
  * Whether the system itself watches all that lies below a folder. Elsewhere each folder gets a watch of its own: Node's
@@ -50,7 +50,7 @@ export class TreeWatch {
     try {
       const root = statSync(this.#root, { bigint: true });
       this.#follow('');
-      const hasGap = this.#isDeaf || (this.#watched !== undefined && !isSameFile(root, this.#watched));
+      const hasGap = this.#isDeaf || (this.#watched !== undefined && !isSameFolder(root, this.#watched));
       this.#isDeaf = false;
       this.#watched = root;
       if (hasGap) this.#listener.onEvent('', true);

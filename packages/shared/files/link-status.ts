@@ -17,12 +17,12 @@ export function isSameFile(a: BigIntStats, b: BigIntStats): boolean {
   return deviceOf(a) === deviceOf(b) && a.ino === b.ino;
 }
 
-/** Of a disk's 64 bits Windows tells only the lower half with an open file, but all with a path. Others use no more. */
-export function deviceOf({ dev }: BigIntStats): number {
-  return Number(BigInt.asUintN(32, dev));
-}
-
 /** The same for folders. One that is made anew often gets the number of the removed one, and then only its age differs. */
 export function isSameFolder(a: BigIntStats, b: BigIntStats): boolean {
   return isSameFile(a, b) && a.birthtimeNs === b.birthtimeNs;
+}
+
+/** Of a disk's 64 bits Windows tells only the lower half with an open file, but all with a path. Others use no more. */
+export function deviceOf({ dev }: BigIntStats): number {
+  return Number(BigInt.asUintN(32, dev));
 }

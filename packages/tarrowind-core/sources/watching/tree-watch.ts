@@ -11,6 +11,7 @@ import { isSameFolder } from '@tarrowind/shared/files/link-status.ts';
 const SEES_WHOLE_TREES = process.platform === 'darwin' || process.platform === 'win32';
 /** The system has only so many watches to give, and the person's editor needs them too. */
 const MOST_FOLDERS = 10_000;
+/** No scan starts within minutes of a change, so until then nothing is missed. */
 const RENEWED_AFTER_MS = 60_000;
 
 interface Listener {

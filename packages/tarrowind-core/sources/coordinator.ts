@@ -130,11 +130,12 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     ]);
   }
 
-  /** The service knows a source again by its fingerprint, so one that now has another id was removed there. */
-  #dropPredecessorsOf({ sourceId, projectId, fingerprint }: LocalSource): void {
+  /** The service knows a folder again by its fingerprint. So where it now gives another id, it has removed the earlier source. */
+  #dropPredecessorsOf({ sourceId, projectId, root, fingerprint }: LocalSource): void {
     const { sources } = this.#store.state;
     for (const other of Object.values(sources)) {
-      if (other.sourceId === sourceId || other.projectId !== projectId || other.fingerprint !== fingerprint) continue;
+      const isSameFolder = other.projectId === projectId && other.root === root && other.fingerprint === fingerprint;
+      if (!isSameFolder || other.sourceId === sourceId) continue;
       delete sources[other.sourceId];
       void this.#watched.forget(other.sourceId);
     }

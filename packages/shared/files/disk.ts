@@ -5,6 +5,7 @@
 import * as fs from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../errors.ts';
+import { isSameFile, linkStatus } from './link-status.ts';
 
 export interface Effect {
   kind: 'create' | 'write' | 'flush' | 'truncate' | 'rename' | 'link' | 'unlink' | 'mkdir' | 'rmdir' | 'chmod';
@@ -17,7 +18,7 @@ export interface OpenFile {
   readonly handle: fs.FileHandle;
 }
 
-/** Asked before each further attempt, since whoever had a file open may have changed it. */
+/** Asked before each further attempt. */
 export type MayRetry = () => boolean | Promise<boolean>;
 
 /** A large file whose pieces exist already is given as those pieces, so that they need not be copied into one. */
@@ -46,20 +47,34 @@ async function announce(kind: Effect['kind'], path: string): Promise<void> {
 /**
  * Windows neither replaces, moves nor removes what is open anywhere, nor a folder around it, and a virus scanner opens
  * each new file for a moment. So this tries again for up to half a second, unless `mayRetry` calls it off, and tells
- * whether it was done.
+ * whether it was done. Without `mayRetry` it fails as soon as somebody saves the file at `path`.
  */
-async function whenFree(change: () => Promise<void>, mayRetry: MayRetry = () => true): Promise<boolean> {
+async function whenFree(path: string, change: () => Promise<void>, mayRetry?: MayRetry): Promise<boolean> {
+  let mayGoOn = mayRetry;
   for (let attempt = 1; ; attempt++) {
     try {
       await change();
       return true;
     } catch (error) {
       if (attempt === MAX_ATTEMPTS || !isHeld(error)) throw error;
+      mayGoOn ??= await failingOnceSaved(path, error);
       const delay = Math.min(10 * 2 ** (attempt - 1), 100);
       await sleep((delay * (1 + Math.random())) / 2);
-      if (!(await mayRetry())) return false;
+      if (!(await mayGoOn())) return false;
     }
   }
+}
+
+/** Many callers look first whether a file is what they take it for, and what is saved later is not. */
+async function failingOnceSaved(path: string, refusal: unknown): Promise<MayRetry> {
+  const before = await linkStatus(path);
+  return async () => {
+    const now = await linkStatus(path);
+    if (!now || (before && isSameFile(now, before) && now.size === before.size && now.mtimeNs === before.mtimeNs)) {
+      return true;
+    }
+    throw refusal;
+  };
 }
 
 /** Creates a file that must not exist yet; a symbolic link in its place counts as existing. */
@@ -121,10 +136,11 @@ export async function close(file: OpenFile): Promise<void> {
 
 /** Replaces a file that is at `to`. */
 export function rename(from: string, to: string, mayRetry?: MayRetry): Promise<boolean> {
-  return whenFree(async () => {
+  const change = async () => {
     await announce('rename', to);
     await fs.rename(from, to);
-  }, mayRetry);
+  };
+  return whenFree(to, change, mayRetry);
 }
 
 /** Gives an existing file a second name, which must not exist yet. */
@@ -134,10 +150,11 @@ export async function link(existing: string, path: string): Promise<void> {
 }
 
 export function unlink(path: string, mayRetry?: MayRetry): Promise<boolean> {
-  return whenFree(async () => {
+  const change = async () => {
     await announce('unlink', path);
     await fs.unlink(path);
-  }, mayRetry);
+  };
+  return whenFree(path, change, mayRetry);
 }
 
 export async function makeFolder(path: string, mode = 0o700): Promise<void> {
@@ -147,10 +164,11 @@ export async function makeFolder(path: string, mode = 0o700): Promise<void> {
 
 /** Removes a folder that is empty. */
 export async function removeFolder(path: string): Promise<void> {
-  await whenFree(async () => {
+  const change = async () => {
     await announce('rmdir', path);
     await fs.rmdir(path);
-  });
+  };
+  await whenFree(path, change, () => true);
 }
 
 export async function setMode(path: string, mode: number): Promise<void> {

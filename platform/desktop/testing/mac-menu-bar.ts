@@ -5,7 +5,7 @@ import { PassThrough } from 'node:stream';
 import { runInNewContext } from 'node:vm';
 import type { TrayHelper } from '../tray/packaged-tray.ts';
 
-const EXIT = Symbol('exit');
+const EXIT = new Error('exit');
 
 /** One of the system's objects: it has these settings and no others. */
 type Settings = Record<string, unknown>;
@@ -21,12 +21,13 @@ export class MacMenuBar {
   };
   readonly helper: TrayHelper;
   #receiver: Record<string, (subject: object) => void> = {};
+  #hasEnded = false;
 
   constructor() {
     const [stdin, stdout] = [new PassThrough(), new PassThrough()];
     this.helper = Object.assign(new EventEmitter(), { stdin, stdout }) as unknown as TrayHelper;
     const script = readFileSync(join(import.meta.dirname, '../tray/menu-bar-icon.js'), 'utf8');
-    runInNewContext(script, { ObjC: this.#bridge(), $: this.#classes(stdin, stdout), escape });
+    runInNewContext(script, { ObjC: this.#bridge(), $: this.#classes(stdin, stdout), escape, console: { log() {} } });
   }
 
   /** The titles that the menu shows, a submenu's below its own. */
@@ -84,7 +85,9 @@ export class MacMenuBar {
       });
     return Object.assign((js: string) => ({ js, dataUsingEncoding: () => Buffer.from(js) }), {
       exit: () => {
-        this.helper.emit('close');
+        // A real exit never returns, but this one is an error, which the script may catch.
+        if (!this.#hasEnded) this.helper.emit('close');
+        this.#hasEnded = true;
         throw EXIT;
       },
       TarrowindMenuBarIcon: { alloc: { init: this.#receiver } },

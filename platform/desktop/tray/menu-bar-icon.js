@@ -17,7 +17,7 @@ ObjC.registerSubclass({
   name: 'TarrowindMenuBarIcon',
   methods: {
     'clicked:': { types: ['void', ['id']], implementation: (item) => say({ type: 'clicked', __id: Number(item.tag) }) },
-    'heard:': { types: ['void', ['id']], implementation: hear },
+    'heard:': { types: ['void', ['id']], implementation: (notification) => orEnd(() => hear(notification)) },
   },
 });
 
@@ -39,6 +39,16 @@ app.run;
 function say(message) {
   const line = $(`${JSON.stringify(message)}\n`).dataUsingEncoding(NSUTF8StringEncoding);
   $.NSFileHandle.fileHandleWithStandardOutput.writeData(line);
+}
+
+/** The app says that there is no icon once this has ended, but not while it runs on without one. */
+function orEnd(work) {
+  try {
+    work();
+  } catch (error) {
+    console.log(`The menu-bar icon failed: ${error}`);
+    $.exit(1);
+  }
 }
 
 function hear(notification) {

@@ -43,12 +43,24 @@ test('the helper is told only of changes, is started anew for another shape of m
   await expect.poll(() => helpers.map((helper) => helper.heard.at(-1))).toEqual([{ type: 'exit' }, { type: 'exit' }]);
 });
 
-test('says that there is no icon while the helper does not start', async () => {
-  const startHelper = vi.fn(async () => new MacMenuBar().helper).mockRejectedValueOnce(new Error('Bad CPU type'));
+test('says that there is no icon while the helper does not start, or has ended by itself', async () => {
+  const menuBars: MacMenuBar[] = [];
+  const startHelper = vi.fn(async () => {
+    menuBars.push(new MacMenuBar());
+    return menuBars.at(-1)!.helper;
+  });
+  startHelper.mockRejectedValueOnce(new Error('Bad CPU type'));
   const log = vi.fn();
   const tray = new PackagedTray({ image, toolTip: 'Starting' }, startHelper, log);
+  tray.setTitle('1 running');
   await expect.poll(() => tray.problem()).toBe(desktopFailures.trayFails);
   expect(log).toHaveBeenCalledExactlyOnceWith('tray unavailable: Bad CPU type');
+  tray.setToolTip('Ready');
+  await expect.poll(() => tray.problem()).toBeUndefined();
+
+  // As when the script meets something that this Mac does not know.
+  menuBars[0]!.helper.stdin.write('{}\n');
+  await expect.poll(() => tray.problem()).toBe(desktopFailures.trayFails);
   tray.setToolTip('Ready');
   await expect.poll(() => tray.problem()).toBeUndefined();
 });

@@ -57,6 +57,7 @@ export class PackagedTray implements Tray {
   #items: HelperItem[] = [];
   #clickHandlers = new Map<unknown, (() => void) | undefined>();
   #shown: { helper: TrayHelper; look: Look; items: HelperItem[] } | undefined;
+  #updateIsDue = false;
   #hasFailed = false;
   #destroyed = false;
 
@@ -114,18 +115,22 @@ export class PackagedTray implements Tray {
     };
   }
 
+  /** Changes that come together are shown together, and start a helper that fails only once. */
   #update(): void {
+    if (this.#updateIsDue) return;
+    this.#updateIsDue = true;
     this.#updates
-      .run(() => this.#show())
-      .then(
-        () => {
-          this.#hasFailed = false;
-        },
-        (error) => {
-          this.#hasFailed = true;
-          this.#log(`tray unavailable: ${errorMessage(error)}`);
-        },
-      );
+      .run(async () => {
+        this.#updateIsDue = false;
+        await this.#show();
+        this.#hasFailed = false;
+      })
+      .catch((error) => this.#reportFailure(error));
+  }
+
+  #reportFailure(error: unknown): void {
+    this.#hasFailed = true;
+    this.#log(`tray unavailable: ${errorMessage(error)}`);
   }
 
   async #show(): Promise<void> {
@@ -147,8 +152,11 @@ export class PackagedTray implements Tray {
     helper.stdin.on('error', () => {});
     await new Promise<void>((resolve, reject) => {
       helper.on('error', reject).once('close', () => {
-        if (this.#shown?.helper === helper) this.#shown = undefined;
-        reject(new Error('its helper program ended'));
+        const failure = new Error('its helper program ended');
+        reject(failure);
+        if (this.#shown?.helper !== helper) return;
+        this.#shown = undefined;
+        this.#reportFailure(failure);
       });
       createInterface(helper.stdout).on('line', (line) => {
         const event = parseJson(line);

@@ -114,13 +114,14 @@ describe.skipIf(lacksPrograms('dbus-daemon'))('the tray on a Linux panel', () =>
     const { system, log } = startSystem();
     const tray = await system.openTray({ image: image(), toolTip: 'Starting' });
     await expect.poll(() => log).toEqual([expect.stringContaining('tray unavailable')]);
-    expect(tray.problem()).toBe(desktopFailures.noTray);
     for (const toolTip of ['first panel', 'second panel']) {
+      expect(tray.problem()).toBe(desktopFailures.noTray);
       tray.setToolTip(toolTip);
       const host = await TrayHost.start();
       expect(await host.readIcon()).toMatchObject({ ToolTip: ['', [], toolTip, ''] });
-      await expect.poll(() => tray.problem()).toBeUndefined();
+      expect(tray.problem()).toBeUndefined();
       await host.stop();
+      await expect.poll(() => tray.problem()).toBeDefined();
     }
   });
 

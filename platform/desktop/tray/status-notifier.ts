@@ -31,7 +31,7 @@ export class StatusNotifier implements Tray {
   #toolTip: string;
   #title = '';
   #served: { item: ServedInterface; menu: ServedInterface } | undefined;
-  #isRefused = false;
+  #hasNoPanel = false;
   #destroyed = false;
 
   constructor(options: TrayOptions, bus: SessionBus, log: DesktopLog) {
@@ -66,7 +66,7 @@ export class StatusNotifier implements Tray {
   }
 
   problem(): Sentence | undefined {
-    return this.#isRefused ? desktopFailures.noTray : undefined;
+    return this.#hasNoPanel ? desktopFailures.noTray : undefined;
   }
 
   destroy(): void {
@@ -83,6 +83,7 @@ export class StatusNotifier implements Tray {
     await this.#bus.call(busDaemon, 'RequestName', 'su', BUS_NAME, 0);
     const panelChanged = { member: 'NameOwnerChanged', subject: watcher.destination };
     await this.#bus.listen(busDaemon, panelChanged, ([, , newOwner]) => {
+      this.#hasNoPanel = !newOwner;
       if (newOwner) this.#register();
     });
     this.#register();
@@ -92,9 +93,6 @@ export class StatusNotifier implements Tray {
     if (this.#destroyed) return;
     this.#bus
       .call(watcher, 'RegisterStatusNotifierItem', 's', BUS_NAME)
-      .then(() => {
-        this.#isRefused = false;
-      })
       .catch((error) => this.#reportUnavailable(error));
   }
 
@@ -106,7 +104,7 @@ export class StatusNotifier implements Tray {
   }
 
   #reportUnavailable(error: unknown): void {
-    this.#isRefused = true;
+    this.#hasNoPanel = true;
     if (!this.#destroyed) this.#log(`tray unavailable: ${errorMessage(error)}`);
   }
 

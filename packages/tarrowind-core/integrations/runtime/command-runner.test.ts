@@ -25,7 +25,7 @@ test('a program that cannot start is a result with the code of the system', asyn
 });
 
 test('ends a program that prints without end', async () => {
-  const { stdout, ...rest } = await run('yes', []);
+  const { stdout, ...rest } = await run('sh', ['-c', 'exec yes']);
   expect(rest).toEqual({ exitCode: 1, stderr: '', errorCode: 'ENOBUFS' });
   expect(stdout.length).toBe(2 * 1024 * 1024);
 });

@@ -53,18 +53,21 @@ function giveUp() {
 
 function installDependencies() {
   const modules = join(root, 'node_modules');
+  const node = join(modules, '.bin', 'node');
   const stamp = join(modules, '.installed-lock');
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  if (existsSync(node) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Installing dependencies…');
   // Written anew, not over: a copy of the checkout made of hard links has the same files. The second is npm's own list.
   for (const list of [stamp, join(modules, '.package-lock.json')]) rmSync(list, { force: true });
   // Not `npm ci`: it would delete the Node program that may be running this script.
   if (!run('npm', ['install', '--no-save', '--include=dev', '--include=optional'])) giveUp();
+  // With the Nodes for other systems, npm 10 also removes the link to ours, which has the same name.
+  if (!existsSync(node)) run('npm', ['rebuild', `node-${process.platform}-${process.arch}`]);
   // npm leaves out what has no build for this system, and says nothing.
-  if (!existsSync(join(modules, '.bin', 'node'))) {
+  if (!existsSync(node)) {
     console.error(`There is no Node 24 for ${process.platform} on ${process.arch} among the dependencies.`);
     process.exit(1);
   }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, readFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -17,6 +17,23 @@ test.runIf(mayInstall).each([
   const env = { PATH: folder, DISPLAY: ':0' };
   const setup = spawnSync(process.execPath, [join(import.meta.dirname, 'install-missing.js')], { env });
   expect([setup.status, String(setup.stderr)]).toEqual([code, expect.stringContaining(advice)]);
+});
+
+test('npm 10 removes the link to our Node with those for other systems: setup has it made again', () => {
+  const checkout = temporaryFolder();
+  writeFiles(checkout, {
+    'package.json': '{ "type": "module" }',
+    'package-lock.json': '{}',
+    [`node_modules/node-${process.platform}-${process.arch}`]: '',
+    'node_modules/.bin/others': '',
+    npm: '#!/bin/sh\n[ $1 = install ] || /bin/ln -s "../$2" node_modules/.bin/node\n',
+  });
+  chmodSync(join(checkout, 'npm'), 0o755);
+  cpSync(join(import.meta.dirname, 'install-missing.js'), join(checkout, 'scripts', 'install-missing.js'));
+  const setup = spawnSync(process.execPath, [join(checkout, 'scripts', 'install-missing.js')], {
+    env: { PATH: checkout },
+  });
+  expect([setup.status, existsSync(join(checkout, 'node_modules/.bin/node'))]).toEqual([0, true]);
 });
 
 /** Each system and processor that the README names. */

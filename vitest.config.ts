@@ -84,8 +84,9 @@ export default defineConfig({
     maxWorkers: '100%',
     sequence: { sequencer: LongOnesSoon },
     env: {
-      // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing.
-      TMPDIR: existsSync('/dev/shm') ? '/dev/shm' : tmpdir(),
+      // Tests flush many thousand files, which takes minutes on a busy disk and proves nothing. A Mac has no such folder,
+      // but its usual one has so long a path that hardly a socket fits below it.
+      TMPDIR: ['/dev/shm', '/private/tmp'].find(existsSync) ?? tmpdir(),
       // Each test has a new home, in which the programs that it starts would be compiled all over again.
       NODE_COMPILE_CACHE: join(import.meta.dirname, 'build', 'compiled'),
     },

@@ -47,8 +47,8 @@ async function bundle(entry: string, folder: string): Promise<(OutputChunk | Out
     // What every start loads is one file, and so is what the tray needs for its look at the agents.
     codeSplitting: {
       groups: [
-        { name: 'start', test: /app\/shell\/life\/run\.ts$/, priority: 2 },
-        { name: 'agents', test: /integrations\/drivers\.ts$/, priority: 1 },
+        { name: 'start', test: /app[\\/]shell[\\/]life[\\/]run\.ts$/, priority: 2 },
+        { name: 'agents', test: /integrations[\\/]drivers\.ts$/, priority: 1 },
       ],
     },
   });

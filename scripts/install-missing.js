@@ -62,8 +62,9 @@ function installDependencies() {
   console.log('Installing dependencies…');
   // Written anew, not over: a copy of the checkout made of hard links has the same files. The second is npm's own list.
   for (const list of [stamp, join(modules, '.package-lock.json')]) rmSync(list, { force: true });
-  // Not `npm ci`: it would delete the Node program that may be running this script.
-  if (!run('npm', ['install', '--no-save', '--include=dev', '--include=optional'])) giveUp();
+  // Not `npm ci`: it would delete the Node program that may be running this script. Its warnings are about the older
+  // Node that runs nothing but this.
+  if (!run('npm', ['install', '--no-save', '--loglevel=error', '--include=dev', '--include=optional'])) giveUp();
   // With the Nodes for other systems, npm 10 also removes the link to ours, which has the same name.
   if (!existsSync(node)) run('npm', ['rebuild', `node-${process.platform}-${process.arch}`]);
   // npm leaves out what has no build for this system, and says nothing.

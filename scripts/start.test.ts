@@ -93,7 +93,7 @@ test.runIf(isHeadless())(
 
     const approval = /curl -X POST (\S+)/.exec(said())![1]!;
     expect((await fetch(approval, { method: 'POST' })).ok).toBe(true);
-    const checkout = /cd "(.+)" &&/.exec(said())![1]!;
+    const checkout = /cd "(.+)"/.exec(said())![1]!;
     const context = async () => (await run('hook.ts', ['How do we handle refunds?'], checkout)).stdout;
     await expect.poll(said).toContain('You are signed in.');
     await expect.poll(context).toContain('Money is whole cents');
@@ -125,7 +125,7 @@ test.runIf(isHeadless())(
 test('a newcomer enables the preview, restarts, makes an agent and reads its answer, all in the windows', async () => {
   const desktop = new DesktopDriver(temporaryFolder());
   const { said } = await npmStart(desktop.env);
-  const checkout = /cd "(.+)" &&/.exec(said())![1]!;
+  const checkout = /cd "(.+)"/.exec(said())![1]!;
   const signIn = await desktop.page('onboarding.html');
   await press(signIn, 'Sign in with your browser');
   const code = await signIn.getByRole('code').first().innerText();

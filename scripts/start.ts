@@ -134,15 +134,17 @@ async function welcome(running: Running): Promise<void> {
   }
   if (isHeadless()) lines.push('', 'There is no display, so the windows run headless.', ...(await signInHint(running)));
   else if (standIn && !status.auth.account_ready) {
+    // By "curl", PowerShell understands a command of its own.
+    const curl = process.platform === 'win32' ? 'curl.exe' : 'curl';
     lines.push(
       '',
       'Sign in from the window. If no browser opens, approve the code that it shows from another terminal:',
+      `  ${curl} -X POST ${standIn.control}/codes/<the code>/approve`,
     );
-    lines.push(`  curl -X POST ${standIn.control}/codes/<the code>/approve`);
   }
   if (checkout) {
     lines.push('', 'Once signed in, see what a coding agent would read:');
-    lines.push(`  cd "${checkout}" && npm run hook -- "How do we handle refunds?"`);
+    lines.push(`  cd "${checkout}"`, '  npm run hook -- "How do we handle refunds?"');
   }
   console.log(lines.join('\n'));
 }

@@ -3,5 +3,7 @@
  * `process.env` does: with a "PATH" set beside it, a program would find nothing of the person's own path.
  */
 export function searchPathName(env: NodeJS.ProcessEnv): string {
-  return 'PATH' in env ? 'PATH' : (Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH');
+  const names = Object.keys(env).filter((name) => name.toUpperCase() === 'PATH');
+  // Of several, Node passes on the one that sorts first.
+  return names.sort()[0] ?? 'PATH';
 }

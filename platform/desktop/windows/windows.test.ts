@@ -7,7 +7,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DesktopWindow, Sender } from '../desktop-platform.ts';
 import { browserProcesses } from '../testing/browser-processes.ts';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
-import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE, sampleDesktop } from '../testing/sample-desktop.ts';
+import { openSample, SAMPLE_BOUNDS, SAMPLE_BRIDGE } from '../testing/sample-desktop.ts';
 
 /** The sample bridge, as code that runs in a page sees it. */
 declare const sample: {
@@ -279,8 +279,7 @@ test('text is copied through a window', async () => {
 });
 
 test('a page can start a worker from its own files, which reaches no other site', async () => {
-  const desktop = sampleDesktop();
-  onTestFinished(() => desktop.dispose());
+  const { desktop } = drivenDesktop();
   const told = Promise.withResolvers<unknown[]>();
   await openSample(desktop, 'worker.html', (_, values) => told.resolve(values));
   expect(await told.promise).toEqual(['refused']);

@@ -106,7 +106,9 @@ async function runHooks(plugins: string[], input: { hook_event_name: string; pro
 }
 
 async function runHook(root: string, command: string, input: object) {
-  const hook = spawn(command, { shell: true, env: { ...process.env, CLAUDE_PLUGIN_ROOT: root, PLUGIN_ROOT: root } });
+  // A hook names the plugin's folder as a POSIX shell does.
+  const line = process.platform === 'win32' ? command.replace(/\$\{(\w+)\}/g, '%$1%') : command;
+  const hook = spawn(line, { shell: true, env: { ...process.env, CLAUDE_PLUGIN_ROOT: root, PLUGIN_ROOT: root } });
   // A hook that reads no input may be gone before it is written.
   hook.stdin.on('error', () => {}).end(JSON.stringify(input));
   const [output, errors] = await Promise.all([text(hook.stdout), text(hook.stderr)]);

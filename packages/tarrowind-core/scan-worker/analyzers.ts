@@ -19,11 +19,8 @@ export async function analyzeComponents(
   csharp: CSharpFiles,
   polyglot: boolean,
 ): Promise<ComponentFacts[]> {
-  const analyzers = {
-    tsjs: typeScriptAnalyzer(tree, components),
-    cs: csharpAnalyzer(tree, csharp),
-    py: pythonAnalyzer(tree),
-  };
+  using tsjs = typeScriptAnalyzer(tree, components);
+  const analyzers = { tsjs, cs: csharpAnalyzer(tree, csharp), py: pythonAnalyzer(tree) };
   const all: ComponentFacts[] = [];
   for (const component of components) {
     const others = foldersOfOthers(component, components);

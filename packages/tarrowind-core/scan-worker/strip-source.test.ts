@@ -17,7 +17,7 @@ test.each([
   ['C:\\work', { specifier: 'C:\\work\\a' }, false],
   ['C:\\work', { specifier: 'C:/work/a' }, false],
 ])('with the root %s, %j is safe: %s', (root, entry, isSafe) => {
-  const write = () => safePayloadText(payloadWith(entry), [root]);
+  const write = () => [...safePayloadText(payloadWith(entry), [root])].join('');
   if (isSafe) expect(JSON.parse(write()).manifest.functions).toEqual([entry]);
   else expect(write).toThrow('absolute source path');
 });

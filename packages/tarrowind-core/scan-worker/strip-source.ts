@@ -13,13 +13,24 @@ export function stripSource({ components, functions, signals }: ScanManifest): S
   };
 }
 
-/** The payload's text. Fails when it spells out one of the paths under which the scanned folder is known. */
-export function safePayloadText(payload: ScanPayload, roots: readonly string[]): string {
+/**
+ * The payload's text, a component at a time: all of it at once may take more memory than the scan itself. Fails when it
+ * spells out one of the paths under which the scanned folder is known.
+ */
+export function* safePayloadText(payload: ScanPayload, roots: readonly string[]): Generator<string, void> {
   const spelled = absolutePathPattern(roots);
-  if (spelled.test(JSON.stringify(withoutWebAddresses(payload)))) {
-    throw new Error('safe scan payload contained an absolute source path');
+  const check = (part: unknown) => {
+    if (spelled.test(JSON.stringify(part))) throw new Error('safe scan payload contained an absolute source path');
+  };
+  const rest = { ...payload, componentFacts: [] };
+  check(withoutWebAddresses(rest));
+  const [before, after] = JSON.stringify(rest).split('"componentFacts":[]');
+  yield `${before}"componentFacts":[`;
+  for (const [index, component] of payload.componentFacts.entries()) {
+    check(component);
+    yield (index > 0 ? ',' : '') + JSON.stringify(withNamesOnly(component));
   }
-  return JSON.stringify({ ...payload, componentFacts: payload.componentFacts.map(withNamesOnly) });
+  yield `]${after}`;
 }
 
 /** A root counts only as a path of its own: a folder at `/app` must be able to hold `web/app/page.tsx`. */

@@ -1,4 +1,6 @@
-import { gzipSync } from 'node:zlib';
+import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
 import { setMode } from '@tarrowind/shared/files/disk.ts';
 import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import type { Scan, ScanDocument, ScanJob, ScanPayload, ScanResult } from './records.ts';
@@ -20,7 +22,8 @@ export async function writePayload(job: ScanJob, scan: Scan, realRoot: string, d
       tarrowind_version: job.tarrowindVersion,
     },
   };
-  await writePrivateFile(job.payloadFile, gzipSync(safePayloadText(payload, [job.root, realRoot])));
+  const text = safePayloadText(payload, [job.root, realRoot]);
+  await writePrivateFile(job.payloadFile, await pipeline(text, createGzip(), buffer));
 }
 
 export function writeResult(job: ScanJob, scan: Scan, documents: ScanDocument[], durationMs: number): Promise<void> {

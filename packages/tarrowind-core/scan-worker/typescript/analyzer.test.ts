@@ -1,5 +1,9 @@
+import { linkSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { FolderTree } from '../folders/folder-tree.ts';
 import type { Scan } from '../records.ts';
+import { runScan } from '../scan.ts';
 import { factLines, folderWith, manyFiles, scanFiles } from '../testing/scan-files.ts';
 
 test('follows a call through a typed field, a re-export and a default export, but not into libraries', async () => {
@@ -98,18 +102,24 @@ test('a tsconfig that names no file leads to those that it refers to, and each s
   ]);
 });
 
-test('a component with too much text is partial, and one whose libraries have too much is read without them', async () => {
-  const long = ' '.repeat(15 * 2 ** 20);
-  const scan = await scanFiles({
+test('a component with too much text is partial, and one that imports too much is read without that', async () => {
+  const root = folderWith({
     'tsconfig.json': '{}',
-    ...Object.fromEntries(['app', 'long'].map((name) => [`${name}/package.json`, '{}'])),
-    'node_modules/lib/index.d.ts': "export * from './a'; export * from './b'; export * from './c';",
-    ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`node_modules/lib/${name}.d.ts`, `${long}export {};`])),
-    'app/a.ts': "import 'lib'; export function a() { b(); } function b() {}",
-    ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`long/${name}.ts`, `${long}export {};`])),
+    'app/package.json': '{}',
+    'app/a.ts': `import 'lib'; class Store { save() {} }
+      async function open() { return new Store(); } export async function a() { (await open()).save(); }`,
+    'long/package.json': '{}',
+    'long/0.ts': '//',
+    'node_modules/lib/index.d.ts': [0, 1, 2, 3, 4, 5].map((name) => `import './${name}';`).join(''),
   });
-  expect(callsOf(scan)).toEqual([
-    ['app', 'analyzed', ['a → app/a.ts']],
+  const long = join(root, 'long/0.ts');
+  truncateSync(long, 8 * 2 ** 20);
+  for (const name of [0, 1, 2, 3, 4, 5]) {
+    if (name > 0) linkSync(long, join(root, `long/${name}.ts`));
+    linkSync(long, join(root, `node_modules/lib/${name}.d.ts`));
+  }
+  expect(callsOf(await runScan(new FolderTree(root), 'shop', false))).toEqual([
+    ['app', 'analyzed', ['a → app/a.ts', 'a → app/a.ts']],
     ['long', 'partial', undefined],
   ]);
 });

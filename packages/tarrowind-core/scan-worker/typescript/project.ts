@@ -18,7 +18,11 @@ export interface ProjectFiles {
  * people still edit has as much text; the declarations of a large library may.
  */
 const MAX_TEXT_BYTES = 40 * 1024 * 1024;
+/** What is larger was generated. One such file can take two hundred times its size here and in the compiler. */
+const MAX_FILE_BYTES = 8 * 1024 * 1024;
 const MAX_BUILD_MS = 25_000;
+/** Settings, and what the language itself declares, such as promises and lists: calls are followed through them. */
+const ALWAYS_READ = /\.json$|\/lib\.[\w.]+\.d\.ts$/;
 
 export interface TsProject extends Disposable {
   api: API;
@@ -28,7 +32,11 @@ export interface TsProject extends Disposable {
 }
 
 export function isLibraryFile(path: string): boolean {
-  return path.includes('/node_modules/') || path.endsWith('.d.ts');
+  return isInPackage(path) || path.endsWith('.d.ts');
+}
+
+function isInPackage(path: string): boolean {
+  return path.includes('/node_modules/');
 }
 
 /** The native compiler, in a process of its own that ends with ours. It never runs what a tsconfig names. */
@@ -36,7 +44,7 @@ export class Compiler implements Disposable {
   readonly #api: API;
   readonly #tree: FolderTree;
   #textBytes = 0;
-  #readsLibraries = true;
+  #leavesOut: (path: string) => boolean = () => false;
 
   constructor(tree: FolderTree) {
     this.#tree = tree;
@@ -70,13 +78,16 @@ export class Compiler implements Disposable {
   }
 
   /**
-   * With all that the files import. Undefined when that is too much or takes too long, even without the declarations of
-   * libraries.
+   * With all that the files import; or else without packages, or without any other file. Undefined when the files alone
+   * are too much, or take too long.
    */
   buildTsProject(fileNames: readonly string[], options: CompilerOptions): TsProject | undefined {
+    const ownBytes = fileNames.reduce((sum, path) => sum + (sizeToRead(path) ?? 0), 0);
+    if (ownBytes > MAX_TEXT_BYTES) return undefined;
     const start = performance.now();
-    for (const readsLibraries of [true, false]) {
-      this.#readsLibraries = readsLibraries;
+    const named = new Set(fileNames);
+    for (const leavesOut of [() => false, isInPackage, (path: string) => !named.has(path)]) {
+      this.#leavesOut = leavesOut;
       this.#textBytes = 0;
       const program = this.#api.createProgram(fileNames, options);
       const isSlow = performance.now() - start > MAX_BUILD_MS;
@@ -94,11 +105,16 @@ export class Compiler implements Disposable {
     this.#api.close();
   }
 
-  /** An import may name a pipe or a file of gigabytes, which the compiler would read like any other. */
   #mayRead(path: string): boolean {
-    const status = readableStatus(path);
-    if (!status || (!this.#readsLibraries && path.includes('/node_modules/') && !path.endsWith('.json'))) return false;
-    this.#textBytes += status.size;
+    const size = sizeToRead(path);
+    if (size === undefined || (this.#leavesOut(path) && !ALWAYS_READ.test(path))) return false;
+    this.#textBytes += size;
     return this.#textBytes <= MAX_TEXT_BYTES;
   }
+}
+
+/** An import may name a pipe or a file of gigabytes, which the compiler would read like any other. */
+function sizeToRead(path: string): number | undefined {
+  const size = readableStatus(path)?.size;
+  return size !== undefined && size <= MAX_FILE_BYTES ? size : undefined;
 }

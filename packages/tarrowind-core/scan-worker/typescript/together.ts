@@ -4,17 +4,14 @@ import { isExcludedPath } from '../folders/ignored-names.ts';
 import type { Analysis, CodeFacts } from '../records.ts';
 import { type ComponentScripts, holds } from './component-scripts.ts';
 import { extractTsFacts } from './facts.ts';
-import { Compiler, isLibraryFile, PLAIN_OPTIONS, type ProjectFiles } from './project.ts';
+import { type Compiler, isLibraryFile, PLAIN_OPTIONS, type ProjectFiles } from './project.ts';
 
-/**
- * Reads components under one tsconfig. The compiler ends with them, since it gives no memory back before. Fails where
- * several are too much for it together.
- */
+/** Reads components under one tsconfig. Fails where several are too much for the compiler together. */
 export function analyzeTogether(
+  compiler: Compiler,
   tree: FolderTree,
   components: readonly ComponentScripts[],
 ): Map<ComponentScripts, Analysis> {
-  using compiler = new Compiler(tree);
   const pathOf = relativePaths(tree);
   const isScript = (file: string) => !isLibraryFile(file) && !isExcludedPath(pathOf(file)) && tree.isFile(pathOf(file));
   // A script is told once: for the first project that names it, or else for the first that imports it.

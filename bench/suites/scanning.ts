@@ -42,7 +42,8 @@ export async function measure(): Promise<Figure[]> {
     const [time] = await besideCompiler(`${components} under one tsconfig`, workspaceOf(components), components);
     figures.push(time);
   }
-  figures.push(...(await besideCompiler('real packages', corpus, 7)));
+  const [time] = await besideCompiler('40 with a tsconfig each', workspaceOf(40, true), 40);
+  figures.push(time, ...(await besideCompiler('real packages', corpus, 7)));
   figures.push(...(await besideCompiler('many of them under one tsconfig', largeWorkspace(corpus), 12)));
   return [...figures, await answersDuringScan(large)];
 }
@@ -99,7 +100,7 @@ async function besideCompiler(what: string, folder: string, components: number):
 }
 
 /** A thousand scripts that call each other, spread over so many packages. */
-function workspaceOf(components: number): string {
+function workspaceOf(components: number, withOwnTsconfigs = false): string {
   const pathOf = (index: number) => `p${index % components}/f${index}.ts`;
   const folder = madeFolder(`ts-${components}`, 1000, (index) => {
     const step = (number: number) =>
@@ -107,8 +108,10 @@ function workspaceOf(components: number): string {
     const steps = Array.from({ length: 20 }, (_, number) => step(number)).join('');
     return [pathOf(index), `import * as next from '../${pathOf(Math.floor(index / 2))}';\n${steps}`];
   });
-  const manifests = Array.from({ length: components }, (_, index) => [`p${index}/package.json`, '{}']);
-  writeFiles(folder, { 'tsconfig.json': TSCONFIG, ...Object.fromEntries(manifests) });
+  const packages = Array.from({ length: components }, (_, index) => `p${index}/`);
+  writeFiles(folder, Object.fromEntries(packages.map((path) => [`${path}package.json`, '{}'])));
+  const tsconfigs = (withOwnTsconfigs ? packages : ['']).map((path) => [`${path}tsconfig.json`, TSCONFIG]);
+  writeFiles(folder, Object.fromEntries(tsconfigs));
   return folder;
 }
 

@@ -43,6 +43,8 @@ function isInPackage(path: string): boolean {
 export class Compiler implements Disposable {
   readonly #api: API;
   readonly #tree: FolderTree;
+  /** The packages of a workspace refer to each other. */
+  readonly #configs = new Map<string, ReturnType<API['parseConfigFile']>>();
   #textBytes = 0;
   #leavesOut: (path: string) => boolean = () => false;
 
@@ -70,7 +72,9 @@ export class Compiler implements Disposable {
     // A reference may lead in a circle, to nothing or out of the scanned folder.
     if (seen.has(tsconfig) || !this.#tree.isFile(posixRelative(this.#tree.root, tsconfig))) return [];
     seen.add(tsconfig);
-    const { fileNames, options, projectReferences = [] } = this.#api.parseConfigFile(tsconfig);
+    const config = this.#configs.get(tsconfig) ?? this.#api.parseConfigFile(tsconfig);
+    this.#configs.set(tsconfig, config);
+    const { fileNames, options, projectReferences = [] } = config;
     if (fileNames.length > 0 || projectReferences.length === 0) return [{ fileNames, options }];
     return projectReferences.flatMap(({ path }) =>
       this.projectsOf(path.endsWith('.json') ? path : join(path, 'tsconfig.json'), seen),

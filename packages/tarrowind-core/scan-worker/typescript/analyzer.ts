@@ -22,14 +22,16 @@ export function typeScriptAnalyzer(
 
   async function analyze(together: readonly ComponentScripts[]): Promise<void> {
     const [{ Compiler }, { analyzeTogether }] = await Promise.all([import('./project.ts'), import('./together.ts')]);
+    const isNew = !compiler;
     compiler ??= new Compiler(tree);
     try {
       for (const [{ folder }, analysis] of analyzeTogether(compiler, tree, together)) ready.set(folder, analysis);
     } catch (error) {
       closeCompiler();
-      if (together.length === 1) throw error;
-      // One of them may have ended the compiler. Those that are left out come when they are asked for.
-      await analyze(together.slice(0, together.length / 2));
+      if (together.length === 1 && isNew) throw error;
+      // One of them may have ended the compiler, or what it held of earlier ones, or the system for want of memory. Those
+      // that are left out come when they are asked for.
+      await analyze(together.slice(0, Math.ceil(together.length / 2)));
     }
   }
 

@@ -97,7 +97,7 @@ export class Compiler implements Disposable {
       const isSlow = performance.now() - start > MAX_BUILD_MS;
       if (this.#textBytes <= MAX_TEXT_BYTES && !isSlow) {
         const sourceFiles = program.getSourceFileNames().filter((file) => !isLibraryFile(file));
-        return { api: this.#api, program, sourceFiles, [Symbol.dispose]: () => program.dispose() };
+        return { api: this.#api, program, sourceFiles, [Symbol.dispose]: () => disposeQuietly(program) };
       }
       program.dispose();
       if (isSlow) break;
@@ -115,6 +115,13 @@ export class Compiler implements Disposable {
     this.#textBytes += size;
     return this.#textBytes <= MAX_TEXT_BYTES;
   }
+}
+
+/** Fails where the compiler has ended, which would hide why. */
+function disposeQuietly(program: Program): void {
+  try {
+    program.dispose();
+  } catch {}
 }
 
 /** An import may name a pipe or a file of gigabytes, which the compiler would read like any other. */

@@ -111,7 +111,8 @@ export class Compiler implements Disposable {
 
   #mayRead(path: string): boolean {
     const size = sizeToRead(path);
-    if (size === undefined || (this.#leavesOut(path) && !ALWAYS_READ.test(path))) return false;
+    if (size === undefined || ALWAYS_READ.test(path)) return size !== undefined;
+    if (this.#leavesOut(path)) return false;
     this.#textBytes += size;
     return this.#textBytes <= MAX_TEXT_BYTES;
   }

@@ -35,6 +35,8 @@ export class FolderTree {
   /** Whether the root was gone when something was looked at: more than that may be missing from the scan. */
   wasAway = false;
   readonly #listings = new Map<string, ReadonlyMap<string, EntryKind>>();
+  /** Whether each `vendor` holds dependencies. */
+  readonly #vendors = new Map<string, boolean>();
 
   /** Fails for a root that is gone or closed: an empty scan would wipe what the service knows of it. */
   constructor(root: string) {
@@ -109,11 +111,23 @@ export class FolderTree {
     }
   }
 
+  /** Whether a file lies in a folder that a walk passes over, since it holds the code of others. */
+  isDependency(path: string): boolean {
+    return path
+      .matchAll(/(?:^|\/)vendor(?=\/)/g)
+      .some(({ 0: found, index }) => this.#holdsDependencies(path.slice(0, index + found.length)));
+  }
+
   /** Go, PHP, Ruby and Rust keep them in a package's `vendor`. Further in, it may be what a shop has for its vendors. */
   #holdsDependencies(folder: string): boolean {
     if (nameOf(folder) !== 'vendor') return false;
+    const known = this.#vendors.get(folder);
+    if (known !== undefined) return known;
     const parent = folder.slice(0, -'/vendor'.length);
-    return parent === '' || this.holdsManifest(parent) || this.files(folder).some((path) => OF_OTHERS.test(path));
+    const holds =
+      parent === '' || this.holdsManifest(parent) || this.files(folder).some((path) => OF_OTHERS.test(path));
+    this.#vendors.set(folder, holds);
+    return holds;
   }
 
   #orAbsent<T>(look: () => T): T | undefined {

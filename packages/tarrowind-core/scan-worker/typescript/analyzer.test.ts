@@ -51,6 +51,16 @@ test('tells reads from writes in a query builder, also in a file that nests 20,0
   expect(factLines(scan).tableRefs).toEqual(['work read from orders', 'work write from lines', 'work read? rpc total']);
 });
 
+test('a script that a package keeps in its vendor folder is a library, also where others import it', async () => {
+  const scan = await scanFiles({
+    'composer.json': '{}',
+    'vendor/routes/index.js': 'export function route() { find(); } function find() {}',
+    'resources/app.js':
+      "import { route } from '../vendor/routes'; export function show() { route(); draw(); } function draw() {}",
+  });
+  expect(callsOf(scan)).toEqual([['root', 'analyzed', ['show → resources/app.js']]]);
+});
+
 test('components share the tsconfig above them, the root too, and each gets the facts of its own files', async () => {
   const calling = (name: string) => `import { pay } from '@shop/pay'; export function ${name}() { pay(); }`;
   const scan = await scanFiles({

@@ -13,7 +13,7 @@ export function analyzeTogether(
   components: readonly ComponentScripts[],
 ): Map<ComponentScripts, Analysis> {
   const pathOf = relativePaths(tree);
-  const isScript = (file: string) => !isLibraryFile(file) && !isExcludedPath(pathOf(file)) && tree.isFile(pathOf(file));
+  const isScript = (file: string) => !isLibraryFile(file) && !isExcludedPath(pathOf(file)) && isOwn(tree, pathOf(file));
   // A script is told once: for the first project that names it, or else for the first that imports it.
   const told = new Map<string, ProjectFiles>();
   const claim = (project: ProjectFiles, files: readonly string[]) => {
@@ -60,21 +60,25 @@ function relativePaths(tree: FolderTree): (file: string) => string {
   };
 }
 
-/** The compiler follows imports and links out of the scanned folder. Nothing that it finds there is told. */
+/** The compiler follows imports and links also out of the scanned folder, and to the code of others in it. */
+function isOwn(tree: FolderTree, path: string): boolean {
+  return tree.isFile(path) && !tree.isDependency(path);
+}
+
+/** Nothing is told of what is not the folder's own. */
 function relativizeFacts(
   { calls, imports, tableRefs }: CodeFacts,
   tree: FolderTree,
   pathOf: (file: string) => string,
 ): CodeFacts {
-  const isOwn = (file: string) => tree.isFile(pathOf(file));
   return {
     calls: calls
-      .filter(({ calleeFile }) => isOwn(calleeFile))
+      .filter(({ calleeFile }) => isOwn(tree, pathOf(calleeFile)))
       .map((call) => ({ ...call, callerFile: pathOf(call.callerFile), calleeFile: pathOf(call.calleeFile) })),
     imports: imports.map((entry) => ({
       ...entry,
       importerFile: pathOf(entry.importerFile),
-      resolvedFile: entry.resolvedFile && isOwn(entry.resolvedFile) ? pathOf(entry.resolvedFile) : null,
+      resolvedFile: entry.resolvedFile && isOwn(tree, pathOf(entry.resolvedFile)) ? pathOf(entry.resolvedFile) : null,
     })),
     tableRefs: tableRefs.map((ref) => ({ ...ref, callerFile: pathOf(ref.callerFile) })),
     busRefs: [],

@@ -13,11 +13,12 @@ import { expect, test } from 'vitest';
 import { readCursorExport } from '../agents/cursor/memories-export.ts';
 import { contentHash } from '../host-files/text-identity.ts';
 import { acquireMemorySyncLock, FerylSyncBusyError } from '../store/workspace-lock.ts';
-import { clientFor, fact, outcomes, projectId, SyncScene, TestComputer } from '../testing/sync-scene.ts';
+import { patientClient } from '../testing/patient-client.ts';
+import { fact, outcomes, projectId, SyncScene, TestComputer } from '../testing/sync-scene.ts';
 
 async function fullHome() {
   const scene = await SyncScene.start();
-  const computer = new TestComputer(temporaryFolder(), clientFor(scene.accessToken));
+  const computer = new TestComputer(temporaryFolder(), patientClient(scene.accessToken));
   writeAgentHomes({ home: computer.home, root: computer.ferylRoot });
   await computer.choose((state) => Object.assign(state.hosts, { codex: { included: true } }));
   return { scene, computer, read: (name: string) => readFileSync(join(computer.ferylRoot, name), 'utf8') };

@@ -2,11 +2,10 @@
  * One manual pass as a program that kills itself before a given effect on the disk, counted from 0:
  * `node one-pass-program.ts <home> <root> <access token> [effect]`. If it lives, it prints how many there were.
  */
-import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
-import { ApiClient } from '../../engine/api/client.ts';
 import { runMemorySync } from '../sync/run.ts';
+import { patientClient } from './patient-client.ts';
 
 const [home = '', ferylRoot = '', accessToken = '', diesAt] = process.argv.slice(2);
 
@@ -14,7 +13,7 @@ let effects = 0;
 watchEffects(() => {
   if (effects++ === Number(diesAt)) process.kill(process.pid, 'SIGKILL');
 });
-const api = new ApiClient({ baseUrl: buildSettings.apiBaseUrl, getAccessToken: () => accessToken });
+const api = patientClient(accessToken);
 const log = recordingLogger();
 await runMemorySync({ log, api, home, ferylRoot, trigger: 'manual', clientVersion: '0.0.0' });
 process.stdout.write(String(effects), () => process.exit(0));

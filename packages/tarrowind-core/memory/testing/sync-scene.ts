@@ -2,32 +2,22 @@
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { ApiClient } from '../../engine/api/client.ts';
+import type { ApiClient } from '../../engine/api/client.ts';
 import type { MemorySyncState } from '../store/state.ts';
 import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
 import { type MemorySyncRunOptions, runMemorySync } from '../sync/run.ts';
+import { patientClient } from './patient-client.ts';
 
 export const projectId = demo.projects[0].id;
 
 /** The label "custom" gives a memory the same item key on every computer. */
 export const MEMORY_FOLDER = 'claude-memory';
-
-/** It waits as long as it takes: the edition's status has 1.5 seconds, which a loaded machine may miss. */
-export function clientFor(accessToken: string): ApiClient {
-  const { apiBaseUrl: baseUrl } = buildSettings;
-  const getAccessToken = () => accessToken;
-  const api = new ApiClient({ baseUrl, accountId: demo.accountId, getAccessToken, retryBaseDelayMs: 1 });
-  const request = api.request.bind(api);
-  api.request = (method, path, body, options) => request(method, path, body, { ...options, requestTimeoutMs: 60_000 });
-  return api;
-}
 
 export class SyncScene {
   readonly standIn: StandInControl;
@@ -52,7 +42,7 @@ export class SyncScene {
 
   /** With an empty home and a checkout that holds neither plans nor skills. */
   computer(home = temporaryFolder()): TestComputer {
-    const computer = new TestComputer(home, clientFor(this.accessToken));
+    const computer = new TestComputer(home, patientClient(this.accessToken));
     for (const folder of ['.cursor', '.claude', '.agents'])
       rmSync(join(computer.ferylRoot, folder), { recursive: true });
     computer.write('.claude/settings.json', JSON.stringify({ autoMemoryDirectory: `~/${MEMORY_FOLDER}` }));

@@ -132,7 +132,8 @@ test.each([
   const { standIn, coordinator, root } = await linkedSource(files, worker);
   const { sourceId } = (await link(coordinator, join(root, 'web')))[0]!;
   expect((await scanToRest(coordinator, sourceId)).message).toBe(message);
-  expect([(await standIn.read('scans')).length, queueFiles()]).toEqual([message === COMPLETED ? 1 : 0, []]);
+  await expect.poll(queueFiles).toEqual([]);
+  expect(await standIn.read('scans')).toHaveLength(message === COMPLETED ? 1 : 0);
   const changed = coordinator.list().some(({ lastChangedAt }) => lastChangedAt);
   expect(changed, 'another scan follows').toBe(/Scan it again/.test(message));
 });

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import type { FolderContents } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test, vi } from 'vitest';
 import { manyFiles, treeOf } from '../testing/scan-files.ts';
@@ -69,6 +70,12 @@ test('a component is described by its README, else its manifest, else its folder
     { purpose: 'The b' },
     { purpose: 'c', tech_stack: [] },
   ]);
+});
+
+test('a package that Codex guards by an empty .git is still one of this repository', () => {
+  const tree = treeOf(empty('web/package.json'));
+  mkdirSync(tree.absolute('web/.git'));
+  expect(discoverComponents(tree, collectSignals(tree, 'shop'))).toMatchObject([{ slug: 'web' }]);
 });
 
 test('of too many components the first are kept, with a warning', () => {

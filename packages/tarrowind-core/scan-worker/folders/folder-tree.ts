@@ -73,7 +73,9 @@ export class FolderTree {
   }
 
   isNestedRepository(folder: string): boolean {
-    return this.entries(folder).has('.git');
+    const dotGit = pathIn(folder, '.git');
+    // By an empty one, Codex guards a folder of this repository while it works there.
+    return this.isFolder(dotGit) ? this.entries(dotGit).size > 0 : this.kindOf(dotGit) !== undefined;
   }
 
   holdsManifest(folder: string): boolean {

@@ -1,8 +1,10 @@
 /** What a checkout's own files tell of it. Git is not started: a repository's settings could make it run programs. */
+import type { BigIntStats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
+import { isEmptyGit } from '@tarrowind/shared/workspace/git-identity.ts';
 
 const MAX_GIT_METADATA_FILE_BYTES = 1_048_576;
 
@@ -80,8 +82,10 @@ function originOf(config: string): string | null {
   return remote;
 }
 
-function statusOfGit(folder: string) {
-  return linkStatus(join(folder, '.git')).catch(() => undefined);
+async function statusOfGit(folder: string): Promise<BigIntStats | undefined> {
+  const dotGit = join(folder, '.git');
+  const status = await linkStatus(dotGit).catch(() => undefined);
+  return status?.isDirectory() && (await isEmptyGit(dotGit)) ? undefined : status;
 }
 
 async function readTrimmed(folder: string, name: string): Promise<string> {

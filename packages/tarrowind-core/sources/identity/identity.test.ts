@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
@@ -51,9 +51,12 @@ test.each([
   expect(await readGitMetadata(root)).toMatchObject(facts);
 });
 
-test('a folder whose .git is a link is a plain one, with a fingerprint for each installation', async () => {
+test.each([
+  ['a link', (path: string) => symlinkSync(temporaryFolder(), path)],
+  ['the empty one by which Codex guards it', mkdirSync],
+])('a folder whose .git is %s is a plain one, with a fingerprint for each installation', async (_what, make) => {
   const root = temporaryFolder();
-  symlinkSync(temporaryFolder(), join(root, '.git'));
+  make(join(root, '.git'));
   const [[one], [other]] = await Promise.all([
     discoverLocalSourceCandidates(root, 'one'),
     discoverLocalSourceCandidates(root, 'other'),

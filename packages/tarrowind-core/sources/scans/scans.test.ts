@@ -119,6 +119,7 @@ test.each([
   ['is being rebased', "git('HEAD', 'c'.repeat(40))", projectFailures.switchedInScan],
   ['has a new commit', "git('refs/heads/main', 'c'.repeat(40))", COMPLETED],
   ['has a new branch', "git('refs/heads/fix/#2', 'a'.repeat(40)); git('HEAD', 'ref: refs/heads/fix/#2')", COMPLETED],
+  ['is guarded by Codex', "fs.mkdirSync(folder + '/.git')", COMPLETED],
 ])('a scan at whose end the folder %s', async (_what, script, message) => {
   const worker = workerThat(`
     const folder = job.root, git = (name, text) => fs.writeFileSync(folder + '/../.git/' + name, text);

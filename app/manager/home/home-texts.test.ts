@@ -1,4 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { accountsUnread } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
@@ -20,7 +21,7 @@ test('only folders that are on the disk and in use count, a worktree with its ow
       folder('Harbor', 'Shop', { root: '/shop-fix', owner_root: '/shop', git_topology: 'worktree' }),
       folder('Harbor', 'Shop', { root: '/admin', hazard: 'warn' }),
       folder('Harbor', 'Gone', { root_exists: false }),
-      folder('Harbor', 'Never opened', { last_seen_at: new Date(0).toISOString() }),
+      folder('Harbor', 'Never opened', { last_seen_at: NEVER_SEEN }),
       folder('Personal', 'Zine'),
     ),
   );

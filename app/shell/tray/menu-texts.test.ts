@@ -1,3 +1,4 @@
+import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { expect, test } from 'vitest';
 import { accountLine, driftLine, modeLine, projectsLine, signInLine, syncLine, updatesLine } from './menu-texts.ts';
@@ -38,7 +39,7 @@ test.each([
   [[workspace({ project_id: null })], 'setup needed'],
   [[workspace(), workspace()], '1 project linked'],
   [[workspace(), workspace({ project_id: null })], '1 project linked · review needed'],
-  [[workspace(), workspace({ project_id: null, last_seen_at: new Date(0).toISOString() })], '1 project linked'],
+  [[workspace(), workspace({ project_id: null, last_seen_at: NEVER_SEEN })], '1 project linked'],
   [[workspace(), workspace({ project_id: 'blog', hazard: 'block' })], '2 projects linked · review needed'],
 ])('projects, case %#', (workspaces, text) => {
   expect(projectsLine(workspaces)).toBe(`Projects: ${text}…`);

@@ -1,3 +1,4 @@
+import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
 import { expect, test } from 'vitest';
 import { type TrayState, trayAppearance } from './status.ts';
 import { integration, privacy, SIGNED_OUT, status, sync, trayState, workspace } from './testing/records.ts';
@@ -12,6 +13,12 @@ test.each<[string, Partial<TrayState>, string, string]>([
   ['no account yet', { status: status({ auth: { state: 'ok', account_ready: false } }) }, 'red', SIGN_IN],
   ['polling', { status: status({ sync: sync({ mode: 'polling' }) }) }, 'yellow', ATTENTION],
   ['a hazard', { status: status({ workspaces: [workspace({ hazard: 'warn' })] }) }, 'yellow', ATTENTION],
+  [
+    'a hazard out of sight',
+    { status: status({ workspaces: [workspace({ hazard: 'warn', last_seen_at: NEVER_SEEN })] }) },
+    'green',
+    'Ready',
+  ],
   ['a warning', { integrations: [integration({ inspectionWarning: 'Odd.' })] }, 'yellow', ATTENTION],
   ['an unproven plugin', { integrations: [integration({ vextalInstalled: null })] }, 'yellow', ATTENTION],
   ['a disabled plugin', { integrations: [integration({ vextalEnabled: false })] }, 'yellow', ATTENTION],

@@ -24,7 +24,10 @@ export interface WorkspaceRecord {
   notified_hazard?: string;
 }
 
-/** False for a folder known only from an agent's list of past projects: those were last seen at the epoch. */
+/** When a folder was last seen that is known only from an agent's list of past projects. */
+export const NEVER_SEEN = new Date(0).toISOString();
+
+/** Whether an agent was seen at work in a folder, or a person linked it. No other is shown. */
 export function isObservedWorkspace({ last_seen_at = '' }: { last_seen_at?: string }): boolean {
   const lastSeen = Date.parse(last_seen_at);
   return Number.isNaN(lastSeen) || lastSeen > 0;

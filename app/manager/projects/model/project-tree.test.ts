@@ -1,5 +1,4 @@
 import type { CatalogAccount } from '@tarrowind/shared/app-records/projects.ts';
-import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import { describe, expect, test } from 'vitest';
 import { bindingMode, type FolderRow, gitTopologyKind } from './checkout.ts';
 import { groupLogicalWorkspaces } from './logical-workspace.ts';
@@ -48,11 +47,6 @@ describe('a row', () => {
   ])('with %j is bound as %s and of the kind %s', (fields, mode, kind) => {
     const row = { root: '/app', ...fields };
     expect([bindingMode(row), gitTopologyKind(row)]).toEqual([mode, kind]);
-  });
-
-  test('is left out only when it was last seen at the epoch', () => {
-    const times = ['1970-01-01T00:00:00.000Z', '2030-01-01T00:00:00.000Z', 'never'];
-    expect(times.map((last_seen_at) => isObservedWorkspace({ last_seen_at }))).toEqual([false, true, true]);
   });
 });
 

@@ -1,7 +1,7 @@
 import { readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
+import { isObservedWorkspace, NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -52,7 +52,7 @@ function store(changesByKey: Record<string, object>): void {
 const stored = () => JSON.parse(readFileSync(workspacesFilePath(), 'utf8'));
 const bind = (root: string, project_id: string | null, account_id: string = demo.accountId) =>
   writeWorkspaceBinding(root, { account_id, project_id, account_name: 'Robin' });
-const neverSeen = { last_seen_at: new Date(0).toISOString() };
+const neverSeen = { last_seen_at: NEVER_SEEN };
 const seenAgo = (days: number) => ({ last_seen_at: new Date(Date.now() - days * DAY_MS).toISOString() });
 
 describe('the file', () => {

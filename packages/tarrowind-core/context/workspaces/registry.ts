@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { ageOf } from '@tarrowind/shared/age.ts';
 import {
   isObservedWorkspace,
+  NEVER_SEEN,
   type WorkspaceRecord,
   type WorkspaceResolution,
 } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -27,7 +28,6 @@ import { findLocalBinding } from './topology.ts';
 const CACHE_LIFE_MS = 30_000;
 const FIRST_CYCLE_MS = 15_000;
 const CYCLE_PERIOD_MS = 6 * 60 * 60_000;
-const NEVER_SEEN = new Date(0).toISOString();
 
 /** An account and project that the user works in. */
 export interface SyncGroup {

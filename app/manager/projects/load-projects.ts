@@ -26,8 +26,8 @@ export const remoteControlSettings = signal<RemoteControlStatus>({
   workspace_eligibility: [],
 });
 
-/** For a catalog that lacks some accounts, since one may refuse for good. */
-const PARTIAL_PAUSE_MS = 60_000;
+/** For a catalog that lacks some accounts, since one may refuse for good, and for a scan that waits to be sent. */
+const LONG_PAUSE_MS = 60_000;
 
 const projectLoadGeneration = new Scope();
 
@@ -65,8 +65,10 @@ async function read(scan = false): Promise<void> {
   }
   loadingProjects.value = false;
   const catalog = projectCatalog.value;
-  if (!catalog || catalog.catalogError) {
-    readAgainLater(read, isCurrent, catalog?.accounts.length ? PARTIAL_PAUSE_MS : undefined);
+  // Nothing tells the page either when a scan that waits for the service has been sent.
+  const isWaiting = Object.values(localScanStatuses.value).some(({ phase }) => phase === 'queued');
+  if (!catalog || catalog.catalogError || isWaiting) {
+    readAgainLater(read, isCurrent, catalog?.accounts.length ? LONG_PAUSE_MS : undefined);
   }
 }
 

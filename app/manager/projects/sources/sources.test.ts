@@ -51,6 +51,19 @@ test.each([
   await page.getByText(line ?? message, { exact: true }).waitFor();
 });
 
+test('a scan that waits for the service does not look so for ever', async () => {
+  const { page, answers, unfold } = await openProjects(
+    catalogWithSource(SCANNED),
+    { getLocalSourceStatus: () => [scanStatus('queued')] },
+    { clock: new Date(0) },
+  );
+  await unfold('Harbor');
+  await page.getByText('Waiting to send project information.').waitFor();
+  answers.getLocalSourceStatus = () => [scanStatus('completed')];
+  await page.clock.runFor(60_000);
+  await page.getByText('Scan complete.').waitFor();
+});
+
 test('why a source that was removed in Vextal is scanned no more stays in sight', async () => {
   const { page, answers, unfold } = await openProjects(catalogWithSource(SCANNED), {
     getLocalSourceStatus: () => [scanStatus('uploading')],

@@ -6,6 +6,7 @@ import type {
   LocalSourcePlan,
   LocalSourceScanStatus,
 } from '@tarrowind/shared/app-records/local-sources.ts';
+import { samePath } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { SourceCoordinator } from '../engine/services/sources.ts';
 import type { EngineStartOptions } from '../engine/start-options.ts';
@@ -93,8 +94,14 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     return this.#linker.discover(folder);
   }
 
-  confirmLink(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
-    return this.#linker.confirmLink(request);
+  async confirmLink(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
+    const result = await this.#linker.confirmLink(request);
+    // The service knows a folder again, so one that got a new source has lost its earlier one there. No card shows that
+    // any more, to disconnect it by.
+    const isReplaced = ({ sourceId, projectId, root }: LocalSource) =>
+      result.sources.some((by) => by.sourceId !== sourceId && by.projectId === projectId && samePath(by.root, root));
+    for (const { sourceId } of this.list().filter(isReplaced)) await this.#forget(sourceId);
+    return result;
   }
 
   scan(sourceId: string): Promise<LocalSourceScanStatus> {
@@ -120,6 +127,10 @@ export class LocalSourceCoordinator implements SourceCoordinator {
   async disconnect(sourceId: string): Promise<void> {
     // First what can fail; from the removal on, no work under way finds the source again.
     await unbindSource(this.#store.requireSource(sourceId));
+    await this.#forget(sourceId);
+  }
+
+  async #forget(sourceId: string): Promise<void> {
     delete this.#store.state.sources[sourceId];
     this.#automatic.forget(sourceId);
     await Promise.all([

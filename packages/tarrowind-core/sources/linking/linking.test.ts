@@ -42,6 +42,14 @@ test('of two clones of one remote the later is linked, and the result says so', 
   expect((await link(coordinator, folder)).map(({ root }) => basename(root))).toEqual(['b']);
 });
 
+test('a source that was removed in Vextal makes way for the new one of its folder', async () => {
+  const { standIn, coordinator, root } = await linkedSource();
+  const [other] = await link(coordinator, temporaryFolder());
+  await standIn.update('projects', demo.projects[0].id, { sources: [] });
+  const [renewed] = await link(coordinator, root);
+  expect((await startCoordinator()).list()).toEqual([other, renewed]);
+});
+
 test('the home folder and a preview five minutes old are refused before any request', async () => {
   const { standIn, coordinator } = await linkedSource();
   await standIn.clearRequests();

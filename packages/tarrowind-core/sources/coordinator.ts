@@ -112,8 +112,10 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     return this.#scans.cancel(sourceId);
   }
 
-  setDocumentSelection(sourceId: string, paths: readonly string[]): Promise<DocumentSelectionResult> {
-    return this.#documents.setDocumentSelection(sourceId, paths);
+  async setDocumentSelection(sourceId: string, paths: readonly string[]): Promise<DocumentSelectionResult> {
+    const result = await this.#documents.setDocumentSelection(sourceId, paths);
+    this.#uploads.noteDocuments(sourceId, result.failed.length);
+    return result;
   }
 
   async setAutoRefresh(sourceId: string, enabled: boolean): Promise<LocalSource> {

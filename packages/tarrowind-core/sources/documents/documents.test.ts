@@ -37,15 +37,17 @@ test('chosen documents follow each scan, but a change at the service stands, als
 });
 
 test('a document that was changed at the service syncs again once both texts are the same', async () => {
-  const { standIn, root, atService, select } = await scannedSource();
+  const { standIn, coordinator, sourceId, root, atService, select } = await scannedSource();
   await select('a.md');
   const [a] = await atService();
   await standIn.update('documents', a!.id, { body: 'One\nTheirs', version_number: 2 });
   expect(await select('a.md')).toMatchObject({ failed: ['a.md'] });
+  expect((await scanToRest(coordinator, sourceId)).message).toContain('need review');
 
   // As an editor on Windows saves what was copied from the service.
   writeFiles(root, { 'a.md': 'One\r\nTheirs\r\n' });
   expect(await select('a.md')).toMatchObject({ unchanged: ['a.md'] });
+  expect(coordinator.status(sourceId)[0]?.message).toBe('Local scan completed');
   writeFiles(root, { 'a.md': 'One\r\nOurs\r\n' });
   expect(await select('a.md')).toMatchObject({ synced: ['a.md'] });
   expect(await atService()).toMatchObject([{ id: a!.id, body: 'One\r\nOurs\r\n', version_number: 3 }]);

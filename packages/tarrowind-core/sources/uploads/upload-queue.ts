@@ -64,6 +64,14 @@ export class UploadQueue {
     this.#underWay.delete(jobId);
   }
 
+  /** What the last scan said of the selected documents is old news once the person has synced them. */
+  noteDocuments(sourceId: string, toReview: number): void {
+    const status = this.#around.statuses.get(sourceId);
+    if (status?.phase !== 'completed') return;
+    delete status.error;
+    Object.assign(status, completed(toReview));
+  }
+
   async #retryQueued(): Promise<void> {
     for (const jobId of Object.keys(this.#around.store.state.queue)) await this.uploadQueued(jobId);
   }

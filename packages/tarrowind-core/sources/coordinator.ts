@@ -6,7 +6,6 @@ import type {
   LocalSourcePlan,
   LocalSourceScanStatus,
 } from '@tarrowind/shared/app-records/local-sources.ts';
-import { samePath } from '@tarrowind/shared/files/paths.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { SourceCoordinator } from '../engine/services/sources.ts';
 import type { EngineStartOptions } from '../engine/start-options.ts';
@@ -42,7 +41,6 @@ export class LocalSourceCoordinator implements SourceCoordinator {
       // What became of it before it was disconnected is not its state now.
       if (isNew) this.#statuses.delete(source.sourceId);
       this.#watched.watch(source);
-      this.#dropPredecessorsOf(source);
     });
     this.#scans = new RunningScans({
       ...common,
@@ -96,10 +94,16 @@ export class LocalSourceCoordinator implements SourceCoordinator {
 
   async confirmLink(request: LocalSourceLinkRequest): Promise<LocalSourceLinkResult> {
     const result = await this.#linker.confirmLink(request);
-    // The service knows a folder again, so one that got a new source has lost its earlier one there. No card shows that
-    // any more, to disconnect it by.
-    const isReplaced = ({ sourceId, projectId, root }: LocalSource) =>
-      result.sources.some((by) => by.sourceId !== sourceId && by.projectId === projectId && samePath(by.root, root));
+    // The service knows a folder again by its fingerprint. Where it now gives another id, it has removed the earlier
+    // source, and no card shows that any more, to disconnect it by.
+    const isReplaced = (other: LocalSource) =>
+      result.sources.some(
+        ({ sourceId, projectId, root, fingerprint }) =>
+          other.sourceId !== sourceId &&
+          other.projectId === projectId &&
+          other.root === root &&
+          other.fingerprint === fingerprint,
+      );
     for (const { sourceId } of this.list().filter(isReplaced)) await this.#forget(sourceId);
     return result;
   }
@@ -141,16 +145,5 @@ export class LocalSourceCoordinator implements SourceCoordinator {
       this.#watched.forget(sourceId),
       this.#store.persist(),
     ]);
-  }
-
-  /** The service knows a folder again by its fingerprint. So where it now gives another id, it has removed the earlier source. */
-  #dropPredecessorsOf({ sourceId, projectId, root, fingerprint }: LocalSource): void {
-    const { sources } = this.#store.state;
-    for (const other of Object.values(sources)) {
-      const isSameFolder = other.projectId === projectId && other.root === root && other.fingerprint === fingerprint;
-      if (!isSameFolder || other.sourceId === sourceId) continue;
-      delete sources[other.sourceId];
-      void this.#watched.forget(other.sourceId);
-    }
   }
 }

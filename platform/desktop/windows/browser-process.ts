@@ -76,7 +76,8 @@ export class BrowserProcess {
     });
     this.#cleanedUp = this.exited.then(() => {
       this.pipe.close();
-      signalGroup(this.#child.pid, 'SIGKILL');
+      // Without a group there is none left to end, and the id may be another program's by now.
+      if (IN_OWN_GROUP) signalGroup(this.#child.pid, 'SIGKILL');
       return removeProfile(profile);
     });
   }

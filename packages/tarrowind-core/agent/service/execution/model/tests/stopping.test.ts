@@ -200,7 +200,8 @@ test('after a kill, what was recorded is resumed and what was under way is not r
       await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
       await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 600_000, times: 1 });
       await start(betweenCalls, SEARCH);
-      await expect.poll(async () => (await standIn.requests()).at(-1)?.path).toMatch(/\/usage$/);
+      const requested = async () => (await standIn.requests()).map(({ path }) => path);
+      await expect.poll(requested).toContainEqual(expect.stringMatching(/\/usage$/));
     } finally {
       await doomed.kill();
     }

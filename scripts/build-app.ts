@@ -1,5 +1,5 @@
 /** Bundles the app's own process, so that a start loads a few files in place of hundreds: `node scripts/build-app.ts`. */
-import { readdir, rm, stat } from 'node:fs/promises';
+import { lstat, readdir, rm } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { type OutputAsset, type OutputChunk, type Plugin, rolldown } from 'rolldown';
@@ -27,7 +27,9 @@ export async function buildProgram(entry: string, folder: string): Promise<void>
   const current = new Set(files.map(({ fileName }) => fileName));
   for (const name of await readdir(folder)) {
     const path = join(folder, name);
-    if (!current.has(name) && (await stat(path)).mtimeMs < Date.now() - DAY_MS) await rm(path);
+    // What another start has just written under a name of its own may be gone again.
+    const file = await lstat(path).catch(() => undefined);
+    if (file && !current.has(name) && file.mtimeMs < Date.now() - DAY_MS) await rm(path, { force: true });
   }
 }
 

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DesktopDriver } from '@tarrowind/platform/desktop/testing/desktop-driver.ts';
 import { tarrowindStatus } from '@tarrowind/shared/control-socket/calls.ts';
@@ -10,6 +10,7 @@ import { resetTarrowindClientCache } from '@tarrowind/shared/control-socket/clie
 import { TARROWIND_SOCKET_ENV } from '@tarrowind/shared/control-socket/protocol.ts';
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { NODE_VARIABLES } from '@tarrowind/shared/processes/own-variables.ts';
+import { searchPathName } from '@tarrowind/shared/processes/search-path.ts';
 import { withStandInAgents } from '@tarrowind/stand-ins/agents/search-path.ts';
 import { OTHER_HOME, TRIAL_PROGRAM } from '../../scripts/trial/trial-app.ts';
 import { NODE_FLAGS } from '../node-flags.ts';
@@ -32,7 +33,10 @@ export interface LaunchOptions {
     /** The app is killed before its first change on the disk that matches this pattern, as "<kind> <path>". */
     diesBefore?: string;
   };
-  /** What then runs: the source of `altered-main.ts`, unless a test run has it built (`built-app.ts`). */
+  /**
+   * What then runs: the source of `altered-main.ts`, unless a test run has it built (`built-app.ts`). Its folder comes first
+   * on the search path.
+   */
   alteredMain?: string;
   /** The built app as `npm start` runs it, with the key of its protected storage in this home. */
   asTrial?: boolean;
@@ -70,7 +74,7 @@ export class LaunchedApp {
       env: {
         // Or each new home would compile the sources again. Tests name a folder of their own.
         NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
-        ...withoutUsersDesktop(process.env),
+        ...withoutUsersDesktop(process.env, dirname(alteredMain)),
         // The tests themselves make do with fewer threads than the app has in life.
         UV_THREADPOOL_SIZE: undefined,
         ...NODE_VARIABLES,
@@ -123,9 +127,11 @@ export class LaunchedApp {
 }
 
 /** Outside the test runner the environment is the user's own, and would lead to their desktop, agents and files. */
-function withoutUsersDesktop(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function withoutUsersDesktop(env: NodeJS.ProcessEnv, firstPlace: string): NodeJS.ProcessEnv {
   const usersOwn =
     /^(XDG_|DBUS_|DISPLAY$|WAYLAND_DISPLAY$|CODEX_HOME$|CLAUDE_CONFIG_DIR$|(LOCAL)?APPDATA$|VEXTAL_(?!STAND_IN$))/;
   const harmless = Object.entries(env).filter(([name]) => !usersOwn.test(name));
-  return withStandInAgents(Object.fromEntries(harmless));
+  const withAgents = withStandInAgents(Object.fromEntries(harmless));
+  const path = searchPathName(withAgents);
+  return { ...withAgents, [path]: [firstPlace, withAgents[path]].join(delimiter) };
 }

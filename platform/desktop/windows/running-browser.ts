@@ -66,14 +66,16 @@ export class RunningBrowser {
     const { promise, resolve, reject } = Promise.withResolvers<AppWindow>();
     this.#expected = { plan, resolve, reject };
     const failed = new AbortController();
+    // A page without a frame has no process before its first document, and ours waits until the bridge stands.
     const request = this.#headless
-      ? this.session.send('Target.createTarget', { url: address, newWindow: true })
+      ? this.session.send('Target.createTarget', { url: 'about:blank', newWindow: true })
       : this.process.requestAppWindow(address, failed.signal);
     request.catch(reject);
     let window: AppWindow | undefined;
     try {
       window = await within(ANSWER_TIMEOUT_MS, promise);
       await within(ANSWER_TIMEOUT_MS, window.prepared);
+      if (this.#headless) this.#sessions.get(window.id)?.post('Page.navigate', { url: address });
       return window;
     } catch (error) {
       failed.abort();

@@ -6,7 +6,7 @@ import { defaultExclude, defineConfig } from 'vitest/config';
 import { BaseSequencer, type ProjectConfig, type TestSpecification } from 'vitest/node';
 
 /** Large files run first. These take long though they are small, and would else keep a whole run waiting at its end. */
-const LONG = /\/(journeys|workflows|kills|stand-ins)\/|crash|whole-way|single-instance|in-the-app|no-loss/;
+const LONG = /\/(journeys|workflows|kills|marketplace|stand-ins)\/|crash|whole-way|single-instance|in-the-app|no-loss/;
 
 // With every core at work, threads that wake each other for each small read take a fifth of the time.
 process.env.UV_THREADPOOL_SIZE ??= '1';

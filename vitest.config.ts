@@ -34,7 +34,7 @@ function longOnesSoon(files: TestSpecification[]): TestSpecification[] {
 
 /** How a test runs, in whichever project. */
 const EACH_TEST: ProjectConfig = {
-  setupFiles: ['packages/shared/testing/isolate-each-test.ts'],
+  setupFiles: ['packages/shared/testing/isolate-each-test.ts', 'packages/shared/testing/keep-off-desktop.ts'],
   // Processes, not threads: each needs its own environment, umask and working directory.
   pool: 'forks',
   // Each start of a process copies what memory this one has touched, so a small nursery makes it cheaper. At its

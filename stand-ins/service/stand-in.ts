@@ -51,7 +51,13 @@ export async function serveStandIn(folder: string, portNumber = 0): Promise<Runn
   };
   const traffic = new Traffic();
   const feed = new ChangeFeed(service);
-  const watched = (answer: Answer) => answerWith((call) => traffic.pass(call, answer));
+  const watched = (answer: Answer) =>
+    answerWith(async (call) => {
+      const reply = await traffic.pass(call, answer);
+      // Node's own date would not follow a clock that a test has set.
+      const date = new Date(Date.now() + service.switches.deviceClockAheadMs).toUTCString();
+      return reply && { ...reply, headers: { date, ...reply.headers } };
+    });
 
   const tls = { cert: certificate, key: tlsKey, keepAliveTimeout: KEEP_ALIVE_MS };
   const secure = createTlsServer(tls, watched(hosts(service)));

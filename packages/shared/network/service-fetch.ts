@@ -3,6 +3,7 @@ import { LONGEST_PROMPT_REPLY, restWhenDue } from '../async/rest.ts';
 import { fieldsOf } from '../json.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
+import { noteServiceTime, sinceStart } from './service-clock.ts';
 
 /** For waking and stopping: a connection that slept is dead, and a POST sent on it would be lost. */
 export { closeIdleConnections } from './connection-pool.ts';
@@ -52,7 +53,10 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
   const signal = request.signal ?? undefined;
   let outgoing = outgoingOf(new URL(address), request);
   for (let redirects = 0; ; redirects++) {
+    const askedAt = sinceStart();
     const reply = await send(outgoing, signal);
+    // Only the service is asked in an account's name.
+    if (outgoing.headers['vextal-account-id']) noteServiceTime(reply.headers.date, askedAt);
     const status = reply.statusCode ?? 0;
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {

@@ -24,7 +24,7 @@ export const switchesSchema = z.strictObject({
   hotPayload: payload.nullable().default(null),
   /** Of a claim on a workflow stage, and of each renewal. */
   leaseSeconds: z.number().positive().default(600),
-  /** The clock of pairing, renewal and the relay. */
+  /** The clock of pairing, renewal and the relay, and of every reply's `Date`. */
   deviceClockAheadMs: z.number().default(0),
   relayDeliversExpired: z.boolean().default(false),
   /** What phone access offers a computer with each poll. */

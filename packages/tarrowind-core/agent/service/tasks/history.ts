@@ -5,6 +5,7 @@ import { savedAgent } from '../agents/saved-agents.ts';
 import { readRetiredIds } from '../records/run-index.ts';
 import type { TaskSummaries } from '../records/task-summaries.ts';
 import { agentTable, anyFolder } from '../requests/table.ts';
+import { makesWay } from './starting/retirement.ts';
 
 const UNAVAILABLE = 'Local history unavailable';
 const USUAL_PAGE = 25;
@@ -21,16 +22,16 @@ export async function history(
   policy.assertCapturePolicy(folder.identity);
   if (!(await savedAgent(folder, agentId))) throw new Error('Local agent unavailable');
 
-  const all = (await summaries.ofFolder(folder, UNAVAILABLE))
-    .filter((run) => run.agentId === agentId)
-    .map(({ summary }) => summary);
-  const start = all.findIndex(({ runId }) => runId === beforeRunId) + 1;
+  const all = (await summaries.ofFolder(folder, UNAVAILABLE)).filter((run) => run.agentId === agentId);
+  let start = all.findIndex(({ summary }) => summary.runId === beforeRunId) + 1;
   if (beforeRunId && start === 0) {
-    // The page's last task has made room for newer ones since. Of those before it, the completed ones went first.
-    if ((await readRetiredIds(folder.store)).includes(beforeRunId)) return { tasks: [], nextCursor: null };
-    throw new Error('Local history cursor unavailable');
+    if (!(await readRetiredIds(folder.store)).includes(beforeRunId)) {
+      throw new Error('Local history cursor unavailable');
+    }
+    // The page's last task has made way for newer ones since, and so have those before it, but for these.
+    start = all.findLastIndex(makesWay) + 1;
   }
-  const tasks = all.slice(start, start + limit);
+  const tasks = all.slice(start, start + limit).map(({ summary }) => summary);
   policy.assertCapturePolicy(await folder.check());
   return { tasks, nextCursor: (start + limit < all.length && tasks.at(-1)?.runId) || null };
 }

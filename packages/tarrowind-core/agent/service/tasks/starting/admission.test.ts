@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { RunSnapshot } from '@tarrowind/shared/agent/views/run-status.ts';
 import { standInAgents } from '@tarrowind/stand-ins/agents/testing/stand-in-agents.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { expect, test } from 'vitest';
@@ -108,29 +109,37 @@ test('an agent, a working tree and the device each hold only so much', async () 
   await beside();
 });
 
-test('the hundred-and-first run retires the oldest completed one, or else the oldest that was stopped', async () => {
-  const { start, ended, damage, store: openStore } = await withModel();
-  const { runId: completed } = await start();
-  await ended(completed);
+test('tasks that have ended make way for new ones, oldest first, and those that need attention last', async () => {
+  const { cwd, handlers, selection, saveAgent, startTask, ended, damage, store: openStore } = await withModel();
+  const { endpointId, model } = selection;
+  const agent = await saveAgent({ defaultModel: { endpointId, model: model.model }, maxConcurrentRuns: 2 });
+  const perform = async () => (await ended(await startTask(agent, 'say: done'))).id;
+  const [continued, answered] = [await perform(), await perform()];
+  const atWork = await startTask(agent, 'wait: 600', { continueFromRunId: continued });
   const store = await openStore();
-  const saved = (await store.read<SavedRun>(runKey(completed)))!;
-  const stopped = Array.from({ length: 99 }, () => randomUUID());
-  await Promise.all(
-    stopped.map((id) =>
-      store.write(runKey(id), { ...saved, artifacts: [], snapshot: { ...saved.snapshot, id, state: 'aborted' } }),
-    ),
-  );
-  await store.write('runs', [...stopped, completed]);
+  const saved = (await store.read<SavedRun>(runKey(answered)))!;
+  const save = async (state: RunSnapshot['state']) => {
+    const id = randomUUID();
+    await store.write(runKey(id), { ...saved, artifacts: [], snapshot: { ...saved.snapshot, id, state } });
+    return id;
+  };
+  const [stopped, failed] = [await save('aborted'), await save('error')];
+  const toReview = await Promise.all(Array.from({ length: 98 }, () => save('needs_attention')));
+  const [oldest, ...others] = toReview.slice(0, 95);
+  await store.write('runs', [oldest, continued, stopped, answered, failed, ...others, atWork]);
   const longAgo = Array.from({ length: 4096 }, () => randomUUID());
   await store.write('retired-run-ids', longAgo);
 
-  const { runId: failed } = await start({ task: 'end: failed' });
-  await ended(failed);
-  expect(await store.read('runs')).toEqual([...stopped, failed]);
-  for (const key of [runKey(completed), ...saved.artifacts]) expect(await store.has(key), key).toBe(false);
+  await damage(runKey(stopped));
+  const newer = [await perform(), await perform(), await perform()];
+  expect(await store.read('runs')).toEqual([oldest, continued, ...others, atWork, ...newer]);
+  expect(await store.read('retired-run-ids')).toEqual([...longAgo.slice(3), stopped, answered, failed]);
+  for (const key of [runKey(answered), ...saved.artifacts]) expect(await store.has(key), key).toBe(false);
+  await expect(startTask(agent, 'say: done', { clientRequestId: answered })).rejects.toThrow('was retired');
+  const olderPage = await handlers['agent.local.history']({ cwd, agentId: agent.id, beforeRunId: answered });
+  expect(olderPage.tasks.map(({ runId }) => runId)).toEqual([oldest]);
 
-  await damage(runKey(stopped[0]!));
-  await ended((await start()).runId);
-  expect(await store.read('retired-run-ids')).toEqual([...longAgo.slice(2), completed, stopped[0]]);
-  await expect(start({ clientRequestId: completed })).rejects.toThrow('This task identifier was retired');
+  await store.write('runs', [continued, ...toReview, atWork]);
+  const newest = await perform();
+  expect(await store.read('runs')).toEqual([continued, ...toReview.slice(1), atWork, newest]);
 });

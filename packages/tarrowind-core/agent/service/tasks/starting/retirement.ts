@@ -7,9 +7,14 @@ import {
   readRetiredIds,
   readRunIndex,
 } from '../../records/run-index.ts';
-import type { TaskSummaries } from '../../records/task-summaries.ts';
+import type { ListedRun, TaskSummaries } from '../../records/task-summaries.ts';
 import type { LiveRuns } from '../../run/live-runs.ts';
 import { runKey, type SavedRun } from '../../run/run.ts';
+
+/** Those that have ended make way for new ones, oldest first. One that needs attention does so only when no other is left. */
+export function makesWay({ executing, parked, summary }: ListedRun): boolean {
+  return !executing && !parked && summary.state !== 'needs_attention';
+}
 
 /** Removes old runs to make room for new ones. Call it inside the section of the run index. */
 export class Retirement {
@@ -23,30 +28,28 @@ export class Retirement {
 
   /**
    * The index, with room for one more. It is not written: an id whose record is gone is dropped the next time.
-   * @param continued the task that the new one goes on from, which still needs it
+   * @param continued the task that the new one goes on from
    */
   async indexWithRoom(store: AgentStore, continued: string | undefined): Promise<string[]> {
     const index = await readRunIndex(store, 'Reconcile saved native runs before starting more work');
     if (index.length < MAX_INDEXED_RUNS) return index;
-    const retiring = await this.#choose(
-      store,
-      index.filter((id) => id !== continued),
-    );
+    const retiring = await this.#choose(store, index, continued);
     await this.#retire(store, retiring);
     return index.filter((id) => id !== retiring);
   }
 
-  /** The oldest that completed; else the oldest that ended at all, or a hundred failures would end all work for good. */
-  async #choose(store: AgentStore, index: string[]): Promise<string> {
-    let oldestEnded: string | undefined;
+  async #choose(store: AgentStore, index: string[], continued: string | undefined): Promise<string> {
+    // A task at work may not have read yet what it goes on from.
+    const needed = this.#runs.active().map(({ localAgent }) => localAgent?.conversation?.parentRunId);
+    let oldestLeft: string | undefined;
     for (const id of index) {
+      if (id === continued || needed.includes(id)) continue;
       const run = await this.#summaries.of(store, id);
-      if (run?.executing || run?.parked) continue;
-      if (!run || run.summary.state === 'completed') return id;
-      oldestEnded ??= id;
+      if (!run || makesWay(run)) return id;
+      if (!run.executing && !run.parked) oldestLeft ??= id;
     }
-    if (!oldestEnded) throw new Error('Reconcile saved native runs before starting more work');
-    return oldestEnded;
+    if (!oldestLeft) throw new Error('Reconcile saved native runs before starting more work');
+    return oldestLeft;
   }
 
   /** The id is noted first and the record goes last, so that a death in between leaves it to be retired again. */

@@ -2,9 +2,10 @@
 export class FailureNews {
   #known = new Set<string>();
 
-  newAmong(failures: readonly string[]): string[] {
+  /** @param lookedAtAll Else a failure that is missing may still be there. */
+  newAmong(failures: readonly string[], lookedAtAll: boolean): string[] {
     const news = failures.filter((failure) => !this.#known.has(failure));
-    this.#known = new Set(failures);
+    this.#known = new Set(lookedAtAll ? failures : [...this.#known, ...failures]);
     return news;
   }
 }

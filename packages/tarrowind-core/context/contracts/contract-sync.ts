@@ -75,7 +75,7 @@ export class ContractSync {
     }
     const [pushed, unchanged] = [result.pushed.length, result.unchanged.length];
     // A run that only held contracts back has learned nothing.
-    const news = failed.length + pushed + unchanged > 0 ? this.#failures.newAmong(failed) : [];
+    const news = failed.length + pushed + unchanged > 0 ? this.#failures.newAmong(failed, !options.accountId) : [];
     if (news.length > 0) {
       this.#log.warn(`CONTRACT.md sync blocked ${failed.length} unsafe or ambiguous item(s)`);
       for (const failure of news) this.#log.warn(failure);

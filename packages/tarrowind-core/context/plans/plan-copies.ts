@@ -9,7 +9,7 @@ export interface PlanCopy {
   key: string;
   path: string;
   /** Undefined when the file cannot be read. */
-  text: string | undefined;
+  contents: Buffer | undefined;
   synced: SyncedDocumentEntry | undefined;
   /** Its name is not the one that the plan's title gives now. */
   isFormer: boolean;
@@ -45,8 +45,8 @@ export function readPlanCopies(host: AgentHost, state: SyncState, name: string, 
   return Promise.all(
     [...new Set([name, ...others])].map(async (each) => {
       const [key, path] = [planKey(each), join(host.plansDir(), each)];
-      const text = await readFile(path, 'utf8').catch(() => undefined);
-      return { key, path, text, synced: state.documents[key], isFormer: each !== name };
+      const contents = await readFile(path).catch(() => undefined);
+      return { key, path, contents, synced: state.documents[key], isFormer: each !== name };
     }),
   );
 }

@@ -1,4 +1,5 @@
 /** The name and the text of a plan's Markdown file: a heading, two marker comments and the body. */
+import { isUtf8 } from 'node:buffer';
 import { PLAN_KEY_PREFIX } from '../state/sync-state.ts';
 
 /** The document that a file belongs to. */
@@ -38,6 +39,13 @@ export function planFileName(documentId: string, title: string): string | undefi
 /** The file's key in the sync state. */
 export function planKey(fileName: string): string {
   return PLAN_KEY_PREFIX + fileName;
+}
+
+export const NOT_UTF8 = 'it is not saved as UTF-8, so it stays here until it is';
+
+/** Undefined for a file in another encoding: taken for UTF-8, it would be garbled here and wherever it is sent. */
+export function decodePlan(contents: Buffer): string | undefined {
+  return isUtf8(contents) && !contents.includes(0) ? contents.toString() : undefined;
 }
 
 /** The file for a plan of the service. A heading that opens the body gives way to the title if it says the same. */

@@ -122,7 +122,8 @@ async function fetchPlans(api: ApiClient, listing: ListedPlan[], signal: AbortSi
 }
 
 /** The service's text for a copy, with the keys that were redacted when the copy's own was sent. */
-function textFor({ text: own }: PlanCopy, { listed, body }: FetchedPlan) {
+function textFor({ contents }: PlanCopy, { listed, body }: FetchedPlan) {
+  const own = contents?.toString();
   const binding = { documentId: listed.document_id, projectId: listed.project_id };
   const render = (plan: Pick<PlanFile, 'title' | 'body'>) =>
     renderPlanFile(plan.title, plan.body, listed.status, binding);
@@ -154,10 +155,10 @@ function linesAsSent(text: string): Map<string, string[]> {
  * A version that the file already had differs at most in form, as when the agent wrote it without markers. That is
  * not worth displacing an edit, nor touching a file under a former name.
  */
-function isUpToDate({ synced, text, isFormer }: PlanCopy, pulled: SyncedDocumentEntry): boolean {
+function isUpToDate({ synced, contents, isFormer }: PlanCopy, pulled: SyncedDocumentEntry): boolean {
   if (synced?.content_hash === pulled.content_hash) return true;
   if (!synced || synced.version_number !== pulled.version_number) return false;
-  return isFormer || (text !== undefined && sha256Hex(text) !== synced.content_hash);
+  return isFormer || (contents !== undefined && sha256Hex(contents) !== synced.content_hash);
 }
 
 /** The entries that a full pull may drop. Those of other projects and accounts share the state, and must stay. */

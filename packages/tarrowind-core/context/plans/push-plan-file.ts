@@ -7,7 +7,7 @@ import type { ApiClient } from '../../engine/api/client.ts';
 import type { SavedVersion } from '../../engine/api/operations/documents.ts';
 import { readSyncState, updateSyncState } from '../state/sync-state.ts';
 import { resolveFolderProject } from '../workspaces/project-resolution.ts';
-import { type PlanFile, parsePlanFile, planKey } from './plan-file.ts';
+import { decodePlan, NOT_UTF8, type PlanFile, parsePlanFile, planKey } from './plan-file.ts';
 import { currentGitBranch, planPushContext } from './session-feature.ts';
 import { rewritePlanBindingMarker } from './write-plan.ts';
 
@@ -32,7 +32,8 @@ export interface PushResult extends SavedVersion {
  * push wins.
  */
 export async function pushPlanFile(api: ApiClient, path: string, options: PushOptions = {}): Promise<PushResult> {
-  const text = await readFile(path, 'utf8');
+  const text = decodePlan(await readFile(path));
+  if (text === undefined) throw new Error(NOT_UTF8);
   const plan = parsePlanFile(text);
   if (!plan.body) throw new Error('plan body is empty');
   const entry = (await readSyncState()).documents[planKey(basename(path))];

@@ -242,6 +242,56 @@ test('an emptied plan is not sent', async () => {
   ]);
 });
 
+describe('a plan that an editor saves in another encoding', () => {
+  test.each([
+    ['ANSI', (text: string) => Buffer.from(text, 'latin1')],
+    ['UTF-16', (text: string) => Buffer.from(`\uFEFF${text}`, 'utf16le')],
+    ['UTF-16 without a mark', (text: string) => Buffer.from(text, 'utf16le')],
+    ['half of a character', (text: string) => Buffer.from(text).subarray(0, -1)],
+  ])('is neither sent nor changed, and goes out once it is UTF-8 again: %s', async (_, encode) => {
+    const { standIn, mine, theirs, push, pulledPlan } = await twoAccounts();
+    const plan = await pulledPlan(mine, shop.id);
+    const edited = `${planText(plan)}Für Küchen: ü`;
+    const saved = encode(edited);
+    writeFileSync(planPath(plan), saved);
+    expect(await push([mine, theirs], 90_000)).toMatchObject({ deferred: { length: 1 }, failed: [] });
+    const text = expect.stringMatching(`^${basename(planPath(plan))}: .*UTF-8`);
+    for (let pass = 0; pass < 2; pass++) expect((await push()).failed).toEqual([{ accountId: mine.id, text }]);
+    expect(readFileSync(planPath(plan)).equals(saved)).toBe(true);
+    expect(await sentEdits(standIn)).toEqual([]);
+
+    writeFileSync(planPath(plan), `\uFEFF${edited}`);
+    expect(await push()).toMatchObject({ pushed: { length: 1 }, failed: [] });
+    expect(await bodyAt(standIn, plan.id)).toBe('First step\nFür Küchen: ü');
+  });
+
+  test("gives way to a colleague's newer text, and is kept beside it byte for byte", async () => {
+    const { standIn, mine, pulledPlan } = await twoAccounts();
+    const plan = await pulledPlan(mine, shop.id);
+    const saved = Buffer.from(`${planText(plan)}Für Küchen`, 'latin1');
+    writeFileSync(planPath(plan), saved);
+    await standIn.update('documents', plan.id, { body: 'Their step', version_number: 2 });
+    const host = agentHost('claude-code');
+    const { kept } = await pullPlans(mine.api, { host, projectId: shop.id, severalAccounts: true });
+    expect(kept.map((path) => readFileSync(path))).toEqual([saved]);
+    expect(planText(plan)).toContain('Their step');
+  });
+
+  test('while its last text is on the way stays as it is', async () => {
+    const { standIn, mine, push, pulledPlan } = await twoAccounts();
+    const plan = await pulledPlan(mine, shop.id);
+    editPlan(plan, 'Für Bäder\n');
+    const saved = Buffer.from(planText(plan), 'latin1');
+    await standIn.fault({ method: 'PATCH', delayMs: 200, times: 1 });
+    const pushing = push();
+    await expect.poll(() => sentEdits(standIn)).toHaveLength(1);
+    writeFileSync(planPath(plan), saved);
+    expect((await pushing).pushed).toHaveLength(1);
+    expect(readFileSync(planPath(plan)).equals(saved)).toBe(true);
+    expect((await push()).failed).toHaveLength(1);
+  });
+});
+
 test.each([
   ['0', 0],
   ['250', 250],

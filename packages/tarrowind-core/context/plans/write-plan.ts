@@ -8,7 +8,7 @@ import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomica
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { type PlanBinding, withBinding } from './plan-file.ts';
+import { decodePlan, type PlanBinding, withBinding } from './plan-file.ts';
 
 const MAX_ATTEMPTS = 3;
 
@@ -20,19 +20,23 @@ export async function overwritePlan(path: string, text: string, syncedHash: stri
   const copies: string[] = [];
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const found = await readIfPresent(path);
-    if (found?.toString() === text) return copies;
+    if (found?.equals(Buffer.from(text))) return copies;
     if (found?.length && sha256Hex(found) !== syncedHash) copies.push(await keepBeside(path, found));
     if (await replaceUnlessChanged(path, found, text)) return copies;
   }
   throw new Error(`${path} keeps changing; it is pulled again in the next pass`);
 }
 
-/** Leaves a file alone that is unreadable or is being edited: its entry in the sync state names the document too. */
+/**
+ * Leaves a file alone that is unreadable, in another encoding or being edited: its entry in the sync state names the
+ * document too.
+ */
 export async function rewritePlanBindingMarker(path: string, binding: PlanBinding): Promise<void> {
   const found = await readFile(path).catch(() => undefined);
-  if (!found) return;
-  const text = withBinding(found.toString(), binding);
-  if (text !== found.toString()) await replaceUnlessChanged(path, found, text);
+  const text = found && decodePlan(found);
+  if (text === undefined) return;
+  const bound = withBinding(text, binding);
+  if (bound !== text) await replaceUnlessChanged(path, found, bound);
 }
 
 /** Undefined only when there is no file: one that cannot be read may hold an edit. */

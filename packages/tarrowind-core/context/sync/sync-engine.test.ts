@@ -73,6 +73,18 @@ test("an edit never replaces a colleague's newer text, though this clock is ahea
   expect(planText(plan)).toContain('Their step');
 });
 
+test('a plan that cannot be pushed is told once, also when another account has a pass in between', async () => {
+  process.env.VEXTAL_PLAN_SETTLE_MS = '0';
+  const { standIn, sync, log, signIn } = await startSync();
+  const plan = await seedPlan(standIn);
+  signIn();
+  await sync.syncNow('first');
+  writeFileSync(planPath(plan), `${planText(plan)}Für Küchen`, 'latin1');
+  for (const limits of [{}, { accountId: 'another' }, {}]) await sync.syncNow('test', limits);
+  const told = `warn push ${demo.accountId.slice(0, 8)}: ${basename(planPath(plan))}`;
+  expect(log.lines.filter((line) => line.startsWith(told))).toHaveLength(1);
+});
+
 test('a clock that was set back behind the cursor makes the next pull full', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { standIn, sync, signIn } = await startSync();

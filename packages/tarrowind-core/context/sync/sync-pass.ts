@@ -88,7 +88,8 @@ export class SyncPasses {
     if (pulled + pushed + failed > 0) {
       this.#log.info(`sync (${reason}): pulled ${pulled}, pushed ${pushed}, failed ${failed} in ${result.took_ms}ms`);
     }
-    for (const failure of this.#failures.newAmong(result.failed.slice(contractFailures))) this.#log.warn(failure);
+    const news = this.#failures.newAmong(result.failed.slice(contractFailures), !accountId);
+    for (const failure of news) this.#log.warn(failure);
     return result;
   }
 

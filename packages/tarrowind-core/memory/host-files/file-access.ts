@@ -1,4 +1,5 @@
 /** The readers' only way to the disk. It can only read, follows no link and opens no file that is as it was. */
+import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { type FileHandle, lstat, readdir } from 'node:fs/promises';
@@ -23,6 +24,8 @@ export interface DirEntry {
 
 export interface FileText {
   text: string;
+  /** Else some of its characters are lost in the text. */
+  isUtf8: boolean;
   bytes: number;
   /** ISO-8601. */
   mtime: string;
@@ -54,7 +57,8 @@ export function readFileText(entry: DirEntry, cap: number): Promise<FileText | n
     const fits = await readChunks(file, size, cap, (chunk) => chunks.push(Buffer.from(chunk)));
     if (!fits) return null;
     const bytes = Buffer.concat(chunks);
-    return { text: bytes.toString(), bytes: bytes.length, mtime: new Date(mtimeMs || entry.mtimeMs).toISOString() };
+    const mtime = new Date(mtimeMs || entry.mtimeMs).toISOString();
+    return { text: bytes.toString(), isUtf8: isUtf8(bytes), bytes: bytes.length, mtime };
   });
 }
 

@@ -177,8 +177,10 @@ export class HostReader {
       this.#files++;
       this.#bytes += read.bytes;
     }
-    // UTF-16 read as UTF-8 is gibberish, in which no secret would be recognised.
-    return read?.text.includes('\0') ? this.skip(abs, 'format_unsupported', 'not UTF-8 text') : read;
+    // UTF-16 read as UTF-8 is gibberish, in which no secret would be recognised. A memory may lack some characters, but
+    // a plan would replace the sound text that the other agents go by.
+    const isGarbled = read?.text.includes('\0') || (this.kind === 'plan' && read?.isUtf8 === false);
+    return isGarbled ? this.skip(abs, 'format_unsupported', 'not UTF-8 text') : read;
   }
 
   /** Null for a file that is too large or unreadable. Nothing is recorded or counted. */

@@ -85,6 +85,24 @@ test('odd files are passed over with a reason, a key stays at home, and an expor
   expect((await scene.liveTexts()).join()).toMatch(/Product photos.*The café sells/s);
 });
 
+test('a plan that an editor saved as ANSI replaces no sound text, and its agent says why', async () => {
+  const { scene, computer } = await oneComputer();
+  mkdirSync(join(computer.home, '.cursor'));
+  const plan = '# Umbau\n\nFür Küchen und Bäder';
+  computer.plan('umbau', plan);
+  await computer.choose((state) => Object.assign(state, { plansEnabled: true }));
+  await computer.sync();
+  writeFileSync(join(computer.ferylRoot, '.cursor/plans/umbau.plan.md'), `${plan}, später`, 'latin1');
+  const { hosts } = await computer.sync();
+  expect(hosts.find(({ host }) => host === 'cursor')?.notes).toEqual([
+    expect.stringMatching(/^Passed over .*umbau\.plan\.md: .*not UTF-8/),
+  ]);
+  expect(await scene.liveTexts('plan')).toEqual([plan]);
+  computer.plan('umbau', `${plan}, später`);
+  await computer.sync();
+  expect(await scene.liveTexts('plan')).toEqual([`${plan}, später`]);
+});
+
 test('a dry pass says what would happen and changes nothing, here or there', async () => {
   const { scene, computer } = await fullHome();
   const before = readFiles(computer.home);

@@ -32,6 +32,10 @@ export function passedOverNotes(skips: readonly SkipRecord[]): string[] {
   const losses = skips.filter(({ reason }) => REASONS[reason]);
   const named = losses
     .slice(0, MOST_NAMED)
-    .map(({ displayPath, reason }) => `Passed over ${displayPath}: ${REASONS[reason]}.`);
+    .map((skip) => `Passed over ${skip.displayPath}: ${REASONS[skip.reason]}${formatOf(skip)}.`);
   return losses.length > MOST_NAMED ? [...named, `Passed over ${losses.length - MOST_NAMED} more.`] : named;
+}
+
+function formatOf({ reason, detail }: SkipRecord): string {
+  return reason === 'format_unsupported' && detail ? ` (${detail})` : '';
 }

@@ -14,7 +14,7 @@ const REST_MS = 3000;
 
 /**
  * Whatever needs a token asks for one, several times a second while a task runs. A host that is broken or too busy is
- * spared that.
+ * spared that, and whoever has just waited for a silent one is spared a second wait.
  */
 let resting: { refreshToken: string; until: number; failure: Failure } | undefined;
 
@@ -62,14 +62,19 @@ export async function postToTenant(
 /** Spends a refresh token on a new record. The tenant may never accept that refresh token again. */
 export async function refreshWithTenant(refreshToken: string, timeoutMs?: number): Promise<TokenRecord> {
   if (resting?.refreshToken === refreshToken && performance.now() < resting.until) throw resting.failure;
+  const rest = (failure: Failure) => {
+    resting = { refreshToken, until: performance.now() + REST_MS, failure };
+    return failure;
+  };
   const form = { grant_type: 'refresh_token', refresh_token: refreshToken };
-  const reply = await postToTenant('/oauth/token', form, timeoutMs);
+  const reply = await postToTenant('/oauth/token', form, timeoutMs).catch((failure) => {
+    throw fieldsOf(failure.cause).name === 'TimeoutError' ? rest(failure) : failure;
+  });
   if (!reply.ok) {
     const message = `refresh: ${summarizeHttpError(reply.status, reply.text)}`;
-    if (!isOutageStatus(reply.status)) throw new Failure(appFailures.signInEnded, message);
-    const failure = new Failure(appFailures.outage, message);
-    resting = { refreshToken, until: performance.now() + REST_MS, failure };
-    throw failure;
+    throw isOutageStatus(reply.status)
+      ? rest(new Failure(appFailures.outage, message))
+      : new Failure(appFailures.signInEnded, message);
   }
   return tokenRecordFromGrant(reply.fields, refreshToken);
 }

@@ -8,7 +8,7 @@ import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startEngine } from '../testing/start-engine.ts';
 import { MemoriesFacade } from './memories.ts';
 import { PendingMemoryQueue } from './pending-memories.ts';
@@ -64,6 +64,16 @@ test('a drain passes over what fails, and a later direct save sends that too', a
   await expect.poll(waiting).toEqual([]);
   expect(await saved()).toEqual(['First note', 'Third note', 'Fourth note', 'Second note']);
   expect((await standIn.memories())[2]?.project_id).toBe(projectId);
+});
+
+test('a silent network is waited for once, and the note is kept', async () => {
+  const { standIn, memories } = await signedOut();
+  await standIn.signIn();
+  await standIn.fault({ delayMs: 600_000 });
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout.call(AbortSignal, ms / 100));
+  expect(await memories.rememberMemory({ text: 'Written on a train' })).toEqual(QUEUED);
+  expect(await standIn.requests({ path: '/me' })).toHaveLength(1);
 });
 
 test('a note that the service declines is not sent again, and its keys reach neither service nor log', async () => {

@@ -20,6 +20,8 @@ import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-me
 import type { PrivateModeFacade } from './private-mode.ts';
 
 const LOGGED_CHARACTERS = 80;
+/** Its writer waits. In a silent network the client would try three times as long to learn their account. */
+const PATIENCE_MS = 15_000;
 /** A note that is refused with one of these would be refused every time. */
 const FINAL_STATUSES: unknown[] = [400, 403, 404, 413, 422];
 
@@ -71,8 +73,10 @@ export class MemoriesFacade {
 
   async #saveNow(memory: Memory): Promise<RememberResult | undefined> {
     const api = (await signedInContext())?.api;
-    const accountId = api && (memory.accountId ?? (await api.me()).default_account_id);
-    if (!api || !accountId) return undefined;
+    if (!api) return undefined;
+    const signal = AbortSignal.timeout(PATIENCE_MS);
+    const accountId = memory.accountId ?? (await api.me({ signal })).default_account_id;
+    if (!accountId) return undefined;
     const gated = { ok: false, outcome: 'feryl_gated', reason: gatedFeatureMessage('remember') };
     if (await isSyncTierAccount(api, accountId)) return gated;
     const result = await save(api, accountId, memory);

@@ -71,7 +71,8 @@ export interface RealtimeConfig {
 
 export function accountOperations(api: ApiRequests) {
   return {
-    me: () => api.request<UserProfile>('GET', '/me', undefined, { includeAccount: false }),
+    me: (options?: Pick<ApiRequestOptions, 'signal'>) =>
+      api.request<UserProfile>('GET', '/me', undefined, { ...options, includeAccount: false }),
     getAccount: (options?: ApiRequestOptions) => api.request('GET', '/account', undefined, options),
     report: ({ days, project }: { days?: number; project?: string } = {}) =>
       api.request<UsageReport>('GET', withQuery('/report', { days: days?.toString(), project })),

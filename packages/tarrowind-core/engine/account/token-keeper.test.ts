@@ -183,7 +183,7 @@ test('whoever starts without a network is signed in, and has a token once it is 
   await expect.poll(() => events).toMatchObject({ tokens: [expect.any(String)], signOuts: 0 });
 });
 
-test('a token that the service rejects before its time is renewed, but not its successor as well', async () => {
+test('a token that the service rejects before its time is renewed, but not its successor at once as well', async () => {
   const standIn = await startStandIn();
   const { token } = await standIn.signIn({ expired: true });
   await writeTokenFile({ ...token, expires_at: Date.now() + DAY });
@@ -196,6 +196,10 @@ test('a token that the service rejects before its time is renewed, but not its s
   await standIn.fault({ path: '/me', status: 401 });
   for (let times = 0; times < 3; times++) await expect(api.me()).rejects.toMatchObject({ status: 401 });
   expect(await refreshes(standIn)).toHaveLength(1);
+  const later = performance.now() + 10 * MINUTE;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
+  for (let times = 0; times < 3; times++) await expect(api.me()).rejects.toMatchObject({ status: 401 });
+  expect(await refreshes(standIn)).toHaveLength(2);
   expect([keeper.state, events.signOuts]).toEqual(['ok', 0]);
 });
 

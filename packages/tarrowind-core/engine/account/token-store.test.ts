@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { readAuthRefusal, recordAuthRefusal } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import * as tenant from './tenant.ts';
 import { madeUpSignIn } from './testing/made-up-sign-in.ts';
 import { readTokenFile, tokenFilePath, writeTokenFile } from './token-file.ts';
@@ -57,6 +57,44 @@ test('a sign-in host that is too busy is left alone for three seconds, whoever n
   const later = performance.now() + 3000;
   vi.spyOn(performance, 'now').mockReturnValue(later);
   expect(await getAccessToken()).toBe((await readTokenFile())?.access_token);
+});
+
+test('whoever has waited in vain for a silent sign-in host does not wait for it again', async () => {
+  const { standIn } = await withExpiredToken();
+  await standIn.fault({ path: '/oauth/token', delayMs: 600_000 });
+  const timeout = vi.spyOn(AbortSignal, 'timeout');
+  timeout.mockImplementationOnce(() => AbortSignal.abort(new DOMException('The time is up', 'TimeoutError')));
+  for (const _ of ['first', 'second']) await expect(getAccessToken()).rejects.toThrow('The time is up');
+  expect(timeout).toHaveBeenCalledOnce();
+});
+
+describe('a token that the service rejects before its time', () => {
+  const rejectOnce = async (answer: object) => {
+    const standIn = await startStandIn();
+    const { token } = await standIn.signIn();
+    await standIn.fault({ path: '/oauth/token', ...answer });
+    await expect(getAccessToken(undefined, token.access_token)).rejects.toThrow('access token refresh failed');
+    return token;
+  };
+
+  test.each([{ status: 503 }, { drop: true }])('still serves when the sign-in host answers %j', async (answer) => {
+    const token = await rejectOnce(answer);
+    expect(await readTokenFile()).toEqual(token);
+    expect(await getAccessToken()).toBe(token.access_token);
+  });
+
+  test('has ended for every program once its renewal is refused too', async () => {
+    const token = await rejectOnce({ status: 403 });
+    expect((await readTokenFile())!.expires_at).toBeLessThanOrEqual(Date.now());
+    await expect(getAccessToken()).rejects.toThrow('HTTP 403');
+    expect(await readTokenFile()).toMatchObject({ access_token: token.access_token });
+  });
+
+  test('is used on when nothing can renew it', async () => {
+    const { refresh_token, ...token } = other;
+    await writeTokenFile(token);
+    expect(await getAccessToken(undefined, other.access_token)).toBe(other.access_token);
+  });
 });
 
 test('a record that another process saved meanwhile is used, not overwritten', async () => {

@@ -5,6 +5,7 @@ import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { endsSignIn } from '../api/errors.ts';
 import { type AccountConfig, accountConfigPath } from './account-config.ts';
 import { removePrivateLeftovers } from './private-file.ts';
 import { refreshWithTenant } from './tenant.ts';
@@ -16,6 +17,12 @@ import { withTokenLock } from './token-lock.ts';
 export const USE_MARGIN_MS = 60_000;
 export const ACCOUNT_MISMATCH = 'not signed in — saved Vextal account does not match the saved token';
 
+interface Need {
+  marginMs: number;
+  /** The token that the service has just rejected. */
+  rejected?: string;
+}
+
 /** A refresh token can be spent once only, so all callers in this process share one refresh. */
 const refreshes = new SingleFlight<string>();
 
@@ -23,33 +30,34 @@ const refreshes = new SingleFlight<string>();
 let unsaved: { replaces: TokenRecord; record: TokenRecord; diskFailure?: string } | undefined;
 
 /** What has replaced the last rejected token. If that is rejected too, age is not what is wrong with it. */
-let replacement: string | undefined;
+let replacement: { accessToken: string; at: number } | undefined;
+/** A service that rejects every token must not have each renewed; one that errs now and then may. */
+const RENEWED_AGAIN_AFTER_MS = 10 * 60_000;
 
 /**
  * An access token that is valid for at least the margin, refreshed when needed. One that the service has rejected
- * before its time is renewed once.
+ * before its time is renewed once. Until that has succeeded or was refused, it counts as valid for everybody else.
  */
 export async function getAccessToken(marginMs = USE_MARGIN_MS, rejected?: string): Promise<string> {
-  if (rejected === undefined || rejected === replacement) return validToken(marginMs);
-  await endEarly(rejected);
-  replacement = await validToken(marginMs);
-  return replacement;
+  if (rejected === undefined || isJustRenewed(rejected)) return validToken({ marginMs });
+  const accessToken = await validToken({ marginMs, rejected });
+  replacement = { accessToken, at: performance.now() };
+  return accessToken;
 }
 
-async function validToken(marginMs: number): Promise<string> {
+function isJustRenewed(accessToken: string): boolean {
+  return replacement?.accessToken === accessToken && performance.now() - replacement.at < RENEWED_AGAIN_AFTER_MS;
+}
+
+async function validToken(need: Need): Promise<string> {
   const record = await readTokenFile();
   if (!record) throw new Failure(appFailures.signInEnded, 'not signed in — run `vextal login`');
-  if (isValidBeyond(record, marginMs)) return record.access_token;
-  return refreshes.run(() => refresh(record, marginMs));
+  if (meets(need, record)) return record.access_token;
+  return refreshes.run(() => refresh(record, need));
 }
 
-/** Corrects the recorded end of a token, which a wrong clock may have put hours too late. */
-async function endEarly(accessToken: string): Promise<void> {
-  await withTokenLock(async () => {
-    const saved = await readTokenFile();
-    if (saved?.access_token !== accessToken || !saved.refresh_token || !isValidBeyond(saved, 0)) return;
-    await writeTokenFile({ ...saved, expires_at: Date.now() });
-  });
+function meets({ marginMs, rejected }: Need, token: Pick<TokenRecord, 'access_token' | 'expires_at'>): boolean {
+  return token.access_token !== rejected && isValidBeyond(token, marginMs);
 }
 
 /** An access token, provided that it belongs to the identity of the configuration. */
@@ -101,19 +109,21 @@ function unsavedSuccessorOf(saved: TokenRecord | null): TokenRecord | undefined 
   return saved && unsaved?.replaces.access_token === saved.access_token ? unsaved.record : undefined;
 }
 
-async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
+async function refresh(seen: TokenRecord, need: Need): Promise<string> {
+  const { marginMs, rejected } = need;
   const latest = await readTokenFile();
-  if (latest && isValidBeyond(latest, marginMs)) return latest.access_token;
+  if (latest && meets(need, latest)) return latest.access_token;
   const fromRunningApp = await tarrowindGetToken().catch(() => undefined);
-  if (fromRunningApp && isValidBeyond(fromRunningApp, marginMs)) return fromRunningApp.access_token;
+  if (fromRunningApp && meets(need, fromRunningApp)) return fromRunningApp.access_token;
 
   const base = latest ?? seen;
   if (!base.refresh_token) {
+    if (isValidBeyond(base, marginMs)) return base.access_token;
     throw new Failure(appFailures.signInEnded, 'access token expired and no refresh token saved — run `vextal login`');
   }
   try {
     // The slow call stays outside the lock.
-    const renewed = await renew(base, base.refresh_token, marginMs);
+    const renewed = await renew(base, base.refresh_token, need);
     return await saveOrKeep(base, renewed, marginMs);
   } catch (cause) {
     // Another process may have spent the refresh token first.
@@ -121,16 +131,26 @@ async function refresh(seen: TokenRecord, marginMs: number): Promise<string> {
     if (winner && winner.access_token !== base.access_token && isValidBeyond(winner, USE_MARGIN_MS)) {
       return winner.access_token;
     }
+    if (rejected === base.access_token && endsSignIn(cause)) await endEarly(base).catch(() => {});
     throw new Failure(UNEXPLAINED, `access token refresh failed (${errorMessage(cause)}) — run \`vextal login\``, {
       cause,
     });
   }
 }
 
+/** Service and tenant have both refused the sign-in, which the recorded end of its token has to say. */
+async function endEarly({ access_token }: TokenRecord): Promise<void> {
+  await withTokenLock(async () => {
+    const saved = await readTokenFile();
+    if (saved?.access_token !== access_token || !isValidBeyond(saved, 0)) return;
+    await writeTokenFile({ ...saved, expires_at: Date.now() });
+  });
+}
+
 /** After a save that failed, as on a full disk, the saved refresh token is spent: its successor is used instead. */
-async function renew(base: TokenRecord, savedRefreshToken: string, marginMs: number): Promise<TokenRecord> {
+async function renew(base: TokenRecord, savedRefreshToken: string, need: Need): Promise<TokenRecord> {
   const successor = unsavedSuccessorOf(base);
-  if (successor && isValidBeyond(successor, marginMs)) return successor;
+  if (successor && meets(need, successor)) return successor;
   const record = await refreshWithTenant(successor?.refresh_token ?? savedRefreshToken);
   unsaved = { ...(successor && unsaved), replaces: base, record };
   return record;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { expectFocusOn, openPage } from '../testing/open-page.ts';
 
@@ -53,4 +54,34 @@ test('a dialog that must stay outlasts any number of Escapes', async () => {
   for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
   await button('Finish').click();
   await expectFocusOn(button('Work'));
+});
+
+test('a double click presses only what it began on, and that as long as it stays the same', async () => {
+  const { page, button, asked } = await openGallery();
+  async function secondClick(control: Locator) {
+    await control.hover();
+    for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 });
+  }
+  await button('Ask').click();
+  await secondClick(button('Sign out'));
+  await button('Sign out').click();
+  await page.getByRole('switch', { name: 'Off' }).dblclick();
+  await expect.poll(asked).toBe('true,true,true');
+
+  // One that submits its form, and has other words each time.
+  await button('Later').evaluate((later: HTMLButtonElement) => {
+    const form = document.createElement('form');
+    later.replaceWith(form);
+    form.append(later);
+    later.type = 'submit';
+    form.onsubmit = () => {
+      later.textContent += '!';
+      return false;
+    };
+  });
+  for (const words of ['Later', 'Later!']) await button(words).press('Enter');
+  await button('Later!!').click();
+  await secondClick(button('Later!!!'));
+  await button('Later!!!').click();
+  await button('Later!!!!').waitFor();
 });

@@ -34,15 +34,10 @@ export function View({ heading, subtitle, back, onward, children }: ViewProps) {
         </div>
       </div>
       <ErrorLine place={errors} class="setup-error" />
-      <footer class="setup-footer" onClickCapture={ignoreSecondClick}>
+      <footer class="setup-footer">
         <div class="cluster">{back}</div>
         <div class="cluster">{onward}</div>
       </footer>
     </>
   );
-}
-
-/** The next screen's button appears under the pointer, where a double click would confirm what nobody has read. */
-function ignoreSecondClick(event: MouseEvent): void {
-  if (event.detail > 1) event.stopPropagation();
 }

@@ -49,7 +49,7 @@ export const deviceCodeMessages = sentences({
   NATIVE_DEVICE_PAIRING_EXPIRED: 'This confirmation code has expired. Begin pairing again.',
   NATIVE_DEVICE_FINGERPRINT:
     'That is not this device’s fingerprint. Check each group against the device. If they all agree, revoke the device and pair it again.',
-  NATIVE_DEVICE_KEY_MISSING: 'No API key is saved for this model connection. Save its key in Models first.',
+  NATIVE_DEVICE_KEY_MISSING: 'No usable API key is saved for this model connection. Save its key in Models first.',
   NATIVE_DEVICE_KEY_CONNECTION: 'Approve the matching model connection in Models first.',
   // Why a role can't be set up as it was chosen.
   NATIVE_WORKFLOW_ROLE_EXISTS:
@@ -135,6 +135,8 @@ export const agentCodeMessages = sentences({
   NATIVE_CONTINUATION_MODEL: 'Continue with this conversation’s original model connection, or start a new task.',
   NATIVE_CONTINUATION_LIMIT: 'This conversation reached its history limit. Start a new task.',
   NATIVE_CONTINUATION_FORK: 'This task already has a follow-up. Open its latest turn.',
+  NATIVE_KEY_INVALID:
+    'This API key has characters that no key can have, such as the dots of one that is shown only in part. Copy the whole key from its provider, or create a new one there, then set it again.',
   NATIVE_CREDIT_UNAVAILABLE: 'Vextal credit funding is not available for this account.',
   NATIVE_CREDIT_CONSENT:
     'Vextal credits need your one-time agreement on this computer before a task can use them. Nothing was sent.',

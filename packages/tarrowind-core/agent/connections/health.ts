@@ -6,6 +6,7 @@ import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
 import { protocols } from '../providers/protocols/all-protocols.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';
+import { isProviderKey } from '../providers/provider-key.ts';
 import { discard } from '../providers/server-sent-events.ts';
 import type { WireObject } from '../providers/stream-accumulator.ts';
 import { normalizeEndpointUrl } from './destination.ts';
@@ -33,6 +34,7 @@ export async function checkEndpointHealth(
   const base = normalizeEndpointUrl(endpoint.baseUrl, endpoint.privateNetwork);
   const headers = endpointAuthHeaders(endpoint, key);
   const checkedAt = new Date().toISOString();
+  if (key && !isProviderKey(key)) return { healthy: false, models: [], checkedAt, failure: 'unauthorized' };
   const url = `${base}/${protocols[endpoint.protocol].modelList}`;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const response = await fetch(url, { headers, redirect: 'error', signal }).catch(() => undefined);

@@ -29,11 +29,10 @@ describe('health', () => {
   test.each(PROTOCOLS)('%s: tells a wrong key, and keeps the wanted models of a long list', async (protocol) => {
     const models = await startModels({ key: 'right', retiredModels: 149, plays: { newest: says } });
     const endpoint = models.endpoint(protocol);
-    expect(await checkEndpointHealth(endpoint, 'wrong')).toMatchObject({
-      healthy: false,
-      failure: 'unauthorized',
-      models: [],
-    });
+    for (const key of ['wrong', 'r•••t']) {
+      const refused = { healthy: false, failure: 'unauthorized', models: [] };
+      expect(await checkEndpointHealth(endpoint, key)).toMatchObject(refused);
+    }
 
     const health = await checkEndpointHealth(endpoint, 'right', { wanted: ['retired-0', 'retired-140'] });
     const ids = health.models.map(({ id }) => id);

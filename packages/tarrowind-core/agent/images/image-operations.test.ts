@@ -107,8 +107,10 @@ test('nothing is sent but what was reviewed, by whom, and to where', async () =>
   await expect(image.generate({ approveGeneration: 'true' })).rejects.toThrow(REFUSAL);
   await expect(image.generate({ reviewDigest: 'a'.repeat(64) })).rejects.toThrow(REFUSAL);
 
-  context.key = async () => 'a\nb';
-  await expect(image.generate()).rejects.toThrow('Configure the selected provider key');
+  for (const key of ['a\nb', 'a••b']) {
+    context.key = async () => key;
+    await expect(image.generate()).rejects.toThrow('Configure the selected provider key');
+  }
   context.endpoint = async () => ({ ...GEMINI, baseUrl: 'https://elsewhere.example/v1beta' });
   await expect(image.generate()).rejects.toThrow(REFUSAL);
   await expect(prepare()).rejects.toThrow('Choose a supported Gemini image model');

@@ -29,6 +29,7 @@ import {
 import { protocols } from './protocols/all-protocols.ts';
 import type { ModelCall, Protocol } from './protocols/protocol.ts';
 import { AgentProviderError, failedResponse, providerFailure } from './provider-error.ts';
+import { isProviderKey } from './provider-key.ts';
 import { discard, readServerSentEvents, type SseEvent } from './server-sent-events.ts';
 import type { StreamAccumulator, WireObject } from './stream-accumulator.ts';
 
@@ -158,6 +159,8 @@ class Adapter implements ProviderAdapter {
     clock.signal.throwIfAborted();
     const key = typeof apiKey === 'string' ? apiKey : await unlessAborted(Promise.resolve(apiKey()), clock.signal);
     if (call.model.provider !== 'endpoint' && !isFilled(key)) throw providerFailure('invalid');
+    // No provider could accept what no header can hold.
+    if (key && !isProviderKey(key)) throw failedResponse(401);
     const { url, body } = this.#buildProviderRequest(call);
     let response = await this.#post(url, key, body, clock);
     if (this.#protocol.afterRefusal && (response.status === 400 || response.status === 422)) {

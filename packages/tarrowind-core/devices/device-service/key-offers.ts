@@ -4,7 +4,7 @@ import { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settin
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { z } from 'zod';
 import { endpointFingerprint } from '../../agent/connections/approval.ts';
-import { isProviderKey } from '../../agent/service/connections/provider-key.ts';
+import { isProviderKey } from '../../agent/providers/provider-key.ts';
 import type { StoredKeyStatus } from '../../agent/service/connections/provider-keys.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
 import type { IncomingKeyOffer } from '../requests/table.ts';

@@ -4,8 +4,8 @@ import { DeviceFailure } from '@tarrowind/shared/agent/device-refusal.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
+import { isProviderKey } from '../../providers/provider-key.ts';
 import type { Endpoints } from './endpoints.ts';
-import { isProviderKey } from './provider-key.ts';
 import type { ProviderKeys, StoredKeyStatus } from './provider-keys.ts';
 
 export interface KeyInTransfer {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { providerBases } from '@tarrowind/shared/build-settings.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { leadToModels, type Models, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test } from 'vitest';
@@ -85,6 +86,7 @@ test('nothing is approved or stored without the user, or against its rules', asy
     [askApproved, 'endpoint.approve', { endpoint: { ...endpoint, baseUrl: 'http://example.test' } }, 'HTTP'],
     [askApproved, 'key.set', { ...about, key: 'a\nb' }, 'Invalid provider credential'],
     [askApproved, 'key.set', { ...about, key: 'k'.repeat(8193) }, 'Invalid provider credential'],
+    [askApproved, 'key.set', { ...about, key: 'sk-proj-…••••4711' }, agentCodeMessages.NATIVE_KEY_INVALID],
     [askApproved, 'key.set', { endpointId: keyless.id }, 'does not use authentication'],
     [ask, 'key.status', { endpointId: creditEndpointId }, 'not configured on this device'],
   ];

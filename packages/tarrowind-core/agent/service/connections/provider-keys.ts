@@ -1,12 +1,13 @@
 /** A provider's key lies in the vault alone, under a name that only the approved destination leads to. */
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { ModelEndpoint, ProviderKeyStatus } from '@tarrowind/shared/agent/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
+import { isKeyText, isProviderKey } from '../../providers/provider-key.ts';
 import type { Folder, Folders } from '../access/folders.ts';
 import type { LocalApprovals } from '../access/local-approvals.ts';
 import type { Endpoints } from './endpoints.ts';
-import { isProviderKey } from './provider-key.ts';
 
 /** All that the store keeps of a key. */
 interface KeyStatus {
@@ -35,7 +36,8 @@ export class ProviderKeys {
   /** Checks the destination again first: the key was given for the one that was looked up. */
   async write(folder: Folder, endpoint: ModelEndpoint, key: unknown): Promise<StoredKeyStatus> {
     if (endpoint.auth === 'none') throw new Error('This endpoint does not use authentication');
-    if (!isProviderKey(key)) throw new Error('Invalid provider credential');
+    if (!isKeyText(key)) throw new Error('Invalid provider credential');
+    if (!isProviderKey(key)) throw new AgentRefusal('NATIVE_KEY_INVALID');
     await this.#endpoints.recheck(folder, endpoint);
     await this.#folders.vault().set(keyId(folder.identity, endpoint), key);
     const status: KeyStatus = { updated_at: new Date().toISOString() };

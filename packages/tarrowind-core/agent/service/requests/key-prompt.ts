@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { type Command, windowScript } from '@tarrowind/platform/desktop/system/system-programs.ts';
-import { isProviderKey } from '../connections/provider-key.ts';
+import { isKeyText } from '../../providers/provider-key.ts';
 
 const TITLE = 'Vextal model key';
 const QUESTION = 'Enter the model API key. Vextal stores it in this device’s protected vault.';
@@ -32,6 +32,6 @@ export async function promptModelKey({ program, args }: Command = keyDialog()): 
     ({ stdout }) => stdout.trim(),
     () => undefined,
   );
-  if (isProviderKey(key)) return key;
+  if (isKeyText(key)) return key;
   throw new Error('Secure key entry cancelled or unavailable. Use vextal agent key from an interactive terminal.');
 }

@@ -113,14 +113,15 @@ test.each([
   expect(await standIn.read('usage')).toHaveLength(models.requests.length);
 });
 
-test('a call that its server turned down is made again when the task is resumed, and counted once', async () => {
+test.each([
+  ['its server turned down', 'wrong'],
+  ['had a key with dots in its middle, as an earlier version saved it,', 'r•••t'],
+])('a call that %s is made again when the task is resumed, and counted once', async (_, refusedKey) => {
   const agent = await startModelAgent({ server: { key: 'right' } });
-  const { standIn, models, handlers, cwd, intent } = agent;
+  const { standIn, models, vault } = agent;
   const helper = await agent.agentPlaying();
-  const { endpointId } = helper.defaultModel!;
-  const setKey = async (key: string) =>
-    handlers['agent.key.set']({ cwd, endpointId, key, localIntentId: await intent() });
-  await setKey('wrong');
+  const [keyId] = [...vault.secrets].find(([, secret]) => secret === 'right')!;
+  await vault.set(keyId, refusedKey);
   const runId = await agent.startTask(helper, SEARCH);
   expect(await agent.ended(runId)).toMatchObject({
     state: 'needs_attention',
@@ -128,7 +129,7 @@ test('a call that its server turned down is made again when the task is resumed,
     recovery: { state: 'available' },
   });
 
-  await setKey('right');
+  await vault.set(keyId, 'right');
   await agent.request('agent.local.resume', { agentId: helper.id, runId });
   expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 2 }] });
   expect([models.asked.length, (await standIn.read('usage')).length]).toEqual([2, 2]);

@@ -21,7 +21,7 @@ const tasks = computed(() => {
   const agent = selectedAgent.value;
   if (!agent) return [];
   const held = [...runs.value.values()].filter(({ agentId }) => agentId === agent.id);
-  return mergeTasks([...agent.activeTasks, ...agent.recentTasks, ...history.value], held.map(rowOfRun));
+  return mergeTasks([...agent.activeTasks, ...agent.recentTasks, ...(history.value ?? [])], held.map(rowOfRun));
 });
 
 export function TaskList({ onNewTask }: { onNewTask(): void }) {

@@ -36,6 +36,21 @@ describe('the task list', () => {
     expect([await alerts(), await button('Load older tasks').count()]).toEqual([[], 0]);
   });
 
+  test('comes by itself once it can be read again, and is then asked for no more', async () => {
+    const world = withHistory(1);
+    const { localHistory } = world.host;
+    world.host.localHistory = () => Promise.reject(new Error('raw words of the host'));
+    const { host, rows, alerts, tick, callsOf } = await openTasks(world);
+    await expect.poll(alerts).toEqual(['Saved task history is unavailable. Try again.']);
+    host.localHistory = localHistory!;
+    await tick();
+    await rows.waitFor();
+    expect(await alerts()).toEqual([]);
+    const asked = callsOf('nativeAgent.localHistory').length;
+    await tick();
+    expect(callsOf('nativeAgent.localHistory')).toHaveLength(asked);
+  });
+
   test('belongs to the opened agent, even while the last one’s page is still to come', async () => {
     const world = workspaceHost();
     const late = Promise.withResolvers<void>();

@@ -8,8 +8,8 @@ import { openedAgent, selectedId } from '../workspace/workspace-state.ts';
 
 const PAGE = 30;
 
-/** Newest first. */
-export const history = openedAgent.state<readonly LocalTaskSummary[]>(() => []);
+/** Newest first. Null until the first page is there. */
+export const history = openedAgent.state<readonly LocalTaskSummary[] | null>(() => null);
 
 /** Null when no older task remains. */
 export const historyCursor = openedAgent.state<string | null>(() => null);
@@ -29,7 +29,7 @@ export async function loadHistory(page: 'first' | 'older' = 'first'): Promise<vo
     const { tasks, nextCursor } = await bridge.nativeAgent.localHistory(request);
     if (!isOpen()) return;
     batch(() => {
-      history.value = beforeRunId ? [...history.value, ...tasks] : tasks;
+      history.value = beforeRunId ? [...(history.value ?? []), ...tasks] : tasks;
       historyCursor.value = nextCursor;
       historyError.value = '';
     });

@@ -8,7 +8,7 @@ import { readView } from '../drafts/read-view.ts';
 import { persistView, rememberOpenedAgent } from '../drafts/save-view.ts';
 import { applyView, viewState } from '../drafts/shown-view.ts';
 import { stateSignature } from '../drafts/view-record.ts';
-import { loadHistory } from '../history/load-history.ts';
+import { history, loadHistory } from '../history/load-history.ts';
 import { readRun, restoreRun } from '../runs/read.ts';
 import { hasBrokenOff } from '../runs/run-facts.ts';
 import { runs, selectedRun } from '../runs/task-run.ts';
@@ -73,7 +73,7 @@ async function completeOpening(): Promise<void> {
   const isFirstTime = !tasksAskedFor.value;
   tasksAskedFor.value = true;
   restoreActiveTasks();
-  if (isFirstTime) void loadHistory();
+  if (!history.value) void loadHistory();
   if (isFirstTime || !selectedRun.value) await restoreSelectedTask();
 }
 

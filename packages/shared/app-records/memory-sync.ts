@@ -43,7 +43,7 @@ export interface FerylView {
   ferylRoot: string | null;
   running: boolean;
   lastReport: FerylSyncReport | null;
-  /** Why the last pass could not run. */
+  /** Why a pass could not run, until one has. */
   failure?: Sentence | undefined;
   prefs: FerylPreferences | null;
 }

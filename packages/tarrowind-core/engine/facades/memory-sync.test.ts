@@ -71,3 +71,31 @@ test('what was forgotten is gone from another checkout once an agent starts ther
   await startAgentIn(first);
   await expect.poll(() => tells(first)).toBe(false);
 });
+
+test('in private mode the regular look at all folders starts no pass, and the first one after it does', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const feryl = { enrolled: true, active: true, project_id: shop.id };
+  await standIn.update('accounts', demo.accountId, { feryl, private_until: 'infinity', private_level: 'private' });
+  const { engine } = await startEngine(modules);
+  for (const name of ['shop', 'shop-2', 'shop-3']) {
+    const cwd = join(homedir(), name);
+    writeWorkspace(cwd);
+    await callSocket('session.report', { cwd, host: 'claude-code' });
+  }
+  writeFiles(claudeMemoryFolder(homedir(), join(homedir(), 'shop-3')), { 'refunds.md': 'Refunds are rounded once.' });
+  const lookAtAll = async () => {
+    await engine.services.workspaces.registry.proactiveCycle();
+    // Takes its turn after whatever that brought about.
+    await engine.memorySync.feryl.previewHost('windsurf');
+  };
+  await lookAtAll();
+  await standIn.clearRequests();
+  await lookAtAll();
+  expect(await standIn.requests({ path: '/account/private-mode' })).toEqual([]);
+  expect(await standIn.requests({ path: '/feryl/suppressions' })).toEqual([]);
+
+  await standIn.update('accounts', demo.accountId, { private_until: null });
+  await lookAtAll();
+  expect(await standIn.read('documents', { source: 'sync', kind: 'memory' })).toHaveLength(1);
+});

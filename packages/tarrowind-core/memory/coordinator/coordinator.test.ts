@@ -123,6 +123,39 @@ test('two checkouts that are used in turn come to rest, until something is decid
   expect(tells()).toEqual([false, false]);
 });
 
+test.each(['private', new Error('no answer')] as const)(
+  'while sync is paused (%s) a checkout is looked at once, and the first session afterwards brings it in step',
+  async (paused) => {
+    const { scene, computer, coordinator, account, reports } = await setUp();
+    const sessions = async () => {
+      const before = reports.length;
+      for (let count = 0; count < 3; count++) {
+        coordinator.noteCheckout(computer.ferylRoot);
+        await coordinator.previewHost('windsurf');
+      }
+      return reports.length - before;
+    };
+    coordinator.start();
+    account.paused = paused;
+    await coordinator.setKindsEnabled({ skills: false });
+    computer.remember('one', fact(1));
+    expect(await sessions()).toBe(0);
+    account.paused = undefined;
+    expect(await sessions()).toBe(1);
+    expect(await scene.liveTexts()).toEqual([fact(1)]);
+  },
+);
+
+test('why "Sync now" could not run is known until a pass has, not just until one has looked', async () => {
+  const { computer, coordinator } = await setUp();
+  const lock = await acquireMemorySyncLock(computer.ferylRoot);
+  const [report] = await Promise.all([coordinator.syncNow(), coordinator.refresh()]);
+  expect([report, (await coordinator.getView()).failure]).toEqual([null, memoryFailures.busy]);
+  await lock.release();
+  await coordinator.syncNow();
+  expect((await coordinator.getView()).failure).toBeUndefined();
+});
+
 test('in private mode a pass only looks, and nothing of the user’s is saved', async () => {
   const { scene, computer, coordinator, account } = await setUp();
   computer.remember('one', fact(1));

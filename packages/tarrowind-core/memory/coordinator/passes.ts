@@ -5,6 +5,7 @@ import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { sessionModeOf } from '../../engine/api/private-sessions.ts';
 import type { FerylContext, FindFerylContext } from '../../engine/services/memory-sync.ts';
 import { readProjectChoices } from '../store/project-choices.ts';
 import { FerylSyncBusyError } from '../store/workspace-lock.ts';
@@ -35,7 +36,7 @@ export class Passes {
   readonly queue = new SerialQueue();
   readonly imported = new ImportedMemories();
   lastReport: FerylSyncReport | null = null;
-  /** Why the last pass could not run. */
+  /** Why a pass could not run, until one has. */
   failure: Sentence | undefined;
 
   readonly #options: CoordinatorOptions;
@@ -47,6 +48,8 @@ export class Passes {
   #lackedContext = false;
   /** The checkouts that had a pass since anything changed, and since the last regular one. */
   readonly #inStep = new Set<string>();
+  /** Whose mode let the last pass only look. Once that is off, no checkout is in step any more. */
+  #paused: FerylContext | undefined;
 
   constructor(options: CoordinatorOptions) {
     this.#options = options;
@@ -84,7 +87,9 @@ export class Passes {
     void this.queue.run(async () => {
       // The agent asks for its context just now.
       await restWhenDue();
-      if (!this.#schedule.stopped && !this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout');
+      if (this.#schedule.stopped) return;
+      if (this.#inStep.has(ferylRoot)) await this.#noticeEndOfPause();
+      if (!this.#inStep.has(ferylRoot)) await this.runOnce('auto', 'checkout');
     });
   }
 
@@ -96,7 +101,6 @@ export class Passes {
   ): Promise<FerylSyncReport | null> {
     const { log, onReport } = this.#options;
     this.#running = true;
-    this.failure = undefined;
     if (trigger === 'manual' || reason === 'poll') this.#inStep.clear();
     try {
       const context = await this.#options.context().catch(() => undefined);
@@ -105,8 +109,9 @@ export class Passes {
       if (context && report) {
         const { written = [], removed = [] } = report.delivery.result ?? {};
         if (written.length + removed.length > 0) this.#inStep.clear();
-        // One that only looked, as in private mode, has changed nothing there.
-        if (!report.dryRun) this.#inStep.add(context.ferylRoot);
+        const hasWorked = !report.dryRun && report.mode !== 'unknown';
+        if (hasWorked) this.failure = undefined;
+        if (hasWorked || this.#paused) this.#inStep.add(context.ferylRoot);
       }
       await this.#refreshWatcher(report?.mode === 'none' ? undefined : context);
       if (!report) return null;
@@ -167,12 +172,24 @@ export class Passes {
 
   /** Why a pass may only look. In doubt nothing is uploaded. */
   async #pauseOf(context: FerylContext): Promise<BlockReason | null> {
-    try {
-      return (await context.pausedBy()) ? 'private_mode' : null;
-    } catch (failure) {
-      this.#options.log.debug(`feryl sync only looks, private mode is unknown: ${errorMessage(failure)}`);
-      return 'status_unavailable';
-    }
+    const pause = await context.pausedBy().then(
+      (level) => (level ? 'private_mode' : null),
+      (failure) => {
+        this.#options.log.debug(`feryl sync only looks, private mode is unknown: ${errorMessage(failure)}`);
+        return 'status_unavailable' as const;
+      },
+    );
+    if (this.#paused && !pause) this.#inStep.clear();
+    this.#paused = pause ? context : undefined;
+    return pause;
+  }
+
+  /** The service is only asked once its replies to others no longer tell of a mode. */
+  async #noticeEndOfPause(): Promise<void> {
+    const context = this.#paused;
+    if (!context) return;
+    const { privateSession, readOnlySession } = await sessionModeOf(context.accountId);
+    if (!privateSession && !readOnlySession) await this.#pauseOf(context);
   }
 
   async #refreshWatcher(context: FerylContext | undefined): Promise<void> {

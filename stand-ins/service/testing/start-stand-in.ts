@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdtemp, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { inject, onTestFinished } from 'vitest';
 import { openDataFolder } from '../data-folder.ts';
@@ -25,6 +26,8 @@ export async function startStandIn({ ownKeys = false } = {}): Promise<StandIn> {
   onTestFinished(running.close);
   const standIn = await connectStandIn(running.address, folder);
   await standIn.switches({ pollIntervalSeconds: 0.05 });
+  // The one of an earlier test may have had another time.
+  tellServiceTime();
   return standIn;
 }
 

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -34,6 +35,12 @@ async function startSync({ feed = false, list = (() => []) as SyncedWorkspaces['
   };
 }
 
+/** Both clocks go on, and a reply has told so. */
+function pass(minutes: number) {
+  vi.setSystemTime(Date.now() + minutes * MINUTE);
+  tellServiceTime();
+}
+
 test('signed out, a pass does nothing', async () => {
   const { standIn, sync } = await startSync();
   expect(await sync.syncNow('tray')).toEqual({ pulled: [], unchanged: [], pushed: [], failed: [], took_ms: 0 });
@@ -44,22 +51,22 @@ test('signed out, a pass does nothing', async () => {
 test('pulls are full at first and after six hours, and a failed one moves no cursor', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { standIn, sync, log, signIn } = await startSync();
-  const first = new Date().toISOString();
+  const first = Date.now();
   signIn();
   await sync.syncNow('first');
-  vi.setSystemTime(Date.now() + 360 * MINUTE);
+  pass(359);
   await standIn.fault({ path: '/plans', status: 403, times: 1 });
   expect((await sync.syncNow('failing')).failed).toEqual([expect.stringMatching(`^pull ${demo.accountId}.*403`)]);
   expect(log.lines).toContainEqual(expect.stringMatching(`^warn pull ${demo.accountId}.*403`));
   await sync.syncNow('delta');
-  vi.setSystemTime(Date.now() + 1);
+  pass(2);
   await sync.syncNow('full');
-  const listings = await standIn.requests({ path: '/plans' });
-  const fromFirst = new Date(Date.parse(first) - 5 * MINUTE).toISOString();
-  expect(listings.map(({ query }) => query.updated_after)).toEqual([undefined, fromFirst, fromFirst, undefined]);
+  const since = (await standIn.requests({ path: '/plans' })).map(({ query }) => query.updated_after);
+  expect(since).toEqual([undefined, expect.any(String), since[1], undefined]);
+  expect(Math.abs(Date.parse(since[1]!) + 5 * MINUTE - first)).toBeLessThan(2000);
 });
 
-test("an edit never replaces a colleague's newer text, though this clock is ahead of the service's", async () => {
+test("an edit never replaces a colleague's newer text, though that was listed minutes after its date", async () => {
   process.env.VEXTAL_PLAN_SETTLE_MS = '0';
   const { standIn, sync, signIn } = await startSync();
   const plan = await seedPlan(standIn);
@@ -85,12 +92,12 @@ test('a plan that cannot be pushed is told once, also when another account has a
   expect(log.lines.filter((line) => line.startsWith(told))).toHaveLength(1);
 });
 
-test('a clock that was set back behind the cursor makes the next pull full', async () => {
+test('a cursor that proves to lie ahead makes the next pull full', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { standIn, sync, signIn } = await startSync();
   signIn();
   for (const minutes of [0, 60, -30]) {
-    vi.setSystemTime(Date.now() + minutes * MINUTE);
+    pass(minutes);
     await sync.syncNow('test');
   }
   const listings = await standIn.requests({ path: '/plans' });

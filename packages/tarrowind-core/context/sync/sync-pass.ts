@@ -3,6 +3,7 @@ import type { SyncStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { FailureNews } from '@tarrowind/shared/logging/failure-news.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { serviceNow, serviceTimeAt, sinceStart } from '@tarrowind/shared/network/service-clock.ts';
 import { createAccountApiClient } from '../../engine/account/account-clients.ts';
 import type { AgentHost } from '../../engine/api/agent-host.ts';
 import { isPrivateAccount } from '../../engine/api/private-sessions.ts';
@@ -28,7 +29,7 @@ interface Pass {
 }
 
 const FULL_PULL_MS = 6 * 60 * 60_000;
-/** The cursor is of this computer's clock, which may be ahead of the service's. */
+/** The service's time is known to a second only, and a plan may be dated some time before it can be listed. */
 const CURSOR_OVERLAP_MS = 5 * 60_000;
 
 export function emptyPassResult(): SyncPassResult {
@@ -128,8 +129,7 @@ export class SyncPasses {
     signal.throwIfAborted();
     const key = groupKey(group);
     const since = startOfDelta(state, key);
-    // Before the listing, or a plan that changes during the pull would be missed until the next full one.
-    const cursor = new Date().toISOString();
+    const began = sinceStart();
     const { pulled, unchanged, kept, complete } = await pullPlans(await createAccountApiClient(group.account_id), {
       host: this.#host,
       projectId: group.project_id,
@@ -143,10 +143,12 @@ export class SyncPasses {
       this.#log.warn(`a plan changed at Vextal; what only its file here held, an unsent edit or a key, is in ${path}`);
     await this.#edits.selfWrites.recordSelfWrites(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
+    // From before the listing, or a plan that changes during the pull would be missed until the next full one.
+    const cursor = new Date(serviceTimeAt(began)).toISOString();
     state.plan_cursors[key] = cursor;
     if (since) return;
     state.full_pulls[key] = cursor;
-    this.times.last_full_at = cursor;
+    this.times.last_full_at = new Date().toISOString();
   }
 
   async #push({ allGroups, result, signal }: Pass, groups: SyncGroup[]): Promise<void> {
@@ -184,10 +186,10 @@ async function stillUnrecorded(names: string[]): Promise<Set<string>> {
   return new Set(names.filter((name) => !documents[planKey(name)]));
 }
 
-/** From when on to ask for changes. Not at all when a full pull is due, or the cursor lies ahead: the clock was set back. */
+/** From when on to ask for changes. Not at all when a full pull is due, or the cursor lies ahead: one of the clocks was wrong. */
 function startOfDelta({ plan_cursors, full_pulls }: DaemonState, key: string): string | undefined {
   const [cursor, lastFullPull] = [plan_cursors[key], full_pulls[key]];
-  if (!cursor || !lastFullPull || Date.parse(cursor) > Date.now()) return undefined;
-  if (Date.now() - Date.parse(lastFullPull) > FULL_PULL_MS) return undefined;
+  if (!cursor || !lastFullPull || Date.parse(cursor) > serviceNow()) return undefined;
+  if (serviceNow() - Date.parse(lastFullPull) > FULL_PULL_MS) return undefined;
   return new Date(Date.parse(cursor) - CURSOR_OVERLAP_MS).toISOString();
 }

@@ -87,6 +87,7 @@ async function sealing(): Promise<Figure[]> {
   const opening = {
     registry: { resolve: async (_: string, id: string) => ({ ...(id === 'a' ? from : to), revoked: false }) },
     replay: { claim: () => true },
+    now: () => Date.now(),
   };
   const [a, b, nonce, bytes] = [
     sodium.keyPair(),

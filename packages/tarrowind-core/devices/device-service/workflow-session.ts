@@ -5,6 +5,7 @@ import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { isSameOwner, ownerOf } from '../../agent/service/run/run.ts';
 import type { FolderIdentity } from '../../engine/identity/folder-identity.ts';
@@ -84,7 +85,7 @@ export async function openWorkflowSession(
   return {
     cwd,
     identity: await authorize('manage'),
-    crypto: { identity: host, sodium, persistence: store, registry: { resolve }, now },
+    crypto: { identity: host, sodium, persistence: store, registry: { resolve }, now: serviceNow },
     vault: {
       get: (name) => managing(() => session.vault.get(name)),
       set: (name, value) => managing(() => session.vault.set(name, value)),

@@ -12,13 +12,15 @@ import type { NativeAgentService } from '../../agent/service/native-agent-servic
 import type { DeviceSession, DeviceSessions } from '../device-service/device-session.ts';
 import { REMOTE_PROJECTS } from '../device-service/remote-projects.ts';
 import { MAX_PAYLOAD_BYTES, SHORT_LIFE_MS } from '../relay/send.ts';
-import type { RelayMessage } from '../sealed/envelope.ts';
+import { type RelayMessage, WIDE_CLOCK_SKEW_MS } from '../sealed/envelope.ts';
 import { perform } from './actions/perform.ts';
 import { type OverviewSources, projectCatalogue, workflowStatus } from './overview.ts';
 import { PeerAccess } from './peer-access.ts';
 import { noteRequest } from './receipts.ts';
 import { REMOTE_CODE, remoteRefusal } from './remote-refusal.ts';
 
+/** The peer dates its requests by its own clock, which may be ahead as far as that of its envelopes. */
+const LONGEST_LIFE_MS = SHORT_LIFE_MS + WIDE_CLOCK_SKEW_MS;
 const NO_ACCESS = 'Remote access for this project is unavailable. Check its settings on the Mac.';
 
 export interface RemoteControlParts extends OverviewSources {
@@ -40,7 +42,7 @@ export class RemoteAgentControl {
   async process(session: DeviceSession, message: RelayMessage): Promise<AgentControlResult> {
     const request = AgentControlRequest.parse(message.payload);
     const life = request.expiresAt - this.#parts.now();
-    if (request.id !== message.messageId || request.id !== message.runId || life <= 0 || life > SHORT_LIFE_MS) {
+    if (request.id !== message.messageId || request.id !== message.runId || life <= 0 || life > LONGEST_LIFE_MS) {
       throw remoteRefusal('Remote request expired.');
     }
     const access = new PeerAccess(this.#parts.sessions, session, message.sender);

@@ -6,7 +6,7 @@ import type { Journal } from './journal/journal.ts';
 
 export type HostOptions = Pick<CliSessionsOptions, 'log' | 'journal' | 'claude' | 'cursor'> &
   Pick<ContinuedTasksOptions, 'existingTasks'> &
-  Pick<RemoteCommandRunnerOptions, 'secrets' | 'now'> &
+  Pick<RemoteCommandRunnerOptions, 'secrets'> &
   Pick<DeliveryOptions, 'post'>;
 
 /** This computer as one signed-in identity knows it. Nothing here outlasts a change of identity. */

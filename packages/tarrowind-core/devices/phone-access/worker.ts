@@ -143,7 +143,7 @@ export class RemoteControlWorker {
     const identity = identityOf(context);
     if (this.#host?.journal.state.identity === identity) return this.#host;
     await this.#disconnect();
-    const journal = await Journal.load(identity, this.#options.log, this.#options.now);
+    const journal = await Journal.load(identity, this.#options.log);
     this.#host = new Host({ ...this.#options, journal, post: this.#post, existingTasks: this.#existingTasks });
     return this.#host;
   }

@@ -7,7 +7,7 @@ const REFUSED = 'Encrypted device operation rejected.';
 const RELAY = '/agent/native/relay';
 const MINUTE = 60_000;
 
-/** Two devices that trust each other. `pass` moves their clocks and the service's. */
+/** Two devices that trust each other. `pass` moves their clocks and the service's, which they hear of to the second. */
 async function pair() {
   const standIn = await startStandIn();
   const clock = { aheadMs: 0 };
@@ -17,6 +17,7 @@ async function pair() {
   const pass = async (ms: number) => {
     clock.aheadMs += ms;
     await standIn.switches({ deviceClockAheadMs: clock.aheadMs });
+    await a.client.devices();
   };
   const say = (text: unknown, { id = randomUUID() as string, by = a, lifeMs = 5 * MINUTE } = {}) =>
     by.client.send(b.identity, id, id, text, lifeMs);
@@ -99,7 +100,7 @@ test('a token is renewed in its last minute, and the old one then opens nothing'
   const first = await a.client.token();
   await pass(58 * MINUTE);
   expect([await a.client.token(), await renewals()]).toEqual([first, 1]);
-  await pass(MINUTE + 1000);
+  await pass(MINUTE + 2000);
   expect(await a.client.token()).not.toBe(first);
 
   const requestId = randomUUID();
@@ -110,7 +111,7 @@ test('a token is renewed in its last minute, and the old one then opens nothing'
   );
 });
 
-test('a renewal heals after a lost reply, a challenge that ended, a slow clock, a fast one, and pairing again', async () => {
+test('a renewal heals after a lost reply, a challenge that ended and pairing again, and asks for no right clock', async () => {
   const { standIn, clock, a, pass, inbox, renewals } = await pair();
   const renewal = `/agent/native/devices/${a.identity.deviceId}/renewal`;
   for (const path of [renewal, `${renewal}/confirm`]) {
@@ -121,19 +122,14 @@ test('a renewal heals after a lost reply, a challenge that ended, a slow clock, 
 
   await standIn.fault({ path: `${renewal}/confirm`, drop: true, times: 1 });
   await a.client.renewToken().catch(() => {});
-  await pass(5 * MINUTE);
+  await pass(5 * MINUTE + 2000);
   await inbox(a);
 
-  clock.aheadMs -= 40_000;
-  await expect(a.client.renewToken()).rejects.toThrow('Device renewal challenge rejected.');
-  clock.aheadMs += 40_000;
-  await inbox(a);
-
-  clock.aheadMs += 120 * MINUTE;
-  await expect(a.client.renewToken()).rejects.toThrow('Device renewal challenge rejected.');
-  clock.aheadMs -= 120 * MINUTE;
-  await pass(6 * MINUTE);
-  await inbox(a);
+  for (const off of [-120, 240, -120]) {
+    clock.aheadMs += off * MINUTE;
+    await a.client.renewToken();
+    await inbox(a);
+  }
 
   const { challengeId, confirmationCode } = await a.client.beginPairing('A again');
   expect(await a.client.confirmPairing(challengeId, confirmationCode)).toMatchObject({ epoch: 2 });
@@ -147,7 +143,7 @@ test('a pairing whose reply was lost is not sent again, and another can begin wh
   await standIn.fault({ path: '/agent/native/pairing', loseReply: true, times: 1 });
   await expect(a.client.beginPairing('Again')).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
   await expect(a.client.beginPairing('Again')).rejects.toHaveProperty('code', 'NATIVE_DEVICE_PAIRING_BEGUN');
-  await pass(10 * MINUTE);
+  await pass(10 * MINUTE + 2000);
 
   const challenge = await a.client.beginPairing('Again');
   expect(await a.client.beginPairing('Again')).toEqual(challenge);
@@ -162,7 +158,7 @@ test('a pairing whose reply was lost is not sent again, and another can begin wh
   await expect(confirm()).rejects.toThrow(REFUSED);
   expect(await standIn.requests({ path: '/agent/native/pairing/confirm' })).toHaveLength(1);
 
-  await pass(10 * MINUTE);
+  await pass(10 * MINUTE + 2000);
   expect(await confirm(await a.client.beginPairing('Other'))).toMatchObject({ epoch: 3 });
 });
 

@@ -23,8 +23,7 @@ import { type RegisteredDevice, readRegistry, registryWith } from './registry.ts
 import { outboxId, send, sendAgain } from './send.ts';
 import { type RenewedToken, refreshToken } from './token-renewal.ts';
 
-export interface DeviceClientOptions extends Omit<OwnDevice, 'now'> {
-  now?: (() => number) | undefined;
+export interface DeviceClientOptions extends OwnDevice {
   /** Messages of the relay did not open, and were passed over. */
   onPassedOver?: (count: number) => void;
 }
@@ -36,8 +35,8 @@ export class DeviceClient {
   readonly #device: OwnDevice;
   readonly #onPassedOver: DeviceClientOptions['onPassedOver'];
 
-  constructor({ now = () => Date.now(), onPassedOver, ...device }: DeviceClientOptions) {
-    this.#device = { ...device, now };
+  constructor({ onPassedOver, ...device }: DeviceClientOptions) {
+    this.#device = device;
     this.#onPassedOver = onPassedOver;
   }
 

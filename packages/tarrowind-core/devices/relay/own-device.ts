@@ -35,6 +35,7 @@ export interface OwnDevice {
   store: Persistence;
   vault: Pick<SecretVault, 'get' | 'set'>;
   request: DeviceRequest;
+  /** Judges what peers have sealed. By the service's clock, the relay could pass off an old message as new. */
   now(): number;
 }
 

@@ -1,8 +1,10 @@
 /** Registers this device with the account. Each step is noted before it is taken, so that none is sent twice. */
 
 import { int, open, text } from '@tarrowind/shared/contracts/fields.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { z } from 'zod';
 import type { PairingChallenge } from '../requests/table.ts';
+import { CLOCK_SKEW_MS } from '../sealed/envelope.ts';
 import {
   createDeviceIdentity,
   type DeviceIdentity,
@@ -37,7 +39,7 @@ export function beginPairing(device: OwnDevice, label: string): Promise<PairingC
     refused.need(label.trim() !== '' && label.length <= 100);
     const identity = (await savedIdentity(device)) ?? (await newIdentity(device));
     const earlier = await readRecord(device, identity);
-    const isOver = !earlier || earlier.phase === 'confirmed' || hasExpired(device, earlier);
+    const isOver = !earlier || earlier.phase === 'confirmed' || hasExpired(earlier);
     const record = isOver ? await askForChallenge(device, identity, label) : earlier;
     const { id: challengeId, confirmationCode, expiresAt } = record;
     refused.need(record.phase === 'pending' && challengeId && confirmationCode, 'NATIVE_DEVICE_PAIRING_BEGUN');
@@ -69,7 +71,7 @@ export function confirmPairing(device: OwnDevice, challengeId: string, code: str
       return reply;
     };
     if (record.phase === 'pending') {
-      refused.need(!hasExpired(device, record), 'NATIVE_DEVICE_PAIRING_EXPIRED');
+      refused.need(!hasExpired(record), 'NATIVE_DEVICE_PAIRING_EXPIRED');
       await writeRecord(device, { ...record, phase: 'confirming' });
       const reply = await device.request('POST', '/pairing/confirm', {
         challenge_id: challengeId,
@@ -106,14 +108,14 @@ async function askForChallenge(
     phase: 'starting',
     publicKey,
     label,
-    expiresAt: new Date(device.now() + PAIRING_LIFE_MS).toISOString(),
+    expiresAt: new Date(serviceNow() + PAIRING_LIFE_MS).toISOString(),
   });
   const reply = refused.read(
     Challenge,
     await device.request('POST', '/pairing', { device_id: deviceId, public_key: publicKey, label }),
   );
-  const life = Date.parse(reply.expires_at) - device.now();
-  refused.need(life > 0 && life <= PAIRING_LIFE_MS);
+  const life = Date.parse(reply.expires_at) - serviceNow();
+  refused.need(life > 0 && life <= PAIRING_LIFE_MS + CLOCK_SKEW_MS);
   const record: PairingRecord = {
     phase: 'pending',
     publicKey,
@@ -136,6 +138,6 @@ function writeRecord(device: OwnDevice, record: PairingRecord): Promise<void> {
   return device.store.write(`${stateId(device)}:pairing`, record);
 }
 
-function hasExpired({ now }: OwnDevice, { expiresAt }: PairingRecord): boolean {
-  return Date.parse(expiresAt) <= now();
+function hasExpired({ expiresAt }: PairingRecord): boolean {
+  return Date.parse(expiresAt) <= serviceNow();
 }

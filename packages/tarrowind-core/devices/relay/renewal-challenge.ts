@@ -2,6 +2,7 @@
 
 import { StrictUuid } from '@tarrowind/shared/agent/fields.ts';
 import { closed, int, open, text } from '@tarrowind/shared/contracts/fields.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { z } from 'zod';
 import { CLOCK_SKEW_MS } from '../sealed/envelope.ts';
@@ -42,7 +43,7 @@ export interface OpenedChallenge {
 }
 
 export function openRenewalChallenge(
-  { sodium, now }: OwnDevice,
+  { sodium }: OwnDevice,
   identity: OwnIdentity,
   requestId: string,
   given: unknown,
@@ -54,8 +55,8 @@ export function openRenewalChallenge(
     rejected.need(
       expiresAt > issuedAt &&
         expiresAt - issuedAt <= CHALLENGE_LIFE_MS &&
-        expiresAt > now() &&
-        issuedAt <= now() + CLOCK_SKEW_MS,
+        expiresAt > serviceNow() &&
+        issuedAt <= serviceNow() + CLOCK_SKEW_MS,
     );
     const { header, ...secrets } = Content.parse(
       openJson(sodium, challenge, challenge.serverPublicKey, identity.secretKey),

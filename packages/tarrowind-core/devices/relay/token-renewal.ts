@@ -1,6 +1,7 @@
 /** Keeps the device token, which lives an hour, fresh. An interrupted renewal goes on from its record. */
 import { randomUUID } from 'node:crypto';
 import { open } from '@tarrowind/shared/contracts/fields.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { z } from 'zod';
 import { type DeviceIdentity, type OwnIdentity, publicDeviceIdentity, sameDeviceIdentity } from '../sealed/identity.ts';
@@ -44,12 +45,11 @@ export function refreshToken(
     // One from before the device was paired again has nothing to say about this token.
     const earlier = stored && sameDeviceIdentity(stored.identity, identity) ? stored : undefined;
     if (earlier?.confirmed && earlier.challenge) {
-      const isGood = tokenExpiry(earlier.challenge) - device.now() > (maintain ? RENEW_BEFORE_MS : 0);
+      const isGood = tokenExpiry(earlier.challenge) - serviceNow() > (maintain ? RENEW_BEFORE_MS : 0);
       if (isGood && (maintain || requestId === earlier.requestId)) return answerOf(earlier.challenge);
     }
 
-    const attempt =
-      earlier && isUnderWay(device, earlier) ? earlier : await begin(device, identity, requestId ?? randomUUID());
+    const attempt = earlier && isUnderWay(earlier) ? earlier : await begin(device, identity, requestId ?? randomUUID());
     refused.need(attempt.requestId === (requestId ?? attempt.requestId));
     const challenge = attempt.challenge ?? (await fetchChallenge(device, identity, attempt));
     const deviceToken = await confirm(device, challenge);
@@ -61,13 +61,15 @@ export function refreshToken(
 }
 
 /** A challenge that has ended can't be answered any more, however often it is tried. */
-function isUnderWay({ now }: OwnDevice, { confirmed, challenge, startedAt }: RenewalRecord): boolean {
-  // One that was begun under a clock that ran ahead would seem alive for as long as the clock was wrong.
-  return !confirmed && startedAt <= now() && now() < (challenge?.expiresAt ?? startedAt + CHALLENGE_LIFE_MS);
+function isUnderWay({ confirmed, challenge, startedAt }: RenewalRecord): boolean {
+  if (confirmed) return false;
+  if (challenge) return serviceNow() < challenge.expiresAt;
+  // It may lie hours ahead: this clock was wrong, and the service had not answered yet.
+  return Math.abs(serviceNow() - startedAt) < CHALLENGE_LIFE_MS;
 }
 
 async function begin(device: OwnDevice, identity: OwnIdentity, requestId: string): Promise<RenewalRecord> {
-  const attempt = { requestId, identity: publicDeviceIdentity(identity), startedAt: device.now() };
+  const attempt = { requestId, identity: publicDeviceIdentity(identity), startedAt: serviceNow() };
   await device.store.write(recordKey(device), attempt);
   return attempt;
 }

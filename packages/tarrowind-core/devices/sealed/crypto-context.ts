@@ -13,5 +13,6 @@ export interface DeviceCryptoContext {
   registry: DeviceRegistry;
   /** Fails when the work may no longer go on. It runs before and after each step. */
   authorize(): Promise<unknown>;
-  now?: (() => number) | undefined;
+  /** Of a stage and its children, the service's: its own records keep each of their messages from counting twice. */
+  now(): number;
 }

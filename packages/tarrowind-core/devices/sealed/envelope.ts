@@ -63,8 +63,8 @@ export interface ReplayClaims {
 interface Opening {
   registry: DeviceRegistry;
   replay: ReplayClaims;
-  now?: (() => number) | undefined;
-  /** How far ahead of this computer's clock the sender's may be. */
+  now(): number;
+  /** How far ahead of that clock the sender's may be. */
   clockSkewMs?: number;
   expectedRunId?: string | undefined;
 }
@@ -137,7 +137,7 @@ async function openChecked(
   given: unknown,
   options: Opening,
 ): Promise<unknown> {
-  const { registry, replay, now = Date.now, clockSkewMs = CLOCK_SKEW_MS, expectedRunId } = options;
+  const { registry, replay, now, clockSkewMs = CLOCK_SKEW_MS, expectedRunId } = options;
   const envelope = rejected.read(DeviceEnvelope, given);
   const header = envelopeHeader(envelope);
   const {

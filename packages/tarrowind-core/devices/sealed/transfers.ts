@@ -46,11 +46,11 @@ export class Transfer {
   }
 
   hasExpired({ expiresAt }: DeviceEnvelope): boolean {
-    return expiresAt <= this.#now();
+    return expiresAt <= this.#context.now();
   }
 
   seal(ids: Pick<Sending, 'runId' | 'messageId'>, payload: unknown): DeviceEnvelope {
-    const issuedAt = this.#now();
+    const issuedAt = this.#context.now();
     const envelope = sealEnvelope(
       this.#context.sodium,
       this.#context.identity,
@@ -72,9 +72,5 @@ export class Transfer {
       expectedRunId,
       replay: { claim: () => true },
     });
-  }
-
-  #now(): number {
-    return (this.#context.now ?? Date.now)();
   }
 }

@@ -1,5 +1,6 @@
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { DELEGATION_BUDGET_CAPABILITY } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { canonicalDigest, sameRecord } from '../../agent/records/digests.ts';
 import type { RoleOnDevice } from '../handoff/options.ts';
 import { unavailable } from '../refusals.ts';
@@ -52,7 +53,7 @@ export class RoleStanding {
   /** Does nothing while the registration is fresh. */
   async register(): Promise<void> {
     const known = this.#registered;
-    if (!known || known.expiresAt - Date.now() < RENEW_BEFORE_MS) return this.refreshRegistration();
+    if (!known || known.expiresAt - serviceNow() < RENEW_BEFORE_MS) return this.refreshRegistration();
     // A receiving policy holds only while its role is registered, so the first registration cannot tell of any.
     if (known.isFirst && (await this.#options.recipientPoliciesAvailable())) await this.refreshRegistration();
   }
@@ -70,7 +71,7 @@ export class RoleStanding {
       native_agent: { agent_id: agentOf(approval).id, approval_id: approval.id },
     });
     const expiresAt = Date.parse(expires_at);
-    unavailable.need(expiresAt > Date.now());
+    unavailable.need(expiresAt > serviceNow());
     this.#registered = { id, expiresAt, isFirst: !this.#registered };
   }
 

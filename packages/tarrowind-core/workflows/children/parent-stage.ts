@@ -42,7 +42,7 @@ export class ParentStage {
   }
 
   now(): number {
-    return this.crypto.now?.() ?? Date.now();
+    return this.crypto.now();
   }
 
   /** `call` is the signal of the tool's call. */

@@ -55,5 +55,5 @@ export interface HandoffRunnerOptions extends RoleOnDevice {
 }
 
 export function timeOn({ crypto }: Pick<RoleOnDevice, 'crypto'>): number {
-  return (crypto.now ?? Date.now)();
+  return crypto.now();
 }

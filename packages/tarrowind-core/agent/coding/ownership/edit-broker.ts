@@ -2,6 +2,7 @@
 import { arch, hostname, platform } from 'node:os';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { ApiClient } from '../../../engine/api/client.ts';
@@ -65,12 +66,12 @@ export class EditBroker {
     });
   }
 
-  /** Takes or renews the lease on the whole project. Declines one that by this computer's clock can't be right. */
+  /** Takes or renews the lease on the whole project. Declines one whose end can't be right. */
   prepareRepository(identity: CodingIdentity, commandHash: string): Promise<boolean> {
     const fields = { command_hash: commandHash, expected_intent_id: this.intentId };
     return this.#prepare(identity, 'prepare_repository', fields, ({ repository: lease }) => {
       if (!isRecord(lease) || lease.protocol !== 1 || lease.scope !== 'project' || lease.acquired !== true) return;
-      const lastsMs = typeof lease.expires_at === 'string' ? Date.parse(lease.expires_at) - Date.now() : Number.NaN;
+      const lastsMs = typeof lease.expires_at === 'string' ? Date.parse(lease.expires_at) - serviceNow() : Number.NaN;
       if (Number.isNaN(lastsMs) || !isUuid(lease.intent_id)) return;
       if (lastsMs < 30_000 || lastsMs > 130_000) {
         throw new ToolDeclined(`Project-wide command ownership was not confirmed. ${appFailures.wrongClock}`);

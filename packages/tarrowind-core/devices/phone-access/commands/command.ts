@@ -1,5 +1,6 @@
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { Uuid } from '@tarrowind/shared/contracts/fields.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { z } from 'zod';
 
 export const Provider = z.enum(codingCliIds);
@@ -38,6 +39,6 @@ export function validCommand(offered: unknown): RemoteCommand | undefined {
   return fitsItsKind && (kind === 'start' || !existing_task_ref) ? command : undefined;
 }
 
-export function hasExpired({ expires_at }: RemoteCommand, now: number): boolean {
+export function hasExpired({ expires_at }: RemoteCommand, now = serviceNow()): boolean {
   return Date.parse(expires_at) <= now;
 }

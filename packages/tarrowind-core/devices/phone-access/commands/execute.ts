@@ -23,7 +23,6 @@ export interface RemoteCommandRunnerOptions {
   journal: Journal;
   sessions: CliSessions;
   continued: ContinuedTasks;
-  now(): number;
 }
 
 /** The folders that are allowed at this moment. */
@@ -50,10 +49,10 @@ export class RemoteCommandRunner {
   }
 
   async #run(command: RemoteCommand, allowed: Allowed, agents: Agents): Promise<CommandOutcome> {
-    const { journal, now } = this.#options;
+    const { journal } = this.#options;
     const { sessions } = journal.state;
     const { kind, session_id } = command;
-    if (hasExpired(command, now())) throw new Error(TEXTS.expired);
+    if (hasExpired(command)) throw new Error(TEXTS.expired);
     const workspaces = await allowed();
     const workspace = workspaceOf(command, workspaces);
     const provider = (kind === 'start' ? command.provider : sessions[session_id]?.provider) ?? 'codex';
@@ -88,12 +87,12 @@ export class RemoteCommandRunner {
     workspaces: AllowedWorkspace[],
     agents: Agents,
   ): Promise<void> {
-    const { journal, continued, now } = this.#options;
+    const { journal, continued } = this.#options;
     const { session_id, existing_task_ref: reference } = command;
     if (journal.state.sessions[session_id]) throw new Error(TEXTS.startedBefore);
     const existing =
       reference && (await continued.resolveExistingTask({ reference, provider, workspace }, workspaces, agents));
-    if (existing && hasExpired(command, now())) throw new Error(TEXTS.expiredMeanwhile);
+    if (existing && hasExpired(command)) throw new Error(TEXTS.expiredMeanwhile);
     journal.state.sessions[session_id] = {
       provider,
       workspace_id: workspace.id,

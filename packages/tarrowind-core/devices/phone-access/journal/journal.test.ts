@@ -11,7 +11,7 @@ import { type CommandRecord, type EventsBatch, note, type RemoteSession } from '
 const HOUR_MS = 60 * 60_000;
 const IDLE = { status: 'idle', turn_id: null } as const;
 
-const load = (identity = 'robin') => Journal.load(identity, recordingLogger(), Date.now);
+const load = (identity = 'robin') => Journal.load(identity, recordingLogger());
 const notes = (count: number, text = 'x') => Array.from({ length: count }, () => note(text));
 
 function addSession({ state }: Journal, events = notes(0)): [string, RemoteSession] {

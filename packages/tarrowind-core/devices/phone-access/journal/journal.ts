@@ -5,6 +5,7 @@ import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { hasExpired, type RemoteCommand } from '../commands/command.ts';
 import {
   breakOff,
@@ -30,28 +31,25 @@ export const journalPath = (identity: string) => userConfigPath(`remote-control-
 /** One identity's commands and undelivered events, on disk so that a restart repeats nothing and loses nothing. */
 export class Journal {
   readonly state: RemoteControlJournal;
-  readonly #now: () => number;
   readonly #writes = new SerialQueue();
   #waitingWrite: Promise<void> | undefined;
 
   /** The stored journal, else a new one with a host of its own. No turn has outlived the app that wrote it. */
-  static async load(identity: string, log: Logger, now: () => number): Promise<Journal> {
+  static async load(identity: string, log: Logger): Promise<Journal> {
     const file = await readBoundedFileNoFollow(journalPath(identity), MAX_BYTES);
     const stored = file.kind === 'ok' ? RemoteControlJournal.safeParse(parseJson(file.text)).data : undefined;
     const isOwn = stored?.identity === identity;
     if (!isOwn && file.kind !== 'missing') log.debug('remote control started with a new identity journal');
     const journal = new Journal(
       isOwn ? stored : { version: 1, identity, host_id: randomUUID(), sessions: {}, commands: {} },
-      now,
     );
     for (const session of Object.values(journal.state.sessions).filter(hasActiveTurn)) breakOff(session, RESTARTED);
     await journal.save();
     return journal;
   }
 
-  private constructor(state: RemoteControlJournal, now: () => number) {
+  private constructor(state: RemoteControlJournal) {
     this.state = state;
-    this.#now = now;
   }
 
   /** The name under which the vault keeps a command's lease. */
@@ -92,11 +90,11 @@ export class Journal {
 
   /** A file over the limit would be thrown away at the next start, with the host and every undelivered result. */
   #readableText(): string {
-    this.#forgetCommandsExpiredAt(this.#now() - KEPT_AFTER_EXPIRY_MS);
+    this.#forgetCommandsExpiredAt(serviceNow() - KEPT_AFTER_EXPIRY_MS);
     for (;;) {
       const text = JSON.stringify(this.state, withoutWhatCommandsSay);
       if (Buffer.byteLength(text) <= MAX_BYTES) return text;
-      if (!this.#forgetCommandsExpiredAt(this.#now()) && !this.#halveLongestBacklog()) {
+      if (!this.#forgetCommandsExpiredAt(serviceNow()) && !this.#halveLongestBacklog()) {
         throw new Error('The remote-control journal is full.');
       }
     }

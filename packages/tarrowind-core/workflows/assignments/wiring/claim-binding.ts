@@ -4,6 +4,7 @@ import type { GrantedChildClaim } from '@tarrowind/shared/contracts/workflows/ch
 import type { HandoffPeer } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import type { NativeChildDescriptor } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import type { ClaimedHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { peerIdentityOf } from '../../children/granted/mailbox.ts';
@@ -55,7 +56,7 @@ export async function checkGrantedChild(active: ActiveHandoff, claim: GrantedChi
       sortedKeyDigest(policy) === claim.policy_digest &&
       isThisRole(active, policy.recipient),
   );
-  unavailable.need(!approval.allowMemoryWrites && Date.parse(claim.expires_at) > Date.now());
+  unavailable.need(!approval.allowMemoryWrites && Date.parse(claim.expires_at) > serviceNow());
 }
 
 export function isThisRole({ host: { approval, session }, standing }: ActiveHandoff, peer: HandoffPeer): boolean {
@@ -75,7 +76,7 @@ export async function endpointsOf(active: ActiveHandoff) {
 async function followGrant(active: ActiveHandoff, claim: GrantedChildClaim): Promise<void> {
   await checkGrantedChild(active, claim);
   active.endWith(
-    AbortSignal.timeout(Math.min(Math.max(0, Date.parse(claim.expires_at) - Date.now()), LONGEST_TIMER_MS)),
+    AbortSignal.timeout(Math.min(Math.max(0, Date.parse(claim.expires_at) - serviceNow()), LONGEST_TIMER_MS)),
   );
   active.recipientPolicyId = claim.policy.id;
   if (claim.policy.transport === 'protected_local') active.endWith(await active.host.sameHostGrantedParent(claim));

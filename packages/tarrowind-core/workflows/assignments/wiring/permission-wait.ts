@@ -1,6 +1,7 @@
 /** Holds a parent's stage back until the user has granted it children that it can really start. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Grant } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sortedKeyDigest } from '../../digests.ts';
 import { timeOn } from '../../handoff/options.ts';
 import { PERMISSION_WAIT_MS } from '../../handoff/permission-waits.ts';
@@ -49,7 +50,7 @@ function isFor(
 }
 
 function isUsable({ revoked_at, expires_at, available_policy_ids, review }: Grant): boolean {
-  const isAhead = (time: string) => Date.parse(time) > Date.now();
+  const isAhead = (time: string) => Date.parse(time) > serviceNow();
   const hasTarget = review.targets.some(
     ({ available, policy, policy_digest }) =>
       available &&

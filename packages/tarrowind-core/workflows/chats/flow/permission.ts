@@ -5,6 +5,7 @@ import type {
   FlowChatMessage,
   GrantRelation,
 } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 
 export function isMember({ members }: ChannelMembership, member: ChannelMember): boolean {
@@ -20,7 +21,7 @@ export function relationBetween({ granted }: ChannelMembership, one: string, oth
   return granted?.relations.find(
     ({ parentHandoffId: parent, childHandoffId: child, expiresAt }) =>
       ((parent === one && child === other) || (parent === other && child === one)) &&
-      Date.parse(expiresAt) > Date.now(),
+      Date.parse(expiresAt) > serviceNow(),
   );
 }
 

@@ -15,7 +15,7 @@ test('a child for which the service has no room yet stays pending, and observing
   const { signal } = new AbortController();
   let status = 409;
   const children = new GrantedChildren({
-    crypto: { identity: peerIdentityOf(id, peer), persistence } as GrantedChildToolOptions['crypto'],
+    crypto: { identity: peerIdentityOf(id, peer), persistence, now: Date.now } as GrantedChildToolOptions['crypto'],
     projectId: id,
     parentRunId: id,
     parentHandoffId: id,

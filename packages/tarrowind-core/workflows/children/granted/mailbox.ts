@@ -63,7 +63,7 @@ export function checkGrantedClaim(
     const { parent, recipient } = policy;
     const endsAt = Date.parse(expires_at);
     mailbox.need(policy_digest === sortedKeyDigest(policy) && max_result_bytes <= policy.task_scope.max_result_bytes);
-    mailbox.need(endsAt > timeOf(context) && Date.parse(policy.expires_at) >= endsAt);
+    mailbox.need(endsAt > context.now() && Date.parse(policy.expires_at) >= endsAt);
 
     const areOthers = (['agent_id', 'approval_id', 'executor_id'] as const).every((id) => parent[id] !== recipient[id]);
     mailbox.need(
@@ -205,7 +205,7 @@ function deliveryOf(context: DeviceCryptoContext, binding: GrantedChildBinding, 
   const { claim, runId, handoffId } = binding;
   if (isLocal(binding))
     return { native_local_result: { version: 1, request_id: claim.request_id, result_hash: sortedKeyDigest(payload) } };
-  const issuedAt = timeOf(context);
+  const issuedAt = context.now();
   const sending = {
     runId,
     messageId: handoffId,
@@ -253,8 +253,4 @@ function markerOf({ claim }: GrantedChildBinding): LocalChildInput {
 
 function sideOf({ identity }: DeviceCryptoContext, { claim }: GrantedChildBinding, side: Side): DeviceIdentity {
   return peerIdentityOf(identity.accountId, claim.policy[side]);
-}
-
-function timeOf({ now = Date.now }: DeviceCryptoContext): number {
-  return now();
 }

@@ -1,6 +1,7 @@
 /** The receiving policies of one folder, and their withdrawals. */
 import { closed, list, Sha256Hex, Uuid, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { RecipientPolicy } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { z } from 'zod';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { Persistence } from '../../../devices/sealed/crypto-context.ts';
@@ -29,7 +30,7 @@ const Ids = unique(list(Uuid, 0, MAX_POLICIES), (id) => id, 'Policy ids must not
 const Withdrawals = list(PolicyWithdrawal, 0, MAX_POLICIES);
 
 export function hasExpired({ policy }: RecipientPolicyRow): boolean {
-  return Date.parse(policy.expires_at) <= Date.now();
+  return Date.parse(policy.expires_at) <= serviceNow();
 }
 
 /** Whatever writes must run inside `exclusive`. */

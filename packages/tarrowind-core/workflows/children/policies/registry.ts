@@ -6,6 +6,7 @@ import {
   type RecipientPolicyReview,
   type RecipientPolicyState,
 } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { sortedKeyDigest } from '../../digests.ts';
@@ -97,7 +98,7 @@ export class RecipientPolicyRegistry {
     const review = {
       id: policy.id,
       actionHash: sortedKeyDigest({ scope, row, sender: sender ?? null }),
-      expiresAt: new Date(Date.now() + REVIEW_MS).toISOString(),
+      expiresAt: new Date(serviceNow() + REVIEW_MS).toISOString(),
       policy,
       policyDigest,
       agentName: agentOf(role.approval).name,
@@ -162,7 +163,7 @@ function draftRow(ports: RecipientPorts, role: RoleEntry, action: Action<'prepar
     configuration_digest: configurationDigest(role),
     task_scope: { ...limits, scope_hash: sortedKeyDigest(limits) },
     funding: approval.cliAgent ? 'external_unknown' : 'approved_model_limits',
-    expires_at: new Date(Date.now() + minutes * 60_000).toISOString(),
+    expires_at: new Date(serviceNow() + minutes * 60_000).toISOString(),
   });
   return {
     version: 1,
@@ -176,5 +177,5 @@ function draftRow(ports: RecipientPorts, role: RoleEntry, action: Action<'prepar
 }
 
 function isOver({ review }: PendingPolicyReview): boolean {
-  return Date.parse(review.expiresAt) <= Date.now();
+  return Date.parse(review.expiresAt) <= serviceNow();
 }

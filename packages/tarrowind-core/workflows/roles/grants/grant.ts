@@ -1,4 +1,5 @@
 import type { RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { WorkflowModelRoute } from '../../../agent/records/workflow-model-route.ts';
@@ -50,7 +51,7 @@ export function credentialName({ approval, requestId }: RoleGrant): CredentialNa
 }
 
 export function isAhead(time: string | undefined): boolean {
-  return time !== undefined && Date.parse(time) > Date.now();
+  return time !== undefined && Date.parse(time) > serviceNow();
 }
 
 export function isInForce({ enabled, credentialExpiresAt }: RoleGrant): boolean {

@@ -1,4 +1,6 @@
 /** A role's own credential for the executor API. */
+
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { WorkflowAccountApi } from '../../executor/account-api.ts';
 import { setupRefusal } from '../../refusals.ts';
@@ -54,6 +56,6 @@ function isDue({ enabled, review, credentialExpiresAt = '' }: RoleGrant): boolea
   return (
     enabled &&
     review.approvalLifetime === 'until_revoked' &&
-    Date.parse(credentialExpiresAt) - Date.now() <= REFRESH_BEFORE_MS
+    Date.parse(credentialExpiresAt) - serviceNow() <= REFRESH_BEFORE_MS
   );
 }

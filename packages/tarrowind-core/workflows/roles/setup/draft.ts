@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import type { ApprovalLifetime, RoleReview } from '@tarrowind/shared/contracts/workflows/roles/role-setup.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { parseLocalAgentDefinition } from '../../../agent/records/local-agent.ts';
 import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../../agent/records/workflow-model-route.ts';
 import type { NativeAgentService } from '../../../agent/service/native-agent-service.ts';
@@ -99,7 +100,7 @@ function reviewOf(
     ...(approvalLifetime && { approvalLifetime }),
     id: approval.id,
     actionHash: actionHashOf(approval, model, approvalLifetime),
-    expiresAt: new Date(Date.now() + REVIEW_LIFE_MS).toISOString(),
+    expiresAt: new Date(serviceNow() + REVIEW_LIFE_MS).toISOString(),
     projectId: approval.projectId,
     folder: approval.cwd,
     agentName,

@@ -5,6 +5,7 @@ import type { PersonaChoices, RoleReview } from '@tarrowind/shared/contracts/wor
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { checkDeviceReply } from '../../../devices/requests/channels.ts';
 import { WorkflowStatusView } from '../../../devices/requests/roles.ts';
@@ -63,7 +64,8 @@ test('a review is good for one attempt and five minutes, and sixteen may be open
 
   const open = await Promise.all(Array.from({ length: 16 }, () => devices.workflowPrepare(choice)));
   await expect(devices.workflowPrepare(choice)).rejects.toThrow(REFUSED);
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 301_000, shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 302_000, shouldAdvanceTime: true });
+  tellServiceTime();
   onTestFinished(() => void vi.useRealTimers());
   await expect(devices.workflowApprove({ cwd, ...open[0] })).rejects.toHaveProperty(
     'code',

@@ -11,7 +11,7 @@ export function resolverFailure(failure: unknown): unknown {
   const { code, name, statusCode, status = statusCode } = failureFacts(failure);
   if (status === 401 || status === 403 || status === 423) return nativeStatusError(status);
   const reason = isKeyOf(resolverFailureMessages, code) ? code : reasonOf(status, name);
-  return codedError('NATIVE_RESOLVER_FAILURE', resolverFailureMessages[reason], { reason });
+  return codedError('NATIVE_RESOLVER_FAILURE', resolverFailureMessages[reason], { reason, cause: failure });
 }
 
 export function contextStageError(stage: ContextStage, failure: unknown): unknown {
@@ -22,10 +22,10 @@ export function contextStageError(stage: ContextStage, failure: unknown): unknow
     return codedError('NATIVE_CONTEXT_INVENTORY', 'Native context receipt rejected.', { stage, reason, status });
   }
   if (name === 'TimeoutError')
-    return codedError('NATIVE_CONTEXT_TIMEOUT', 'Native context request timed out.', { stage });
+    return codedError('NATIVE_CONTEXT_TIMEOUT', 'Native context request timed out.', { stage, cause: failure });
   if (hasNativeCode(failure)) return failure;
   if (isStatusBetween(status, 400, 599)) {
-    return codedError('NATIVE_CONTEXT_HTTP', 'Native context HTTP request failed.', { stage, status });
+    return codedError('NATIVE_CONTEXT_HTTP', 'Native context HTTP request failed.', { stage, status, cause: failure });
   }
   if (hasKnownMessage(failure)) return failure;
   return codedError('NATIVE_CONTEXT_PREFLIGHT', 'Native context preparation failed.', { stage });

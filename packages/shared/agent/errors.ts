@@ -27,6 +27,7 @@ export interface FailureFacts {
   status?: unknown;
   statusCode?: unknown;
   provider?: unknown;
+  cause?: unknown;
 }
 
 export function failureFacts(failure: unknown): FailureFacts {

@@ -77,7 +77,7 @@ async function askResolver(scope: Scope): Promise<{ payload?: ResolvePayload; li
     kinds: CONTEXT_KINDS,
     invocation_source: 'internal',
   };
-  const options = { accountId, agentKind: provider, signal, requestTimeoutMs: STREAM_TIMEOUT_MS };
+  const options = { accountId, agentKind: provider, signal, requestTimeoutMs: STREAM_TIMEOUT_MS, asksAgain: true };
   let hot: ResolvePayload | undefined;
   for await (const event of api.resolveV2(question, options)) {
     diagnostic.stage = 'resolveBoundary';

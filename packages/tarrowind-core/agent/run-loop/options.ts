@@ -2,6 +2,7 @@ import { effortAllowedForProtocol, ModelSpec, RunBudget } from '@tarrowind/share
 import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import { int, JsonObject, list, open, text, trimmedText, unique } from '@tarrowind/shared/contracts/fields.ts';
 import { z } from 'zod';
+import { LONGEST_LEASE_MS } from '../outages.ts';
 import type { ProviderAdapter } from '../providers/contract.ts';
 import { ToolCall } from '../records/model-run.ts';
 import type { OperationJournal } from '../store/operation-journal.ts';
@@ -37,7 +38,10 @@ export interface AgentLoopOptions<Context extends ContextProvenance = ContextPro
   onText?(piece: string): void;
 }
 
-const Timeout = int(1, 120_000).default(5_000);
+/** For a step that asks the service. It may wait out an outage before it does its work. */
+export const LONGEST_STEP_MS = LONGEST_LEASE_MS + 120_000;
+
+const Timeout = int(1, LONGEST_STEP_MS).default(5_000);
 
 const Settings = open({
   runId: trimmedText(1, 200),

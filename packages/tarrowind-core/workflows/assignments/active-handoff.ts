@@ -1,8 +1,8 @@
 import type { InboxHandoff } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
+import { throughOutage } from '../../agent/outages.ts';
 import { abortWith } from '../../agent/service/run/run.ts';
 import type { SlotToken } from '../../agent/service/tasks/slots.ts';
 import type { FlowChatChannel } from '../chats/flow/channel.ts';
-import { throughOutage } from '../outages.ts';
 import { assertNotCancelled, unavailable } from '../refusals.ts';
 import type { StepAssignment } from '../results/execution.ts';
 import type { TaskFileTools } from '../task-files/tools.ts';

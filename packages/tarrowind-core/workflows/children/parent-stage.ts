@@ -1,10 +1,10 @@
 /** What reviewed and granted children share: the stage that is their parent. */
 import { list, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import type { Refusal } from '@tarrowind/shared/refusal.ts';
+import { throughOutage } from '../../agent/outages.ts';
 import type { RetryPolicy } from '../../agent/retry.ts';
 import { ToolRefusal } from '../../agent/run-loop/tool.ts';
 import type { DeviceCryptoContext } from '../../devices/sealed/crypto-context.ts';
-import { throughOutage } from '../outages.ts';
 
 const PendingIds = list(Uuid, 0, 100);
 

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import type { RenewedLease } from '@tarrowind/shared/contracts/workflows/executor/executor-api.ts';
-import { LONGEST_LEASE_MS, throughOutage } from '../outages.ts';
+import { LONGEST_LEASE_MS, throughOutage } from '../../agent/outages.ts';
 import { NativeWorkflowError } from '../refusals.ts';
 import { assertEntitled, type HandoffRun } from './handoff-run.ts';
 import { timeOn } from './options.ts';

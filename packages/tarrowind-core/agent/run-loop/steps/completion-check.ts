@@ -4,10 +4,10 @@ import { operationDigest } from '../../records/digests.ts';
 import { CompletionRecord, PendingList } from '../../records/journal-records.ts';
 import type { JournalOperation } from '../../store/operation-journal.ts';
 import { ENDINGS, orEnd } from '../endings.ts';
+import { LONGEST_STEP_MS } from '../options.ts';
 import type { Running, Turn } from './running.ts';
 import { untilCancelled } from './until-cancelled.ts';
 
-const PENDING_WORK_TIMEOUT_MS = 125_000;
 const STAGE = 'stage:';
 
 /** Whether the run may finish with this answer. If not, the model is told what is left. */
@@ -36,7 +36,7 @@ async function pendingWork({ options, settings, signal }: Running, { sequence, r
   }
   if (known.state !== 'new') throw new Error('An earlier completion check is unconfirmed');
 
-  const answers = await wait(PENDING_WORK_TIMEOUT_MS, () =>
+  const answers = await wait(LONGEST_STEP_MS, () =>
     Promise.all(tools.map(async (tool) => PendingList.parse(await tool.pendingWork?.()))),
   );
   const pending = PendingList.parse([...new Set(answers.flat())].sort());

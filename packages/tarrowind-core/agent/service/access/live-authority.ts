@@ -2,7 +2,10 @@ import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
+import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
+import { isOutage, LONGEST_LEASE_MS, whileLeased } from '../../outages.ts';
+import { withRetry } from '../../retry.ts';
 import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';
 import { assertCaptureWritable } from './capture-policy.ts';
@@ -13,6 +16,10 @@ import { SharedCheck } from './shared-check.ts';
 const MAX_FRESH_MS = 3000;
 const MAX_COUNT = 1_000_000;
 const KEPT_DURATIONS = 64;
+/** With the pause before the last attempt, whoever has just started a task hears of an outage within ten seconds. */
+export const SOON_MS = 4000;
+/** A coding agent gives up on a tool after two minutes, and its next call would queue behind this one. */
+const TOOL_MS = 75_000;
 
 interface Checks {
   identity: SharedCheck<FolderIdentity>;
@@ -38,8 +45,32 @@ export class LiveAuthority {
     this.#checkFreshMs = checkFreshMs;
   }
 
-  /** The run's identity, if it may go on. Ask before every effect. */
+  /**
+   * The run's identity, if it may go on. Ask before every effect. An outage is waited out, here and in its requests:
+   * each of them names what it is for, and so counts once.
+   */
   async current(run: NativeRun): Promise<FolderIdentity> {
+    const identity = await this.throughOutage(run, () => this.check(run));
+    return { ...identity, request: (...asked) => this.throughOutage(run, () => identity.request(...asked)) };
+  }
+
+  /**
+   * For a step of the run that is harmless to repeat. A stop ends the wait at once, and what is left to do after it is
+   * tried once. What hung in the network until patience was over is not repeated either.
+   */
+  throughOutage<T>(run: NativeRun, step: () => Promise<T>, patienceMs = patienceOf(run)): Promise<T> {
+    const { signal } = run.attempt.controller;
+    if (signal.aborted) return step();
+    const until = performance.now() + patienceMs;
+    return withRetry(() => unlessAborted(step(), signal), {
+      policy: whileLeased,
+      signal,
+      isRetryable: (failure) => isOutage(failure) && performance.now() < until,
+    });
+  }
+
+  /** As `current`, for whoever has to hear of an outage at once. */
+  async check(run: NativeRun): Promise<FolderIdentity> {
     // A look at many files, which leaves the disk to a prompt in hand.
     await restWhenDue();
     assertGoing(run);
@@ -168,6 +199,12 @@ export class LiveAuthority {
   #drop(run: NativeRun, checks: Checks): void {
     if (this.#checks.get(run.attempt) === checks) this.forget(run);
   }
+}
+
+/** For how long after its beginning a step is begun anew. */
+function patienceOf({ attempt, snapshot }: NativeRun): number {
+  if (snapshot.state === 'starting' && !attempt.isStage) return SOON_MS;
+  return attempt.cliSession ? TOOL_MS : LONGEST_LEASE_MS;
 }
 
 function assertGoing(run: NativeRun): void {

@@ -1,15 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import { nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { newAttempt } from '../run/run.ts';
 import { cachedSelection, cacheSelection } from './offline-context.ts';
 import { contextRuns } from './testing/context-runs.ts';
 
-// The pauses between two attempts come to two minutes.
+// The pauses between two attempts come to minutes. Each is over at once, and has taken its time on the clock.
+let pausedMs = 0;
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
-  setTimeout: (ms: number) => new Promise((resolve) => (ms < 1000 ? setTimeout(resolve, ms) : setImmediate(resolve))),
+  async setTimeout(ms: number) {
+    if (ms < 1000) return new Promise((resolve) => setTimeout(resolve, ms));
+    pausedMs += ms;
+  },
 }));
+beforeEach(() => {
+  const { now } = performance;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + pausedMs);
+});
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -53,8 +61,9 @@ test('a context that changes before the session opens is chosen anew, but not fo
   };
   expect((await context.freeze(newRun())).documents).toMatchObject([{ title: 'A new rule' }]);
 
-  await standIn.fault({ path: '/agent/native/sessions/*', status: 503, times: 1 });
+  await standIn.fault({ path: '/agent/native/sessions/*', status: 503 });
   await expect(context.freeze(newRun())).rejects.toMatchObject({ stage: 'registration', status: 503 });
+  await standIn.clearFaults();
   for (changesBefore of [/\/agent\/sessions|inventory/, /\/context$/]) {
     expect(await context.freeze(newRun()).catch(nativeErrorMessage)).toMatch(/^Project context changed while loading/);
   }

@@ -38,7 +38,7 @@ export class ContextFreezer {
     const reader = new ContextReader(run, this.#authority);
     const startedAt = performance.now();
     try {
-      return await this.#freezeContext(reader);
+      return await this.#authority.throughOutage(run, () => this.#freezeContext(reader));
     } catch (failure) {
       throw contextStageError(reader.marker.stage, failure);
     } finally {

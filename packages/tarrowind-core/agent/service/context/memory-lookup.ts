@@ -58,7 +58,7 @@ export class MemoryLookup {
   async #attempt(run: NativeRun, lookup: Lookup): Promise<ContextDocument[] | Unsteady> {
     const reader = new ContextReader(run, this.#authority);
     try {
-      return (await reader.select(lookup)).documents;
+      return (await this.#authority.throughOutage(run, () => reader.select(lookup))).documents;
     } catch (failure) {
       const change = reader.whatChanged(failure);
       if (change) return change;

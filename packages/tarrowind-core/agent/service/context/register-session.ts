@@ -20,8 +20,7 @@ export interface ContextReceipt extends Omit<ContextProvenance, 'source'> {
 
 export async function openSession(reader: ContextReader): Promise<Session> {
   const { projectId, request } = reader.run;
-  const identity = await reader.enter('session');
-  const reply = await identity.request('/agent/sessions', {
+  const reply = await reader.send('session', '/agent/sessions', {
     mode: 'sidecar',
     agent_kind: 'vextal-agent',
     project_id: projectId,
@@ -45,8 +44,7 @@ export async function bindContext(
     inventory_revision: inventory.inventoryRevision,
     inventory_policy_hash: inventory.inventoryPolicyHash,
   };
-  const identity = await reader.enter('registration');
-  const reply = await identity.request(`/agent/native/sessions/${session.id}/context`, {
+  const reply = await reader.send('registration', `/agent/native/sessions/${session.id}/context`, {
     receipt_id: invocationUuid(`${reader.run.snapshot.id}:context`),
     context_manifest_hash: session.manifestHash,
     ...digests,

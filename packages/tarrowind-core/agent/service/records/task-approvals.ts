@@ -55,7 +55,7 @@ export class TaskApprovals {
     const { cwd, runId, approvalId, turnId, decision } = parseOrRefuse(Answer, request, 'Invalid task approval');
     const run = await this.#records.authorizedRun(runId, cwd);
     return run.store.exclusive(`cli-approval:${runId}`, async () => {
-      await this.#authority.current(run);
+      await this.#authority.check(run);
       const waiting = waitingApproval(run);
       if (waiting?.id !== approvalId || waiting.turnId !== turnId)
         throw new Error('This approval is no longer waiting. Refresh the task.');

@@ -128,6 +128,8 @@ export interface RunAttempt {
   cliSession?: CliSession | undefined;
   /** The coding action of a model that waits for the user. */
   approval?: { view: WaitingApproval; answer(allowed: boolean): void } | undefined;
+  /** A workflow's: no person waits in front of it. */
+  isStage?: boolean;
   workflowTools?: readonly ModelTool[] | undefined;
   workflowGuard?: WorkflowGuard | undefined;
   workflowRestoreOperation?: JournalOperation | undefined;

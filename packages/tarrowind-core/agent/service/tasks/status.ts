@@ -56,7 +56,7 @@ export class RunStatuses {
 
     if (status.state !== 'running' || !waitingApproval(run)) return status;
     // A run that the user has just stopped fails this check; its status is still to be told, without the question.
-    await memoized(`run-is-live:${run.snapshot.id}`, () => authority.current(run)).catch((failure) => {
+    await memoized(`run-is-live:${run.snapshot.id}`, () => authority.check(run)).catch((failure) => {
       if (waitingApproval(run)) throw failure;
     });
     const approval = waitingApproval(run);

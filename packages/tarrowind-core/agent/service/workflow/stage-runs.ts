@@ -121,6 +121,7 @@ export class StageRuns {
     capacity.checkCapacity({ ...ownerOf(run), scope: localAgent?.scope, agent }, slotToken);
     const attempt = newAttempt({
       authorizeLiveStop,
+      isStage: true,
       workflowGuard: guard,
       workflowTools: slot.tools,
       workflowRestoreOperation: workflowWait.operation,

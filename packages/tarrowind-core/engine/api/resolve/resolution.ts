@@ -1,6 +1,6 @@
 /** Follows one resolution to its end, picking it up again whenever its stream is lost. */
 import { pause } from '../attempt.ts';
-import { isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
+import { classifyApiFailure, isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
 import { isKnownOutage } from '../known-outage.ts';
 import { route } from '../operations/route.ts';
 import type { ApiRequests } from '../requests.ts';
@@ -63,7 +63,8 @@ export async function* resolveV2(
   }
   if (phases.terminal) return;
   if (options.signal?.aborted) throw firstFailure ?? options.signal.reason;
-  if (offersNoStream(firstFailure)) throw firstFailure;
+  const isLeftToCaller = options.asksAgain && classifyApiFailure(firstFailure) !== null;
+  if (isLeftToCaller || offersNoStream(firstFailure)) throw firstFailure;
   yield* replayUntilDeadline(api, request, options, phases, firstFailure);
 }
 

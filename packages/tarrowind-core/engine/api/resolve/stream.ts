@@ -12,6 +12,8 @@ export interface ResolveStreamOptions extends Omit<ApiRequestOptions, 'includeAc
   traceId?: string | undefined;
   /** For whom somebody waits: in a known outage it is tried only once. */
   onceInOutage?: boolean;
+  /** The caller itself asks again after an outage. */
+  asksAgain?: boolean;
 }
 
 const NDJSON = 'application/x-ndjson';

@@ -1,7 +1,7 @@
+import { whileLeased } from '../../../agent/outages.ts';
 import type { ModelTool } from '../../../agent/run-loop/tool.ts';
 import { grantedChildTools } from '../../children/granted/tools.ts';
 import { nativeChildTools } from '../../children/reviewed/tools.ts';
-import { whileLeased } from '../../outages.ts';
 import type { StepExecutionContext } from '../../results/execution.ts';
 import { agentOf, hasCapability, onlyReadsMemory } from '../../role-approval.ts';
 import type { ActiveHandoff } from '../active-handoff.ts';

@@ -1,10 +1,10 @@
 /** Holds a stored policy against the role and its parent as they are now. */
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { RecipientPolicy } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
+import { isOutage } from '../../../agent/outages.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { type DeviceIdentity, sameDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { sortedKeyDigest } from '../../digests.ts';
-import { isOutage } from '../../outages.ts';
 import { peerIdentityOf } from '../granted/mailbox.ts';
 import { hasExpired, type RecipientPolicyRow } from './policy-store.ts';
 import { policyChanged, type RecipientPorts, type RoleEntry } from './ports.ts';

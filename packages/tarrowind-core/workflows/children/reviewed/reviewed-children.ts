@@ -6,6 +6,7 @@ import type {
   NativeChildTarget,
 } from '@tarrowind/shared/contracts/workflows/children/reviewed-children.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
+import { isOutage } from '../../../agent/outages.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { ToolContext } from '../../../agent/run-loop/tool.ts';
 import {
@@ -18,7 +19,6 @@ import {
 import type { DeviceEnvelope } from '../../../devices/sealed/envelope.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { digestUuid } from '../../digests.ts';
-import { isOutage } from '../../outages.ts';
 import { type ParentOptions, ParentStage, UNACCEPTED } from '../parent-stage.ts';
 import { unconfirmedReply, waitingReply } from './replies.ts';
 

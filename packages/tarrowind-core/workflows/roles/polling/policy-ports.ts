@@ -1,9 +1,9 @@
 import type { PolicyPublication } from '@tarrowind/shared/contracts/workflows/children/recipient-policies.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { isOutage } from '../../../agent/outages.ts';
 import type { WorkflowAccess } from '../../../devices/device-service/workflow-session.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import type { RecipientPorts, RoleEntry } from '../../children/policies/ports.ts';
-import { isOutage } from '../../outages.ts';
 import { setupRefusal } from '../../refusals.ts';
 import { isInForce, type RoleGrant } from '../grants/grant.ts';
 import { readGrant, readGrants } from '../grants/grant-store.ts';

@@ -1,8 +1,8 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import { isOutage, whileLeased } from '../../../agent/outages.ts';
 import type { RetryPolicy } from '../../../agent/retry.ts';
-import { isOutage, whileLeased } from '../../outages.ts';
 import { isInForce, type RoleGrant, sameGrant } from '../grants/grant.ts';
 import { readGrants } from '../grants/grant-store.ts';
 import type { HostedRole } from '../hosts.ts';

@@ -2,8 +2,8 @@ import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { isOutage } from '../../../agent/outages.ts';
 import { defaultRetryPolicy, isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
-import { isOutage } from '../../outages.ts';
 import { WorkflowSetupError } from '../../refusals.ts';
 import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
 

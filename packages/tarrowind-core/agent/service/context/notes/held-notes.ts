@@ -64,7 +64,7 @@ export class HeldNotes implements NoteKeeper {
   async abandon(run: NativeRun): Promise<void> {
     const stopped = isStopped(run);
     const tell = async (note: HeldNote) => {
-      const identity = await (stopped ? this.#authority.validatedIdentity(run) : this.#authority.current(run));
+      const identity = await (stopped ? this.#authority.validatedIdentity(run) : this.#authority.check(run));
       await tellOutcome(identity, run, note, stopped ? 'stopped' : 'failed');
     };
     for (const note of run.pendingMemories?.filter(isHeld) ?? []) await tell(note).catch(() => {});

@@ -1,46 +1,45 @@
 import { codedError, nativeStatusError } from '@tarrowind/shared/agent/errors.ts';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { AuthorityWatch } from './authority-watch.ts';
 
-const offline = codedError('NATIVE_NETWORK_UNAVAILABLE', 'offline');
+// Each pause is over at once, and has taken its time on the clock.
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<object>()),
+  setTimeout: async (ms: number) => void vi.advanceTimersByTime(ms),
+}));
 
-function watching() {
-  const checks = { live: vi.fn(async () => {}).mockRejectedValue(offline), local: vi.fn(async () => {}) };
-  return { ...checks, watch: new AuthorityWatch(checks) };
+const MINUTE_MS = 60_000;
+const offline = codedError('NATIVE_NETWORK_UNAVAILABLE', 'offline');
+const { signal } = new AbortController();
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }));
+
+/** The service is away for that long. */
+function watching(awayForMs: number) {
+  const backAt = performance.now() + awayForMs;
+  const live = vi.fn(async () => {
+    if (performance.now() < backAt) throw offline;
+  });
+  const local = vi.fn(async () => {});
+  return { live, local, watch: new AuthorityWatch({ live, local }) };
 }
 
-test('an outage is borne for two minutes, counted anew after each answer', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] });
-  const { watch, live } = watching();
-  expect(await watch.check()).toBe(false);
-  vi.advanceTimersByTime(119_000);
-  live.mockResolvedValueOnce();
-  expect(await watch.check()).toBe(true);
-  live.mockRejectedValueOnce(nativeStatusError(503));
-  expect(await watch.check()).toBe(false);
-  vi.advanceTimersByTime(119_000);
-  expect(await watch.check()).toBe(false);
-  vi.advanceTimersByTime(2000);
-  await expect(watch.check()).rejects.toBe(offline);
-});
-
-test('a finished agent’s outage is borne for ten minutes', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] });
-  const { watch, live } = watching();
-  const { signal } = new AbortController();
-  expect(await watch.check()).toBe(false);
-  vi.advanceTimersByTime(599_000);
-  live.mockRejectedValueOnce(offline).mockResolvedValueOnce();
+test('an outage is borne for a quarter of an hour, and the service left alone meanwhile', async () => {
+  const { watch, live } = watching(14 * MINUTE_MS);
+  await watch.check();
+  await watch.check();
+  expect(live).toHaveBeenCalledTimes(1);
   await watch.confirmed(signal);
-  expect(await watch.check()).toBe(false);
-  vi.advanceTimersByTime(601_000);
-  await expect(watch.confirmed(signal)).rejects.toBe(offline);
+  expect(live.mock.calls.length).toBeLessThan(70);
+  await expect(watching(16 * MINUTE_MS).watch.keepChecking(signal)).rejects.toBe(offline);
 });
 
 test('a refusal is not borne, nor a sign-out during an outage', async () => {
-  const { watch, live, local } = watching();
+  const { watch, live, local } = watching(MINUTE_MS);
   live.mockRejectedValueOnce(nativeStatusError(403));
   await expect(watch.check()).rejects.toMatchObject({ status: 403 });
-  local.mockRejectedValueOnce(new Error('signed out'));
+  await watch.check();
+  local.mockRejectedValue(new Error('signed out'));
   await expect(watch.check()).rejects.toThrow('signed out');
+  await expect(watch.keepChecking(signal)).rejects.toThrow('signed out');
 });

@@ -57,7 +57,8 @@ export class CliTask {
     this.#run = run;
     this.#plan = plan;
     this.#stop = run.attempt.controller.signal;
-    this.#watch = new AuthorityWatch({ live: () => this.#current(), local: identity.assertDeviceSession });
+    const live = () => services.authority.check(run);
+    this.#watch = new AuthorityWatch({ live, local: identity.assertDeviceSession });
     this.#events = new SessionEvents(run, services.records, this.#watch);
   }
 
@@ -122,7 +123,8 @@ export class CliTask {
   async #registerTurn(): Promise<void> {
     const { sessionId, frozen, execution } = this.#plan;
     const turn = turnRegistration(this.#run.snapshot.id, frozen.context, execution);
-    await (await this.#current()).request(`/agent/native/sessions/${sessionId}/turns`, turn);
+    const identity = await this.#services.authority.current(this.#run);
+    await identity.request(`/agent/native/sessions/${sessionId}/turns`, turn);
     this.#run.cli.launchAttempted = true;
     await this.#saveAndCheck();
   }
@@ -146,7 +148,7 @@ export class CliTask {
     // A session that comes too late was never started, and so needs no closing.
     const session = await unlessAborted(creating, this.#stop);
     this.#session = run.attempt.cliSession = session;
-    await this.#current();
+    await this.#watch.check();
     run.cli.dispatched = true;
     run.snapshot.state = 'running';
     await this.#saveAndCheck();
@@ -157,7 +159,7 @@ export class CliTask {
     if (!THREAD_ID.test(threadId) || threadId !== (this.#plan.ownedThreadId ?? threadId)) {
       throw new Failure(UNEXPLAINED, 'The CLI opened a different or invalid conversation.');
     }
-    await this.#current();
+    await this.#watch.check();
     this.#run.cli.sessionId = threadId;
     await this.#saveAndCheck();
   }
@@ -196,13 +198,9 @@ export class CliTask {
     }
   }
 
-  #current(): Promise<FolderIdentity> {
-    return this.#services.authority.current(this.#run);
-  }
-
   async #saveAndCheck(): Promise<void> {
     await this.#services.records.save(this.#run);
-    await this.#current();
+    await this.#watch.check();
   }
 
   #warn(what: string, failure: unknown): void {

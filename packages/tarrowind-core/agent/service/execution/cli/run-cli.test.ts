@@ -121,7 +121,7 @@ test('the chosen model reaches the CLI and the service, and one that is gone sta
 
 test('a task whose context fails starts no CLI, and frees its folder', async () => {
   const { perform, standIn, taskPids } = await startCliAgent('codex');
-  await standIn.fault({ method: 'POST', path: '/agent/sessions', status: 500, times: 1 });
+  await standIn.fault({ method: 'POST', path: '/agent/sessions', status: 422, times: 1 });
   expect(await perform('say: No.')).toMatchObject({ state: 'error', recovery: { reason: 'cli_not_started' } });
   expect(taskPids()).toEqual([]);
   expect(await perform('say: Yes.')).toMatchObject({ state: 'completed' });

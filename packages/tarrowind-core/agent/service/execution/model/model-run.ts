@@ -89,7 +89,7 @@ export class ModelRun {
   /** Before a call is sent and before each effect that it asks for, as the project's rules may have changed since. */
   async admit(callId: string): Promise<void> {
     try {
-      await this.register(callId);
+      await this.#register(callId);
     } catch (failure) {
       this.explainServiceFailure('admission', failure);
       throw failure;
@@ -130,8 +130,7 @@ export class ModelRun {
     return this.#neverBegun.has(operationId);
   }
 
-  /** An admission whose failure does not explain a stop, since it may be tried again. */
-  async register(callId: string): Promise<void> {
+  async #register(callId: string): Promise<void> {
     const { route, endpoint } = this;
     const { sessionId, context } = this.frozen;
     const identity = await this.recheck();

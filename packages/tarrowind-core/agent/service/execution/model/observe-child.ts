@@ -3,11 +3,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import { canonicalDigest } from '../../../records/digests.ts';
-import { withRetry } from '../../../retry.ts';
 import { type ObservationCheckpoint, verifyDelegatedCheckpoint } from '../../../run-loop/delegated-checkpoint.ts';
-import type { ModelTool, ToolContext } from '../../../run-loop/tool.ts';
+import type { ModelTool } from '../../../run-loop/tool.ts';
 import { type JournalEntry, journalKey } from '../../../store/operation-journal.ts';
-import { callOf, type ModelRun } from './model-run.ts';
+import type { ModelRun } from './model-run.ts';
 
 const LOOK_AGAIN_MS = 1000;
 
@@ -26,19 +25,11 @@ export function parkingObservations(model: ModelRun, tool: ModelTool): ModelTool
         if (!isUuid(requestId) || !tool.isPendingObservation?.(data, result)) return result;
         await keepCheckpoint(model, call.operationId, requestId);
         await sleep(LOOK_AGAIN_MS, undefined, { signal: call.signal });
-        await admitAgain(model, call);
+        await model.beforeEffect(call.operationId);
+        await model.current();
       }
     },
   };
-}
-
-/** A wait may last for hours, so a short outage does not end it. */
-async function admitAgain(model: ModelRun, { operationId, signal }: ToolContext): Promise<void> {
-  const admit = () => model.register(callOf(operationId)).then(() => model.current());
-  await withRetry(admit, { signal }).catch((failure) => {
-    model.explainServiceFailure('admission', failure);
-    throw failure;
-  });
 }
 
 async function keepCheckpoint(model: ModelRun, operationId: string, childRequestId: string): Promise<void> {

@@ -3,7 +3,6 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { invocationUuid, sameRecord } from '../../../records/digests.ts';
-import { withRetry } from '../../../retry.ts';
 import { verifyDelegatedCheckpoint } from '../../../run-loop/delegated-checkpoint.ts';
 import type { AgentLoopOptions } from '../../../run-loop/options.ts';
 import { type JournalOperation, journalKey, OperationJournal } from '../../../store/operation-journal.ts';
@@ -25,8 +24,7 @@ export function runJournal(model: ModelRun, credit: CreditAdapter | undefined): 
       return (await takeUpObservation(model, operation)) ? { state: 'new' } : known;
     },
     async complete(operation, result) {
-      // The reply is paid for, or the change made: a short outage must not lose its record.
-      await withRetry(() => model.current(), { signal: run.attempt.controller.signal });
+      await model.current();
       await journal.complete(operation, result);
       if (!sameRecord(run.workflowWait?.operation, operation)) return;
       delete run.workflowWait;

@@ -5,6 +5,7 @@ import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { type CreditRecord, isOpenCreditState } from '../../../credit/call-state.ts';
 import { invocationUuid } from '../../../records/digests.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
+import { LONGEST_STEP_MS } from '../../../run-loop/options.ts';
 import type { TurnReport } from '../../../run-loop/outcomes.ts';
 import { assertCaptureWritable } from '../../access/capture-policy.ts';
 import { noteTurnReport } from '../../records/turn-reports.ts';
@@ -12,8 +13,6 @@ import { modelReceiptKey, type UsageReport } from '../../records/usage-receipt.t
 import { isStopped, type NativeRun } from '../../run/run.ts';
 import type { ModelRun } from './model-run.ts';
 
-/** How long the loop waits for a report or for the journal, both of which ask the service. */
-export const SERVICE_STEP_TIMEOUT_MS = 100_000;
 const WARNING_PERCENT = 80;
 const KEPT_DURATIONS = 64;
 
@@ -52,7 +51,8 @@ export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefi
     const charge = await credit?.charge({ invocationId: turn.id });
     // Never sent, or refused: there is no usage.
     if (charge === null) return await model.strike(turn.id);
-    await keepAndSend(model, charge ? { ...turn, costUsd: charge.chargedUsd } : turn, charge);
+    const charged = charge ? { ...turn, costUsd: charge.chargedUsd } : turn;
+    await services.authority.throughOutage(run, () => keepAndSend(model, charged, charge));
     if (credit && charge?.admitted && isOpenCreditState(charge.state)) {
       const stop = { kind: 'unconfirmed', invocationId: charge.invocationId, text: credit.unconfirmed() } as const;
       model.explainCreditStop(stop, { reason: 'usage_unconfirmed' });
@@ -66,7 +66,7 @@ export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefi
     run.snapshot.timing ??= {};
     run.snapshot.timing.reportMs = [...(run.snapshot.timing.reportMs ?? []), tookMs].slice(-KEPT_DURATIONS);
     // By then the loop has given up waiting, and the run's last save is over.
-    if (tookMs >= SERVICE_STEP_TIMEOUT_MS) await services.records.save(run).catch(() => {});
+    if (tookMs >= LONGEST_STEP_MS) await services.records.save(run).catch(() => {});
   }
 }
 
@@ -85,7 +85,7 @@ async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditReco
   const report: TimedReport = { ...turn, ...(durationMs !== undefined && { durationMs }) };
 
   try {
-    await model.current();
+    await authority.check(run);
     await records.listArtifacts(run, reportKey, ...(isForService ? [receiptKey] : []));
     await run.store.write(reportKey, report, async () => assertCaptureWritable(run));
     noteTurnReport(run, reportKey, report);

@@ -5,6 +5,7 @@ import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import type { CreditAdapter } from '../../../credit/adapter.ts';
 import { stableJson } from '../../../records/digests.ts';
 import { clipForDisplay, DisplayedText, recordGuardNotice } from '../../../records/run-display.ts';
+import { LONGEST_STEP_MS } from '../../../run-loop/options.ts';
 import type { RunGuardEvent } from '../../../run-loop/outcomes.ts';
 import { runAgentLoop } from '../../../run-loop/run-agent-loop.ts';
 import { messagesOf } from '../../records/continuable.ts';
@@ -14,7 +15,7 @@ import type { ModelRun } from './model-run.ts';
 import { runJournal } from './run-journal.ts';
 import { renderLocalBundle, systemText } from './system-text.ts';
 import { toolsOf } from './tools.ts';
-import { type BudgetWarnings, reportTurn, SERVICE_STEP_TIMEOUT_MS } from './turn-reports.ts';
+import { type BudgetWarnings, reportTurn } from './turn-reports.ts';
 import { type Explanation, explainResult } from './why-it-stopped.ts';
 
 export async function workOnTask(
@@ -40,8 +41,8 @@ export async function workOnTask(
     provider: checkedProvider(model, credit),
     tools: toolsOf(model),
     journal: runJournal(model, credit),
-    reportTimeoutMs: SERVICE_STEP_TIMEOUT_MS,
-    journalTimeoutMs: SERVICE_STEP_TIMEOUT_MS,
+    reportTimeoutMs: LONGEST_STEP_MS,
+    journalTimeoutMs: LONGEST_STEP_MS,
     signal: run.attempt.controller.signal,
     resolve: () => model.current().then(() => frozen.context),
     render: ({ bundle }) => systemText(renderLocalBundle(bundle, frozen.documents), mayRemember),

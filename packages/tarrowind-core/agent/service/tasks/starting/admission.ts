@@ -160,10 +160,10 @@ export class RunAdmission {
   async #reserveWorkingTree(run: NativeRun): Promise<void> {
     const { authority, reservations } = this.#parts;
     if (!run.cli) return;
-    await authority.current(run);
+    await authority.check(run);
     await reservations.take(run.snapshot.id, run.cli.workspaceRoot);
     run.cli.reservationHeld = true;
-    await authority.current(run);
+    await authority.check(run);
   }
 
   /** Fails unless the caller's slot, if it names one, is still the one for this very run. */
@@ -209,6 +209,7 @@ async function newRun(
 }
 
 function takeAlong({ tools, guard, recovery }: WorkflowSlot, run: NativeRun): void {
+  run.attempt.isStage = true;
   run.attempt.workflowTools = tools;
   if (recovery) run.workflowBinding = structuredClone(recovery.binding);
   if (guard) run.workflowControlled = true;

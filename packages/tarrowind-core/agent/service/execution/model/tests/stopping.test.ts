@@ -98,12 +98,12 @@ test.each([
   ['a call', '/agent/native/sessions/*', 1, 'say: Hi'],
   ['a search', '/agent/native/context-inventory', 1, SEARCH],
   ['a note', '/agent/native/sessions/*', 3, 'tool: write_memory {"title":"Port","content":"It is 8080."}'],
-])('an outage just before %s leaves a task that can be resumed', async (_, path, earlier, task) => {
+])('a refusal just before %s leaves a task that can be resumed', async (_, path, earlier, task) => {
   const agent = await startModelAgent();
   const { standIn, models } = agent;
   const helper = await agent.agentPlaying('follows-the-task', { agent: { memoryMode: 'read-write' } });
   await standIn.fault({ path, delayMs: 0, times: earlier });
-  await standIn.fault({ path, status: 503, times: 1 });
+  await standIn.fault({ path, status: 422, times: 1 });
   const runId = await agent.startTask(helper, task);
   expect(await agent.ended(runId)).toMatchObject({ state: 'needs_attention', recovery: { state: 'available' } });
 
@@ -165,14 +165,14 @@ test('a reply that came in is kept through an outage', async () => {
   expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 1 }] });
 });
 
-test('a lost usage reply stops the task; resumed, it goes on where it was and is counted once', async () => {
+test('a refused usage report stops the task; resumed, it goes on where it was and is counted once', async () => {
   const agent = await startModelAgent({ server: { plays } });
   const { standIn, models } = agent;
   // Without its own signatures, which were saved, the model would refuse to go on.
   const helper = await agent.agentPlaying('signs-its-search');
   // The context's receipt and the first turn pass.
   await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
-  await standIn.fault({ path: '/agent/native/sessions/*', loseReply: true, times: 1 });
+  await standIn.fault({ path: '/agent/native/sessions/*', status: 422, times: 1 });
   const runId = await agent.startTask(helper, 'Look it up.');
   expect(await agent.ended(runId)).toMatchObject({
     state: 'needs_attention',

@@ -74,7 +74,7 @@ describe.skipIf(process.platform === 'win32')('a model that codes', () => {
     await answer(runId, 'allow');
     await agent.statusWhen(runId, ({ approval }) => approval?.summary.startsWith('Edit one.md'));
     const [session] = await standIn.read('sessions');
-    await standIn.fault({ path: `/agent/native/sessions/${session!.id}/usage`, loseReply: true, times: 1 });
+    await standIn.fault({ path: `/agent/native/sessions/${session!.id}/usage`, status: 422, times: 1 });
     await answer(runId, 'allow');
     const { state, codingWorkspace } = await agent.ended(runId);
     expect(state).toBe('needs_attention');

@@ -1,11 +1,6 @@
+/** How work bears an outage: it waits. A service that cannot be reached has refused nothing. */
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
-import { isRetryableError, type RetryOptions, type RetryPolicy, withRetry } from '../agent/retry.ts';
-
-/** It says nothing of the role or its stage, and may pass by itself. */
-export function isOutage(failure: unknown): boolean {
-  const { status } = failureFacts(failure);
-  return isRetryableError(failure) || status === 408 || status === 429;
-}
+import { isRetryableError, type RetryOptions, type RetryPolicy, withRetry } from './retry.ts';
 
 /** Fifteen minutes, and half a minute for the two clocks. */
 export const LONGEST_LEASE_MS = 930_000;
@@ -15,6 +10,14 @@ export const whileLeased: RetryPolicy = {
   delaysMs: [1000, 2000, 4000, 8000, ...Array<number>(LONGEST_LEASE_MS / 15_000).fill(15_000)],
   totalMs: LONGEST_LEASE_MS,
 };
+
+/** It says nothing of what was asked for, and may pass by itself. */
+export function isOutage(failure: unknown): boolean {
+  const { status, code, cause } = failureFacts(failure);
+  if (isRetryableError(failure) || status === 408 || status === 429) return true;
+  // A task's own failures tell what happened by their cause. Any other's is for the log alone.
+  return typeof code === 'string' && code.startsWith('NATIVE_') && cause !== undefined && isOutage(cause);
+}
 
 /** For a call that is harmless to repeat. */
 export function throughOutage<T>(

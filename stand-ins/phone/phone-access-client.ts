@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import type { NewRow, Row, TableName } from '../service/data/tables.ts';
 
 const COMMAND_LIFE_MS = 5 * 60_000;
@@ -69,7 +70,7 @@ export class PhoneAccessClient {
   }
 
   async command({ session_id, workspace_id, provider }: PhoneTask, fields: Fields): Promise<SentCommand> {
-    const expires_at = new Date(Date.now() + COMMAND_LIFE_MS).toISOString();
+    const expires_at = new Date(serviceNow() + COMMAND_LIFE_MS).toISOString();
     const { id: commandId } = await this.#standIn.seed('phoneCommands', {
       host_id: (await this.host()).id,
       session_id,

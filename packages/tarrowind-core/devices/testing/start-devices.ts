@@ -1,3 +1,4 @@
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import type { PairedPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { onTestFinished } from 'vitest';
@@ -87,7 +88,7 @@ async function devicesOn(agent: StartedAgent) {
     /** A trusted phone, with remote access to the folder. `ask` gives a result, and fails with a refusal's sentence. */
     async withPhone() {
       const phoneClock = { aheadMs: 0 };
-      const phone = await startPhone(standIn, 'Phone', () => Date.now() + phoneClock.aheadMs);
+      const phone = await startPhone(standIn, 'Phone', () => serviceNow() + phoneClock.aheadMs);
       await trust(phone);
       const project = (await devices.remoteSet({ cwd, enabled: true })).project!.id;
       keepTicking();

@@ -57,6 +57,13 @@ test.each(['claude-code', 'cursor'] as const)(
   },
 );
 
+test('a command is run in its time, though this clock is an hour ahead of the service’s', async () => {
+  const { phone, standIn, ended } = await startPhoneAccess();
+  await standIn.switches({ deviceClockAheadMs: -3_600_000 });
+  const expires_at = new Date(Date.now() - 3_500_000).toISOString();
+  expect(await ended(await phone.start('codex', 'say: done', { expires_at }))).toMatchObject({ status: 'idle' });
+});
+
 test('an approval does not name the conversation either', async () => {
   const { phone, ended, taskWhen, journal } = await startPhoneAccess();
   const task = await phone.start('claude-code', 'say: hello');
@@ -122,7 +129,7 @@ describe('a service that lies', () => {
     const notOwned = 'This computer does not own the requested task.';
     const lies = [
       [
-        () => phone.start('codex', text, { expires_at: new Date().toISOString() }),
+        () => phone.start('codex', text, { expires_at: new Date(Date.now() - 1500).toISOString() }),
         'The command expired before this computer received it.',
       ],
       [

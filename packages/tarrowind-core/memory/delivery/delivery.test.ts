@@ -138,6 +138,17 @@ test('nothing is written or removed through a link or into a pipe, even one made
   expect(readFiles(elsewhere)).toEqual(before);
 });
 
+test('a rule file that a merge left in conflict is written anew', async () => {
+  const root = repository();
+  const request = { agentsMdDelivery: false, detectedHosts: ['cursor'] };
+  await deliver(root, request);
+  const sound = readFileSync(join(root, CURSOR), 'utf8');
+  const inConflict = sound.replace(/^- .*$/m, (line) => `<<<<<<< HEAD\n${line}\n=======\n>>>>>>> feature`);
+  writeFiles(root, { [CURSOR]: inConflict });
+  expect((await deliver(root, request)).written).toContain(CURSOR);
+  expect(readFileSync(join(root, CURSOR), 'utf8')).toBe(sound);
+});
+
 test('a rule file with a line by hand is left as it is, and still kept out of Git', async () => {
   const root = repository();
   await deliver(root, { agentsMdDelivery: false, detectedHosts: ['cursor'] });

@@ -9,6 +9,20 @@ const sectionOf = (title: string) =>
 const OLD = toByteText(sectionOf('Café'));
 const NEW = toByteText(sectionOf('Voilà'));
 const MARK = '\xef\xbb\xbf';
+const [NOTE, PLAN] = OLD.split('\n').filter((line) => line.startsWith('- ')) as [string, string];
+const OTHER = '- Other (id o)';
+
+/** As Git leaves lines that two branches changed, with what they were before where that is given. */
+const conflict = (mine: string[], theirs: string[], before?: string[]) =>
+  [
+    '<<<<<<< HEAD',
+    ...mine,
+    ...(before ? ['||||||| base', ...before] : []),
+    '=======',
+    ...theirs,
+    '>>>>>>> feature',
+  ].join('\n');
+const MIXED = conflict(['b'], ['c']);
 
 test.each([
   ['an empty file', '', `${NEW}\n`, ''],
@@ -28,6 +42,44 @@ test.each([
   ],
   ['CRLF', `a\n${OLD.replace('### N', 'b\n### N')}\n`.replaceAll('\n', '\r\n'), `a\r\n${NEW}\nb\r\n`, 'a\r\nb\r\n'],
   ['Latin-1', `caf\xe9\n${OLD}\n`, `caf\xe9\n${NEW}\n`, 'caf\xe9\n'],
+  [
+    'merge conflicts between our lines',
+    `a\n${OLD.replace(NOTE, conflict([NOTE], [OTHER])).replace(PLAN, conflict([PLAN], [], [OTHER]))}\nb\n`,
+    `a\n${NEW}\nb\n`,
+    'a\nb\n',
+  ],
+  [
+    '… with CRLF',
+    `a\n${OLD.replace(NOTE, conflict([NOTE], [OTHER]))}\nb\n`.replaceAll('\n', '\r\n'),
+    `a\r\n${NEW}\r\nb\r\n`,
+    'a\r\nb\r\n',
+  ],
+  ['… about the whole section', `a\n${conflict(['', OLD], [], ['', OLD])}\nb\n`, `a\n\n${NEW}\nb\n`, 'a\nb\n'],
+  ['… about its end', `${OLD.replace(END, conflict([END], [OTHER, END]))}\nb\n`, `${NEW}\nb\n`, 'b\n'],
+  [
+    'a merge conflict about our lines and those of a person',
+    `a\n${OLD.replace(END, conflict([OTHER, END, 'b'], [NOTE, END, 'c']))}\n`,
+    `a\n${NEW}\n${MIXED}\n`,
+    `a\n${MIXED}\n`,
+  ],
+  [
+    '… that they wrote into the section',
+    `${OLD.replace(NOTE, conflict([NOTE, 'b'], ['c', OTHER]))}\n`,
+    `${NEW}\n${MIXED}\n`,
+    `${MIXED}\n`,
+  ],
+  [
+    '… with which they replaced ours',
+    `${OLD.replace(END, conflict([OTHER, END], ['b', END]))}\n`,
+    `${NEW}\n${conflict([], ['b'])}\n`,
+    `${conflict([], ['b'])}\n`,
+  ],
+  [
+    '… elsewhere, though it looks like ours',
+    `${conflict([NOTE], [OTHER])}\n${OLD}\n`,
+    `${conflict([NOTE], [OTHER])}\n${NEW}\n`,
+    `${conflict([NOTE], [OTHER])}\n`,
+  ],
   ['a byte-order mark', `${MARK}${OLD}\na\n`, `${MARK}${NEW}\na\n`, `${MARK}a\n`],
 ])('%s', (_, text, upserted, stripped) => {
   expect(upsertManagedSection(text, sectionOf('Voilà'))).toBe(upserted);

@@ -4,6 +4,7 @@ import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import { isIndexLine } from '../shared-index/index-body.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
+import { conflictMarker } from './merge-conflicts.ts';
 
 export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
 
@@ -48,7 +49,8 @@ export function bearsOwnedMarker(byteText: string): boolean {
 
 /** A file into which someone wrote a line of their own is theirs from then on. */
 export function isOwnedIndexFile(byteText: string): boolean {
-  const isOurs = (words: string) => OWNED_FILE_LINES.has(words) || words === EMPTY_GLOBS || isIndexLine(words);
+  const isOurs = (words: string) =>
+    OWNED_FILE_LINES.has(words) || words === EMPTY_GLOBS || isIndexLine(words) || conflictMarker(words) !== undefined;
   return bearsOwnedMarker(byteText) && linesOf(splitMark(byteText)[1]).every((line) => isOurs(wordsOf(line)));
 }
 

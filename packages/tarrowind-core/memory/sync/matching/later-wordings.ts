@@ -23,7 +23,7 @@ type Marks = ReadonlySet<string>;
 
 interface HeldMarks {
   hash: string;
-  files: ReadonlySet<string>;
+  item_keys: readonly string[];
   words: Marks;
 }
 
@@ -64,7 +64,7 @@ async function findAlike(
   gone: ReadonlySet<string>,
 ): Promise<LaterWording[]> {
   const held = Object.entries(run.state.heldTexts).map(([hash, { item_keys, trace }]): HeldMarks => {
-    return { hash, files: new Set(item_keys.map(fileOf)), words: marksIn(trace) };
+    return { hash, item_keys, words: marksIn(trace) };
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
@@ -99,11 +99,17 @@ async function findAlike(
   return found;
 }
 
-/** In another file a few common words prove nothing: there both texts must consist of the same words. */
+/**
+ * In another file a few common words prove nothing: there both texts must consist of the same words. So must one of more
+ * than twice as many words in the same file, unless the held text stood there until now and may have grown.
+ */
 function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number {
   const kept = shareKept(held.words, words);
-  const stoodHere = sharesItsFile(item_key) && held.files.has(fileOf(item_key));
-  return kept < REWORDED || stoodHere ? kept : Math.min(kept, shareTaken(held.words, words));
+  if (kept < REWORDED) return kept;
+  const taken = shareTaken(held.words, words);
+  const isMuchLonger = taken < kept / 2;
+  const isSamePlace = (key: string) => fileOf(key) === fileOf(item_key) && !(isMuchLonger && key.endsWith('#'));
+  return sharesItsFile(item_key) && held.item_keys.some(isSamePlace) ? kept : Math.min(kept, taken);
 }
 
 /** Unless the user wants the item, quote and all, or its document said so before. */

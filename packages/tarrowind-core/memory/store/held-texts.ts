@@ -17,9 +17,14 @@ export function holdText(choices: Choices, item: HostItem, decision: Partial<Hel
   const item_keys = [...new Set([...(known?.item_keys ?? []), item_key])];
   heldTexts[content_hash] = { of, ...(left_out && { left_out }), item_keys, trace: known?.trace ?? traceOf(body) };
   delete choices.sharedAgain[content_hash];
+}
 
-  const replaced = Object.entries(heldTexts).filter(([, held]) => held.of === of && held.item_keys.length === 0);
-  for (const [hash] of replaced.slice(0, -MOST_EARLIER_WORDINGS)) delete heldTexts[hash];
+/** Of a text that is reworded every day, the latest wordings are enough to know it by, beside the one that was meant. */
+export function dropOldWordings(heldTexts: MemorySyncChoices['heldTexts']): void {
+  const replaced = Object.entries(heldTexts).filter(([hash, held]) => held.item_keys.length === 0 && held.of !== hash);
+  for (const wordings of Map.groupBy(replaced, ([, { of }]) => of).values()) {
+    for (const [hash] of wordings.slice(0, -MOST_EARLIER_WORDINGS)) delete heldTexts[hash];
+  }
 }
 
 /** Takes back that texts were left out, wherever they stand. Another wording that stands beside them was not meant. */

@@ -226,6 +226,35 @@ test.for([
   expect((await scene.liveTexts()).join()).toContain(other);
 });
 
+test('a left-out plan is known by few of its wordings, and by its first one, however often it changes', async () => {
+  const { standIn, computer, coordinator } = await setUp();
+  const write = (name: string, version: number, ticked: number) => {
+    const boxes = [1, 2, 3, 4].map((step) => `- [${step <= ticked ? 'x' : ' '}] Step${step}`);
+    computer.plan(name, `# Vouchers\n\nAn x marks what is done. Version${version}\n\n${boxes.join('\n')}`);
+  };
+  const wordings = async () => Object.keys((await computer.state()).heldTexts).length;
+  write('vouchers', 0, 0);
+  const [plan] = (await coordinator.syncNow())!.planItems;
+  await coordinator.setItemPick(plan!.item_key, 'exclude');
+  await standIn.clearRequests();
+  for (let version = 1; version <= 21; version++) {
+    write('vouchers', version, 0);
+    await coordinator.syncNow();
+  }
+  const kept = await wordings();
+  for (const ticked of [1, 2, 1, 3, 2, 4]) {
+    write('vouchers', 21, ticked);
+    await coordinator.syncNow();
+  }
+  expect(await wordings()).toBe(kept);
+
+  write('copy', 20, 1);
+  write('first', 0, 0);
+  write('first, ticked', 0, 1);
+  expect(await coordinator.syncNow()).toMatchObject({ errors: [], plans: [] });
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Step');
+});
+
 test('a shared line that is reworded stays shared, though a like one was left out and deleted', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const [secret, shared] = ['Use the key of Ann for deploys on Friday', 'Use the key of Bob for tests on Monday'];

@@ -6,7 +6,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
-import { holdText } from '../../store/held-texts.ts';
+import { dropOldWordings, holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
 import type { HeldText, MemorySyncState } from '../../store/state.ts';
 import { customText } from '../document-metadata.ts';
@@ -45,6 +45,7 @@ export async function holdBack(run: Run): Promise<void> {
     here,
     rewordings.filter(({ earlier }) => gone.has(earlier)),
   );
+  dropOldWordings(heldTexts);
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
   if (choicesOf(state) !== before) await storeChoices(run);

@@ -69,11 +69,15 @@ export class Here {
  */
 export function followPlaces({ state, pulled }: Run, here: Here, rewordings: readonly LaterWording[]): void {
   const left: LeftPlace[] = [];
-  for (const [hash, text] of Object.entries(state.heldTexts)) {
+  const texts = Object.entries(state.heldTexts);
+  const decisionAt = new Map(texts.flatMap(([hash, { of }]) => here.copiesOf(hash).map((key) => [key, of] as const)));
+  for (const [hash, text] of texts) {
     const copies = here.copiesOf(hash);
     const known = text.item_keys.filter((key) => here.covers(key));
     const lost = known.filter((key) => !copies.includes(key));
-    const successor = rewordings.find(({ earlier }) => earlier === hash)?.item.item_key;
+    const reworded = rewordings.find(({ earlier }) => earlier === hash)?.item.item_key;
+    // It may also have been given back an earlier wording.
+    const successor = reworded ?? lost.find((key) => decisionAt.get(key) === text.of);
     const to = successor ?? copies.find((key) => !text.item_keys.includes(key));
     // Where no copy of it has gone elsewhere, it may come back.
     const empty = successor ? [] : lost.slice(0, Math.max(0, known.length - copies.length));

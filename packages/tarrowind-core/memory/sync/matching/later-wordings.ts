@@ -85,11 +85,13 @@ async function findAlike(
     const isNew = replaced || (known ? !known.has(knownTextOf(item)) : !shared.has(item.content_hash));
     if (!isNew && shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
+    // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
+    const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(gone.has(earlier)));
     const [best] = held
-      .map((one) => ({ earlier: one.hash, share: likeness(one, item, words) }))
+      .map((one) => ({ earlier: one.hash, share: likeness(one, item, words), near: nearness(one.hash) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
-      .filter(({ earlier, share }) => share >= (isNew && (gone.has(earlier) || earlier === replaced) ? REWORDED : 1))
-      .sort((a, b) => b.share - a.share);
+      .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
+      .sort((a, b) => b.share - a.share || b.near - a.near);
     // It may rather be a shared text that was reworded.
     if (best) lost ??= await lostTexts(run, here);
     const isHeld = best && !lost?.some((earlier) => shareKept(earlier, words) > best.share);

@@ -41,6 +41,8 @@ interface Account {
 
 export class Ledger {
   readonly forgotten = new Set<string>();
+  /** Those of which the service knows only the hash: they had no document when they were forgotten, or it was deleted. */
+  readonly knownByHash = new Set<string>();
   /** What may be held back or not: the user's action failed halfway, or no pass saw it before it changed. */
   readonly unsure = new Set<string>();
   /** Those that lie in more than one place. Two computers may each have put such a text into a document of their own. */
@@ -114,10 +116,7 @@ export class Ledger {
 
   /** The user takes back that a text was left out, and with it every wording that is gone. */
   sharesAgain(machine: Machine, word: string): void {
-    const first = (one: string): string => {
-      const earlier = this.#earlier.get(one);
-      return earlier ? first(earlier) : one;
-    };
+    const first = (one: string) => this.#wordingsUpTo(one).at(-1);
     const { leftOut, agentFiles } = this.#accountOf(machine);
     const standing = new Set(
       Object.entries(agentFiles).flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))),
@@ -174,7 +173,7 @@ export class Ledger {
 
   /** Whether a text has the word of one that is held back, or 20 letters of what only such texts say. */
   #tellsSecrets(machine: Machine): (text: string) => boolean {
-    const isHeld = (word: string) => this.leftOut(machine).has(word) || this.forgotten.has(word);
+    const isHeld = (word: string) => this.#isHeld(machine, word);
     const wordsBySubject = Map.groupBy(this.#subjects.keys(), (word) => this.subjectOf(word));
     const secrets = [...wordsBySubject].filter(([, words]) => words.every(isHeld));
     const pieces = secrets.flatMap(([subject]) => {
@@ -185,6 +184,24 @@ export class Ledger {
       const said = plain(text);
       return wordsIn(text).some(isHeld) || pieces.some((piece) => said.includes(piece));
     };
+  }
+
+  #isHeld(machine: Machine, word: string): boolean {
+    return this.leftOut(machine).has(word) || (this.forgotten.has(word) && this.#canKnow(machine, word));
+  }
+
+  /** Nothing tells a machine that a text is a later wording of one that it has not seen held back and can't read. */
+  #canKnow(machine: Machine, word: string): boolean {
+    const earlier = this.#wordingsUpTo(word).slice(1);
+    if (this.knownByHash.has(word) || !earlier.some((one) => this.knownByHash.has(one))) return true;
+    const seen = [...this.#accountOf(machine).seenHeld].flatMap(wordsIn);
+    return earlier.some((one) => seen.includes(one));
+  }
+
+  /** Newest first. */
+  #wordingsUpTo(word: string): string[] {
+    const earlier = this.#earlier.get(word);
+    return earlier ? [word, ...this.#wordingsUpTo(earlier)] : [word];
   }
 
   #mayBeHeld(machine: Machine, word: string): boolean {
@@ -248,7 +265,7 @@ export class Ledger {
         expect(this.copied, `${word} is in ${homes.map(({ path }) => path).join(' and ')}`).toContain(word);
         this.doubled.add(word);
       }
-      if (knowsWhatIsHeld && (this.leftOut(machine).has(word) || this.forgotten.has(word))) {
+      if (knowsWhatIsHeld && this.#isHeld(machine, word)) {
         this.#accountOf(machine).seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
       }
       if (homes.length > 0) continue;

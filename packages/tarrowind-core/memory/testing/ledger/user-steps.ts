@@ -32,6 +32,7 @@ export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncRe
   if (document_id && reason !== 'stop_sharing') ledger.edits.delete(document_id);
   if (document_id && reason === 'delete') ledger.stored.delete(document_id);
   const words = await wordsOf(machine, row.item_keys);
+  if (!document_id || reason === 'delete') for (const word of words) ledger.knownByHash.add(word);
   await banning(ledger, ledger.forgotten, words, () =>
     machine.app.forget({ kind, key, reason, deleteDocument: reason === 'delete' }),
   );

@@ -6,7 +6,7 @@ import { expect } from 'vitest';
 import { restoreClaudeMemoryArchive } from '../../takeover/archive.ts';
 import { takeOverNativeMemoryDirs } from '../../takeover/takeover.ts';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
-import { INSTRUCTION_FILES, type Ledger, proseAbout, wordsIn } from './ledger.ts';
+import { INSTRUCTION_FILES, type Ledger, proseAbout, wordsAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 import type { Scene } from './scene.ts';
 
@@ -97,6 +97,38 @@ export function agentWrites({ dice, ledger }: Scene, machine: Machine): string {
   const outline = slot.name.includes('plans') ? `\n\n## First${subject}\n\n## Second${subject}` : '';
   put(ledger, machine, slot, `${word} ${proseAbout(subject)}${outline}`, dice.oneOf(0, 30, 100_000));
   return `writes ${word} (subject ${subject}) to ${slot.name}`;
+}
+
+/**
+ * The agent deletes a held-back text, and later writes a long one into its file. That has most of the same words among
+ * many others, and is no wording of it.
+ */
+export async function agentWritesAtLength(
+  { dice, ledger }: Scene,
+  machine: Machine,
+  pass: () => Promise<unknown>,
+): Promise<string> {
+  const shared = SLOTS.filter((slot) => slot.shared);
+  const [file, old] =
+    dice.any(ledger.seenHeld(machine).filter(([name]) => shared.some((slot) => slot.file === name))) ?? [];
+  if (!file || !old) return 'has nothing long to write';
+  const subject = ledger.subjectOf(old);
+  const slots = shared.filter((slot) => slot.file === file);
+  for (const slot of slots) {
+    const [word] = wordsIn(slot.read(machine) ?? '');
+    if (word && ledger.subjectOf(word) === subject) slot.write(machine, undefined, 0);
+  }
+  ledger.noteFiles(machine);
+  await pass();
+
+  const others = Array.from({ length: 9 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
+  const [ownWords, ...otherWords] = [subject, ...others].map(wordsAbout);
+  const text = ownWords!.flatMap((word, at) => [...otherWords.map((words) => words[at]), ...(at < 6 ? [word] : [])]);
+  const word = ledger.newWord(others[0]);
+  const slot = dice.any(slots) as Slot;
+  put(ledger, machine, slot, `${word} ${text.join(' ')}`, 0);
+  await pass();
+  return `deletes what is like ${old}, and later writes ${word} at length to ${slot.name}`;
 }
 
 export function agentChangesAWord({ dice, ledger }: Scene, machine: Machine): string {

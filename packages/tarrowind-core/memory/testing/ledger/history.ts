@@ -12,6 +12,7 @@ import {
   agentLearnsTheSame,
   agentRenames,
   agentWrites,
+  agentWritesAtLength,
   handEdits,
   restores,
   takesOver,
@@ -42,6 +43,7 @@ const FAULTS: [Fault, ...Fault[]] = [
 const WEIGHTS: [number, Step][] = [
   [22, agentWrites],
   [2, agentDeletes],
+  [4, (scene, machine) => agentWritesAtLength(scene, machine, () => checkedPass(scene, machine))],
   [5, agentChangesAWord],
   [4, agentRenames],
   [5, agentLearnsTheSame],

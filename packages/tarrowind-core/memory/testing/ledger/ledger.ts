@@ -21,13 +21,17 @@ export function wordsIn(text: string): string[] {
 }
 
 /** Cyrillic words, Japanese without spaces, or Latin ones: eight for each subject, which no other has. */
-export function proseAbout(subject: number): string {
+export function wordsAbout(subject: number): string[] {
   return Array.from({ length: 8 }, (_, at) => {
     const digest = createHash('sha256').update(`${subject} ${at}`).digest();
     const letters = (first: number, count: number) =>
       [...digest.subarray(0, 6)].map((byte) => String.fromCodePoint(first + (byte % count))).join('');
-    return [`about${subject}x${at}`, letters(0x430, 32), letters(0x304b, 30)][subject % 3];
-  }).join(subject % 3 === 2 ? '' : ' ');
+    return [`about${subject}x${at}`, letters(0x430, 32), letters(0x304b, 30)][subject % 3] as string;
+  });
+}
+
+export function proseAbout(subject: number): string {
+  return wordsAbout(subject).join(subject % 3 === 2 ? '' : ' ');
 }
 
 /** What one machine's files must hold, and what it must not send. */
@@ -83,6 +87,11 @@ export class Ledger {
 
   leftOut(machine: Machine): Set<string> {
     return this.#accountOf(machine).leftOut;
+  }
+
+  /** The files and words of the texts that a whole pass on this machine saw while they were held back. */
+  seenHeld(machine: Machine): [file: string, word: string][] {
+    return [...this.#accountOf(machine).seenHeld].map((place) => [place.slice(0, -9), place.slice(-8)]);
   }
 
   /** After an agent or a person has written: from now on the files must stay so. */
@@ -194,8 +203,7 @@ export class Ledger {
   #canKnow(machine: Machine, word: string): boolean {
     const earlier = this.#wordingsUpTo(word).slice(1);
     if (this.knownByHash.has(word) || !earlier.some((one) => this.knownByHash.has(one))) return true;
-    const seen = [...this.#accountOf(machine).seenHeld].flatMap(wordsIn);
-    return earlier.some((one) => seen.includes(one));
+    return this.seenHeld(machine).some(([, seen]) => earlier.includes(seen));
   }
 
   /** Newest first. */

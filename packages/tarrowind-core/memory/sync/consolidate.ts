@@ -7,7 +7,7 @@ import type { ChangedSuppressedItem, Suppression } from '../consolidation/suppre
 import type { HostItem } from '../host-files/host-items.ts';
 import { isHostIncluded, type MemorySyncState } from '../store/state.ts';
 import { customText, isFrozenDocument } from './document-metadata.ts';
-import { widenSuppressions } from './matching/web-suppressions.ts';
+import { widenSuppressions } from './held-back/web-suppressions.ts';
 import { textsSharedAgain } from './questions.ts';
 import { excerptOf } from './report.ts';
 import { limitsOf, type Run } from './run-record.ts';

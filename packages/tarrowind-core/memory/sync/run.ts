@@ -12,17 +12,17 @@ import { deliverIndex, findDeliveryHosts } from './finish/deliver-index.ts';
 import { addHostRows } from './finish/host-rows.ts';
 import { sendStatusReport } from './finish/status-report.ts';
 import { exchangeSuggestions } from './finish/suggestions.ts';
+import { holdBack, noteKnownTexts } from './held-back/held-back.ts';
 import { loadService } from './load-service.ts';
-import { holdBack, noteKnownTexts } from './matching/held-back.ts';
 import { matchNotes, matchPlans } from './matching/match-documents.ts';
-import { planNoteArchivings, planPlanArchivings } from './matching/plan-archivings.ts';
-import { planNotes, planPlans } from './matching/plan-notes.ts';
-import { planSkills } from './matching/plan-skills.ts';
 import { readSources } from './read-sources.ts';
 import { startReport } from './report.ts';
 import { isoNow, type MemorySyncRunOptions, newRun, type Run } from './run-record.ts';
 import { releaseLeases } from './upload/leases.ts';
 import { upload } from './upload/upload.ts';
+import { planNoteArchivings, planPlanArchivings } from './writes/prepare-archivings.ts';
+import { planNotes, planPlans } from './writes/prepare-notes-and-plans.ts';
+import { planSkills } from './writes/prepare-skills.ts';
 
 export type { MemorySyncRunOptions };
 

@@ -13,8 +13,8 @@ import { checkAgentsMdTracking } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
 import { isHostIncluded, memoryHosts } from '../../store/state.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
+import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
-import { heldDocuments } from '../matching/held-back.ts';
 import type { Run } from '../run-record.ts';
 
 const HOST_FOLDERS: Record<SyncedHost, string[]> = {

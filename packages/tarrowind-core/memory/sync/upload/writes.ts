@@ -2,9 +2,9 @@
 import type { FerylWrite } from '../../../engine/api/operations/feryl.ts';
 import { isModeRefusal, memorySyncErrorCode, refusalReason } from '../../store/service-refusals.ts';
 import { provenanceText } from '../document-metadata.ts';
-import { pendingKey } from '../matching/planned-writes.ts';
 import { markRow } from '../report.ts';
 import { addError, isoNow, type PlannedWrite, type Run } from '../run-record.ts';
+import { pendingKey } from '../writes/planned-writes.ts';
 import type { Allowance, Hold } from './pacing.ts';
 
 export async function writeDocuments(run: Run, allowance: Allowance): Promise<void> {

@@ -8,7 +8,7 @@ import { documentHosts, documentSources, isFrozenDocument } from '../document-me
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
-import { planChecklist } from './plan-notes.ts';
+import { planChecklist } from './prepare-notes-and-plans.ts';
 import { lastSourceHash } from './standing.ts';
 
 export async function planNoteArchivings(run: Run): Promise<void> {

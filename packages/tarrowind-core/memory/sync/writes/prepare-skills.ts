@@ -9,11 +9,11 @@ import type { SkillGroup } from '../../skills/skill-groups.ts';
 import type { MemorySyncDocRecord } from '../../store/state.ts';
 import { askAboutForgottenItem } from '../consolidate.ts';
 import { type Provenance, provenanceOf, provenanceText, safeNoteKey } from '../document-metadata.ts';
+import { skillKeys } from '../matching/skill-keys.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
-import { freeze, planForDocument, resumeIfAccepted } from './plan-document.ts';
 import { isResumed, managedMetadata, pendingKey, planProvenance, planText, type Source } from './planned-writes.ts';
-import { skillKeys } from './skill-keys.ts';
+import { freeze, planForDocument, resumeIfAccepted } from './prepare-for-document.ts';
 import { lastSourceHash } from './standing.ts';
 
 const MOST_RESOURCES = 64;

@@ -16,8 +16,8 @@ import type { HeldText } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
+import { lastSourceHash } from '../writes/standing.ts';
 import type { Here, LaterWording } from './held-places.ts';
-import { lastSourceHash } from './standing.ts';
 
 type Marks = ReadonlySet<string>;
 

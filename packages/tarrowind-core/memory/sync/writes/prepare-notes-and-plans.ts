@@ -7,11 +7,11 @@ import type { ClusterSummary } from '../../consolidation/clusters.ts';
 import { isNoteDocumentPath, isPlanDocumentPath } from '../../consolidation/document-paths.ts';
 import { customOf, provenanceOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
+import type { Matches } from '../matching/match-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
-import type { Matches } from './match-documents.ts';
-import { planForDocument } from './plan-document.ts';
 import { isResumed, planText, type Source } from './planned-writes.ts';
+import { planForDocument } from './prepare-for-document.ts';
 import { lastSourceHash } from './standing.ts';
 
 export async function planNotes(run: Run, matches: Matches): Promise<void> {

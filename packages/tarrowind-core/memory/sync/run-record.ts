@@ -102,7 +102,7 @@ export interface Run {
 
   readonly writes: PlannedWrite[];
   archivings: PlannedArchiving[];
-  /** A skill is planned and written on a row like a note's, whose outcome its own row takes over. */
+  /** A skill is prepared and written on a row like a note's, whose outcome its own row takes over. */
   readonly skillRows: Map<MemorySyncSkillRow, MemorySyncRow>;
   /** The first one's token goes with every write. */
   readonly leases: { host: string; fencing_token: number }[];

@@ -20,9 +20,9 @@ import { startReport } from './report.ts';
 import { isoNow, type MemorySyncRunOptions, newRun, type Run } from './run-record.ts';
 import { releaseLeases } from './upload/leases.ts';
 import { upload } from './upload/upload.ts';
-import { planNoteArchivings, planPlanArchivings } from './writes/prepare-archivings.ts';
-import { planNotes, planPlans } from './writes/prepare-notes-and-plans.ts';
-import { planSkills } from './writes/prepare-skills.ts';
+import { prepareNoteArchivings, preparePlanArchivings } from './writes/prepare-archivings.ts';
+import { prepareNotes, preparePlans } from './writes/prepare-notes-and-plans.ts';
+import { prepareSkills } from './writes/prepare-skills.ts';
 
 export type { MemorySyncRunOptions };
 
@@ -64,11 +64,11 @@ async function pass(run: Run): Promise<void> {
 
   const [noteMatches, planMatches] = [await matchNotes(run), await matchPlans(run)];
   await rememberKeys(run);
-  await planNotes(run, noteMatches);
-  await planNoteArchivings(run);
-  await planPlans(run, planMatches);
-  planPlanArchivings(run);
-  await planSkills(run);
+  await prepareNotes(run, noteMatches);
+  await prepareNoteArchivings(run);
+  await preparePlans(run, planMatches);
+  preparePlanArchivings(run);
+  await prepareSkills(run);
 
   await upload(run);
   noteKnownTexts(run);

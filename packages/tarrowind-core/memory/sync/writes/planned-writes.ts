@@ -27,8 +27,8 @@ export function pendingKey({ kind, key }: MemorySyncRow): string {
   return `${kind}:${key}`;
 }
 
-/** Plans to send the source's text, unless it is too large, quotes a held-back one or is still being worked on. */
-export function planText(run: Run, source: Source, type: 'create' | 'update', document?: LiveDocument): void {
+/** Has the source's text sent, unless it is too large, quotes a held-back one or is still being worked on. */
+export function prepareText(run: Run, source: Source, type: 'create' | 'update', document?: LiveDocument): void {
   const { row, body, provenance } = source;
   const { kind, path } = row;
   const { fileBytes, planBytes, skillBytes } = limitsOf(run);
@@ -61,8 +61,8 @@ export function planText(run: Run, source: Source, type: 'create' | 'update', do
   }
 }
 
-/** Plans to send the document's own text back with other metadata. */
-export function planProvenance(
+/** Has the document's own text sent back with other metadata. */
+export function prepareProvenance(
   run: Run,
   { row, provenance }: Source,
   document: Pick<LiveDocument, 'id' | 'version_number' | 'title' | 'content'>,

@@ -11,7 +11,7 @@ import type { Run } from '../run-record.ts';
 import { planChecklist } from './prepare-notes-and-plans.ts';
 import { lastSourceHash } from './standing.ts';
 
-export async function planNoteArchivings(run: Run): Promise<void> {
+export async function prepareNoteArchivings(run: Run): Promise<void> {
   const { state } = run;
   const current = new Set([...run.notes, ...run.notesOverCap].map(({ note_key }) => note_key));
   const itemsOf = (key: string) => state.docs.memory[key]?.item_keys ?? [];
@@ -44,7 +44,7 @@ export async function planNoteArchivings(run: Run): Promise<void> {
   }
 }
 
-export function planPlanArchivings(run: Run): void {
+export function preparePlanArchivings(run: Run): void {
   for (const plan of run.plansOverCap) {
     const key = plan.plan_key;
     const record = run.state.docs.plan[key];

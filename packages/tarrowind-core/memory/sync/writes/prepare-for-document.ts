@@ -18,13 +18,13 @@ import {
   isResumed,
   managedMetadata,
   pendingKey,
-  planProvenance,
-  planText,
+  prepareProvenance,
+  prepareText,
   type Source,
 } from './planned-writes.ts';
 import { seenNow, standingOf } from './standing.ts';
 
-export function planForDocument(run: Run, own: Source, document: LiveDocument): void {
+export function prepareForDocument(run: Run, own: Source, document: LiveDocument): void {
   const { row } = own;
   row.document_id = document.id;
   row.path = document.path ?? row.path;
@@ -48,11 +48,12 @@ export function planForDocument(run: Run, own: Source, document: LiveDocument): 
 
   if (!resumed && (record.conflict || isFrozenDocument(document))) {
     freeze(run, own, sourceChanged);
-    if (row.kind === 'memory' && hasNewSources) planProvenance(run, joined, document, frozenMetadata(joined, document));
+    if (row.kind === 'memory' && hasNewSources)
+      prepareProvenance(run, joined, document, frozenMetadata(joined, document));
   } else if (standing === 'same') {
     const thaws = resumed && 'vextal_frozen' in customOf(document);
     if (hasNewSources || thaws || document.recordedHash !== own.content_hash) {
-      planProvenance(run, joined, document, managedMetadata(joined, document));
+      prepareProvenance(run, joined, document, managedMetadata(joined, document));
     } else if (resumed) {
       run.state.resume = run.state.resume.filter((key) => key !== row.key);
       delete record.conflict;
@@ -61,7 +62,7 @@ export function planForDocument(run: Run, own: Source, document: LiveDocument): 
     // The new text is what its file says now.
     const sources = [...own.provenance.sources, ...stated.sources];
     const updated = { ...own, provenance: provenanceOf(provenance.hosts, sources) };
-    planText(run, row.kind === 'memory' ? updated : own, 'update', document);
+    prepareText(run, row.kind === 'memory' ? updated : own, 'update', document);
   } else if (standing === 'service_changed') {
     row.reason = document.textHash === document.recordedHash ? 'changed_elsewhere' : 'edited_in_vextal';
   } else {

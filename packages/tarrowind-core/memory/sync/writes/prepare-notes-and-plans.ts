@@ -10,27 +10,27 @@ import type { LiveDocument } from '../live-documents.ts';
 import type { Matches } from '../matching/match-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
-import { isResumed, planText, type Source } from './planned-writes.ts';
-import { planForDocument } from './prepare-for-document.ts';
+import { isResumed, prepareText, type Source } from './planned-writes.ts';
+import { prepareForDocument } from './prepare-for-document.ts';
 import { lastSourceHash } from './standing.ts';
 
-export async function planNotes(run: Run, matches: Matches): Promise<void> {
+export async function prepareNotes(run: Run, matches: Matches): Promise<void> {
   for (const note of run.notes) {
     await restWhenDue();
     const row = newRow('memory', note.note_key, note);
     run.report.notes.push(row);
-    planSource(run, sourceOf(row, note), matches.get(note));
+    prepareSource(run, sourceOf(row, note), matches.get(note));
   }
 }
 
-export async function planPlans(run: Run, matches: Matches): Promise<void> {
+export async function preparePlans(run: Run, matches: Matches): Promise<void> {
   for (const plan of run.plans) {
     await restWhenDue();
     const document = matches.get(plan);
     const row = { ...newRow('plan', plan.plan_key, plan), checklist: planChecklist(plan.checklist, document) };
     run.report.plans.push(row);
     const status = planChecklist(plan.checklist);
-    planSource(run, { ...sourceOf(row, plan), ...(status && { extra: { vextal_plan_status: status } }) }, document);
+    prepareSource(run, { ...sourceOf(row, plan), ...(status && { extra: { vextal_plan_status: status } }) }, document);
   }
 }
 
@@ -49,17 +49,17 @@ function sourceOf(row: MemorySyncRow, text: ClusterSummary): Source {
   return { row, body, content_hash, updated_at, provenance: provenanceOf(vextal_hosts, vextal_sources) };
 }
 
-function planSource(run: Run, source: Source, document: LiveDocument | undefined): void {
+function prepareSource(run: Run, source: Source, document: LiveDocument | undefined): void {
   const { row } = source;
   if (!run.pulled) {
     row.document_id = run.state.docs[row.kind][row.key]?.document_id ?? null;
     markRow(row, 'waiting', run.report.blocked ?? 'pull_failed');
   } else if (document) {
-    planForDocument(run, source, document);
+    prepareForDocument(run, source, document);
   } else if (staysArchived(run, source)) {
     markRow(row, 'archived', 'archived_in_vextal');
   } else if ((row.kind === 'plan' ? isPlanDocumentPath : isNoteDocumentPath)(row.path)) {
-    planText(run, source, 'create');
+    prepareText(run, source, 'create');
   } else {
     markRow(row, 'error', 'feryl_unsafe_path');
   }

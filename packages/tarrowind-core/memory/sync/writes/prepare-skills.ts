@@ -12,14 +12,21 @@ import { type Provenance, provenanceOf, provenanceText, safeNoteKey } from '../d
 import { skillKeys } from '../matching/skill-keys.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
-import { isResumed, managedMetadata, pendingKey, planProvenance, planText, type Source } from './planned-writes.ts';
-import { freeze, planForDocument, resumeIfAccepted } from './prepare-for-document.ts';
+import {
+  isResumed,
+  managedMetadata,
+  pendingKey,
+  prepareProvenance,
+  prepareText,
+  type Source,
+} from './planned-writes.ts';
+import { freeze, prepareForDocument, resumeIfAccepted } from './prepare-for-document.ts';
 import { lastSourceHash } from './standing.ts';
 
 const MOST_RESOURCES = 64;
 const LONGEST_INVENTORY = 7600;
 
-export async function planSkills(run: Run): Promise<void> {
+export async function prepareSkills(run: Run): Promise<void> {
   const { skills, state, report } = run;
   if (!skills) return;
   report.skillLocations = skills.locations;
@@ -47,23 +54,23 @@ export async function planSkills(run: Run): Promise<void> {
     }
     const source = sourceOf(key, group, first, wanted);
     run.skillRows.set(skillRow, source.row);
-    planSkill(run, source);
+    prepareSkill(run, source);
   }
 }
 
-function planSkill(run: Run, source: Source): void {
+function prepareSkill(run: Run, source: Source): void {
   const { row } = source;
   const { documents } = run;
   const record = run.state.docs.skill[row.key];
   const named = documents.named('skill', record?.path ?? row.path, safeNoteKey(row.key));
   const document = documents.claim([documents.get(record?.document_id), ...named]);
-  if (document) planForDocument(run, source, document);
-  else if (isSkillDocumentPath(row.path)) planByRecord(run, source, record);
+  if (document) prepareForDocument(run, source, document);
+  else if (isSkillDocumentPath(row.path)) prepareByRecord(run, source, record);
   else markRow(row, 'error', 'feryl_unsafe_path');
 }
 
 /** The edition does not list skills, so the record is all that is known of the document. */
-function planByRecord(run: Run, source: Source, record: MemorySyncDocRecord | undefined): void {
+function prepareByRecord(run: Run, source: Source, record: MemorySyncDocRecord | undefined): void {
   const { row } = source;
   if (record) {
     row.document_id = record.document_id;
@@ -81,10 +88,10 @@ function planByRecord(run: Run, source: Source, record: MemorySyncDocRecord | un
   } else if (!run.pulled && (changed || resumed)) {
     markRow(row, 'waiting', run.report.blocked ?? 'pull_failed');
   } else if (changed || resumed) {
-    planText(run, source, record ? 'update' : 'create');
+    prepareText(run, source, record ? 'update' : 'create');
   } else if (record.provenance !== provenanceText(source.provenance) && run.report.mode === 'feryl') {
     const known = { id: record.document_id, version_number: record.version, title: record.title, content: source.body };
-    planProvenance(run, source, known, managedMetadata(source));
+    prepareProvenance(run, source, known, managedMetadata(source));
   }
 }
 

@@ -108,6 +108,11 @@ export interface MemorySyncState extends MemorySyncChoices {
   damaged?: true;
 }
 
+/** Of this computer's own text when it last agreed with the document, or yielded to it. */
+export function lastSourceHash(record: Pick<MemorySyncDocRecord, 'content_hash' | 'source_hash'>): string {
+  return record.source_hash ?? record.content_hash;
+}
+
 export function isHostIncluded(state: Pick<MemorySyncChoices, 'hosts'>, host: string): boolean {
   const known = memoryHosts.find((name) => name === host);
   return known !== undefined && (state.hosts[known]?.included ?? known === 'claude');

@@ -12,11 +12,10 @@ import {
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
 import { KeptValues } from '../../host-files/kept-values.ts';
-import type { HeldText } from '../../store/state.ts';
+import { type HeldText, lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import { textsSharedAgain } from '../questions.ts';
 import type { Run } from '../run-record.ts';
-import { lastSourceHash } from '../writes/standing.ts';
 import type { Here, LaterWording } from './held-places.ts';
 
 type Marks = ReadonlySet<string>;

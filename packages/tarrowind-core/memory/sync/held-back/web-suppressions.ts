@@ -2,9 +2,8 @@
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { sharesItsFile } from '../../host-files/item-keys.ts';
-import type { MemorySyncState } from '../../store/state.ts';
+import { lastSourceHash, type MemorySyncState } from '../../store/state.ts';
 import { documentPath } from '../report.ts';
-import { lastSourceHash } from '../writes/standing.ts';
 
 /** The suppressions, and one more for each item of this computer that a path among them means. */
 export function widenSuppressions(

@@ -1,7 +1,6 @@
 import { slugify } from '../../host-files/text-identity.ts';
 import type { SkillGroup } from '../../skills/skill-groups.ts';
-import type { MemorySyncDocRecord } from '../../store/state.ts';
-import { lastSourceHash } from '../writes/standing.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 
 /**
  * A skill's key is its name. The second skill of a name has its first hash in the key, and keeps that key for as

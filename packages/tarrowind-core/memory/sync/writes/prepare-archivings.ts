@@ -4,12 +4,12 @@
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
+import { lastSourceHash } from '../../store/state.ts';
 import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
 import { planChecklist } from './prepare-notes-and-plans.ts';
-import { lastSourceHash } from './standing.ts';
 
 export async function prepareNoteArchivings(run: Run): Promise<void> {
   const { state } = run;

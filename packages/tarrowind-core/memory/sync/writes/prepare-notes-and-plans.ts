@@ -5,6 +5,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import type { ClusterSummary } from '../../consolidation/clusters.ts';
 import { isNoteDocumentPath, isPlanDocumentPath } from '../../consolidation/document-paths.ts';
+import { lastSourceHash } from '../../store/state.ts';
 import { customOf, provenanceOf } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import type { Matches } from '../matching/match-documents.ts';
@@ -12,7 +13,6 @@ import { markRow, newRow } from '../report.ts';
 import type { Run } from '../run-record.ts';
 import { isResumed, prepareText, type Source } from './planned-writes.ts';
 import { prepareForDocument } from './prepare-for-document.ts';
-import { lastSourceHash } from './standing.ts';
 
 export async function prepareNotes(run: Run, matches: Matches): Promise<void> {
   for (const note of run.notes) {

@@ -6,7 +6,7 @@ import { isSkillDocumentPath } from '../../consolidation/document-paths.ts';
 import { matchSuppressions } from '../../consolidation/suppressions.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import type { SkillGroup } from '../../skills/skill-groups.ts';
-import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 import { askAboutForgottenItem } from '../consolidate.ts';
 import { type Provenance, provenanceOf, provenanceText, safeNoteKey } from '../document-metadata.ts';
 import { skillKeys } from '../matching/skill-keys.ts';
@@ -21,7 +21,6 @@ import {
   type Source,
 } from './planned-writes.ts';
 import { freeze, prepareForDocument, resumeIfAccepted } from './prepare-for-document.ts';
-import { lastSourceHash } from './standing.ts';
 
 const MOST_RESOURCES = 64;
 const LONGEST_INVENTORY = 7600;

@@ -2,17 +2,13 @@
  * Whose text stands when a source and its document differ. Two computers often hold different texts under one key:
  * if each wrote its own whenever they differ, they would replace each other for ever.
  */
-import type { MemorySyncDocRecord } from '../../store/state.ts';
+import { lastSourceHash, type MemorySyncDocRecord } from '../../store/state.ts';
 import { isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 
 type Seen = Pick<MemorySyncDocRecord, 'content_hash' | 'source_hash'>;
 
 export type Standing = 'same' | 'source_changed' | 'service_changed' | 'both_changed';
-
-export function lastSourceHash(seen: Seen): string {
-  return seen.source_hash ?? seen.content_hash;
-}
 
 /** What to remember of both sides, given what was remembered of them before. */
 export function seenNow(

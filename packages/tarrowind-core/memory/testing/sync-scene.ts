@@ -66,6 +66,13 @@ export class SyncScene {
     const changes = requests.filter(({ method, path }) => method !== 'GET' && path.includes('/documents'));
     return changes.map(({ path, body }) => `${path} ${JSON.stringify(body)}`);
   }
+
+  /** Those of two more passes on each computer. Once all have come to rest, there are none. */
+  changesAtRest(...computers: TestComputer[]): Promise<string[]> {
+    return this.changesDuring(async () => {
+      for (const computer of [...computers, ...computers]) await computer.sync();
+    });
+  }
 }
 
 export class TestComputer {

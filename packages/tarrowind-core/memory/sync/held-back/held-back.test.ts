@@ -2,7 +2,8 @@ import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
-import { fact, MEMORY_FOLDER, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
+import { contentHash } from '../../host-files/text-identity.ts';
+import { fact, MEMORY_FOLDER, outcomes, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 import { coordinatorOf } from '../../testing/test-coordinator.ts';
 
 async function setUp() {
@@ -448,4 +449,43 @@ test('a text that is not shared any more leaves the instructions, and one entry 
   expect(await coordinator.removeSuppression(entry!.id)).toEqual({ removed: true });
   await coordinator.syncNow();
   expect(instructionsOf(computer)).toContain(fact(1));
+});
+
+test("a reworded line of Claude's index keeps its document, its being left out and its being forgotten", async () => {
+  const { scene, standIn, computer } = await setUp();
+  const told = (title: string, number: number) => `what is${title} and was${title} and stays${title}: ${fact(number)}`;
+  const index = (from: number) =>
+    ['Kept', 'Out', 'Gone'].map((title, at) => `- ${title} — ${told(title, from + at)}`).join('\n');
+  computer.remember('MEMORY', index(10));
+  const { notes } = await computer.sync();
+  const itemKey = (wanted: string) => notes.find(({ title }) => title === wanted)!.item_keys[0]!;
+  await computer.pick(itemKey('Out'), 'exclude');
+  const forgotten = { item_key: itemKey('Gone'), content_hash: contentHash(`Gone — ${told('Gone', 12)}`) };
+  await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
+
+  computer.remember('MEMORY', index(20));
+  await standIn.fault({ path: '/feryl/suppressions', status: 403, times: 1 });
+  await computer.sync();
+  for (const expected of [['updated', 'archived left_out'], ['synced']]) {
+    const report = await computer.sync();
+    expect(outcomes(report.notes)).toEqual(expected);
+    expect(report.suggestions).toMatchObject([{ reason: 'suppressed_changed', title: 'Gone' }]);
+  }
+  expect(await scene.liveTexts()).toEqual([`Gone — ${told('Gone', 12)}`, `Kept — ${told('Kept', 20)}`]);
+});
+
+test('a plan that is forgotten while the other computer has the document raises no question', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const other = scene.computer();
+  const write = (on: TestComputer, word: string) =>
+    on.plan('staging', `# Staging deploys\n\nRun the migrations before the health check queries the ${word} table`);
+  for (const on of [computer, other]) {
+    write(on, 'newest');
+    await on.sync();
+  }
+  write(other, 'oldest');
+  await other.sync();
+  const { key } = (await computer.sync()).plans[0]!;
+  const { report } = await coordinator.forget({ kind: 'plan', key });
+  expect(report).toMatchObject({ plans: [], suggestions: [] });
 });

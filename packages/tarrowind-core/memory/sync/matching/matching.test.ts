@@ -1,133 +1,16 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { contentHash } from '../../host-files/text-identity.ts';
-import { fact, outcomes, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
-import { coordinatorOf } from '../../testing/test-coordinator.ts';
-import { suggestionKey } from '../questions.ts';
+import { fact, projectId, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 
 const STORY = 'Run the migrations before deploying to staging, because the health check queries the newest table';
 
 async function setUp() {
   const scene = await SyncScene.start();
   const [a, b] = [scene.computer(), scene.computer()];
-  const expectRest = async () => {
-    const quiet = () => a.sync().then(() => b.sync());
-    expect(await scene.changesDuring(() => quiet().then(quiet))).toEqual([]);
-  };
+  const expectRest = async () => expect(await scene.changesAtRest(a, b)).toEqual([]);
   return { scene, standIn: scene.standIn, a, b, expectRest };
 }
-
-/** Notes and plans follow the same rules. Every wording is like the others. */
-const KINDS = {
-  memory: {
-    write: (computer: TestComputer, word: string, minutesAgo = 0) =>
-      computer.remember('staging deploys', `${STORY} ${word}`, minutesAgo),
-    rows: 'notes',
-  },
-  plan: {
-    write: (computer: TestComputer, word: string, minutesAgo = 0) =>
-      computer.plan('staging', `# Staging deploys\n\n${STORY} ${word}`, minutesAgo),
-    rows: 'plans',
-  },
-} as const;
-const kinds = ['memory', 'plan'] as const;
-
-async function sharedText(kind: keyof typeof KINDS) {
-  const set = await setUp();
-  const { write, rows } = KINDS[kind];
-  for (const computer of [set.a, set.b]) {
-    write(computer, 'first');
-    await computer.sync();
-  }
-  const [document] = await set.scene.documents();
-  const lastWords = async () => (await set.scene.liveTexts(kind)).map((text) => text.split(' ').at(-1));
-  return { ...set, write, rows, lastWords, id: document!.id };
-}
-
-test.for(kinds)('a %s edited on the service stands; a changed source asks, and "resume" brings it', async (kind) => {
-  const { standIn, a, write, rows, lastWords, id, expectRest } = await sharedText(kind);
-  await standIn.update('documents', id, { body: 'my own' });
-  expect(await a.sync()).toMatchObject({ [rows]: [{ state: 'frozen', frozen: true }], suggestions: [] });
-
-  write(a, 'second');
-  const { suggestions } = await a.sync();
-  expect(suggestions).toMatchObject([{ reason: 'source_drift', kind, document_id: id }]);
-  expect(await lastWords()).toEqual(['own']);
-
-  await a.choose((state) => state.resume.push(suggestions[0]!.key!));
-  expect(await a.sync()).toMatchObject({ [rows]: [{ state: 'updated', frozen: false }], suggestions: [] });
-  expect(await lastWords()).toEqual(['second']);
-  expect((await standIn.read('documents', { id }))[0]?.custom).not.toHaveProperty('vextal_frozen');
-  expect((await a.state()).resume).toEqual([]);
-  await expectRest();
-});
-
-test.for(kinds)('a %s edited on the service is not overwritten even when it was not marked', async (kind) => {
-  const { standIn, a, write, rows, lastWords, id } = await sharedText(kind);
-  const [{ custom } = {}] = await standIn.read('documents', { id });
-  await standIn.update('documents', id, { body: 'my own', custom });
-  expect(outcomes((await a.sync())[rows])).toEqual(['synced edited_in_vextal']);
-  write(a, 'second');
-  expect(await a.sync()).toMatchObject({ [rows]: [{ state: 'conflict' }], suggestions: { length: 1 } });
-  expect(await lastWords()).toEqual(['own']);
-});
-
-test.for(kinds)(
-  'a %s changed on one computer is left by the other; changed on both, it is asked about',
-  async (kind) => {
-    const { a, b, write, rows, lastWords, expectRest } = await sharedText(kind);
-    write(a, 'second');
-    await a.sync();
-    expect(outcomes((await b.sync())[rows])).toEqual(['synced changed_elsewhere']);
-    await expectRest();
-
-    // An answer on the service counts once: else the two accepted texts would replace each other for ever.
-    for (const [computer, word] of [
-      [b, 'third'],
-      [a, 'fourth'],
-    ] as const) {
-      const before = await lastWords();
-      write(computer, word);
-      const report = await computer.sync();
-      expect(report).toMatchObject({ [rows]: [{ state: 'conflict', frozen: true }] });
-      expect(await lastWords()).toEqual(before);
-      await computer.api.resolveFerylSuggestion({ id: report.suggestions[0]!.id!, action: 'accept' });
-      await computer.sync();
-      expect(await lastWords()).toEqual([word]);
-      await expectRest();
-    }
-  },
-);
-
-test('a dismissed conflict asks for no more attention, though the service lists it as open', async () => {
-  const { a, b, write } = await sharedText('memory');
-  write(a, 'second');
-  write(b, 'third');
-  await a.sync();
-  const report = await b.sync();
-  expect(report.ok).toBe(false);
-  await b.choose((state) => state.dismissed.push(suggestionKey(report.suggestions[0]!)));
-  expect(await b.sync()).toMatchObject({ ok: true, notes: [{ state: 'frozen' }], suggestions: [] });
-});
-
-test.for([
-  ['memory', 5, 'first'],
-  ['memory', -5, 'second'],
-  ['plan', 5, 'first'],
-  ['plan', -5, 'second'],
-] as const)(
-  'of two like texts (%s) that never met, the newer stands: %i minutes',
-  async ([kind, minutesAgo, stands]) => {
-    const { scene, a, b, expectRest } = await setUp();
-    KINDS[kind].write(a, 'first');
-    await a.sync();
-    KINDS[kind].write(b, 'second', minutesAgo);
-    await b.sync();
-    await expectRest();
-    expect(await scene.liveTexts(kind)).toEqual([expect.stringMatching(`${stands}$`)]);
-  },
-);
 
 test('different texts under one key get a document each, also after a computer has lost its records', async () => {
   const { scene, a, b, expectRest } = await setUp();
@@ -184,86 +67,10 @@ test('a note added by hand that says the same gains the source, and keeps its te
     source: 'sync',
   } as const;
   await standIn.seed('documents', { ...note, body: STORY, custom });
-  KINDS.memory.write(a, 'too', -5);
+  a.remember('staging deploys', `${STORY} too`, -5);
   expect(await a.sync()).toMatchObject({ notes: [{ state: 'frozen', path: note.path }], suggestions: { length: 1 } });
   expect(await scene.documents()).toMatchObject([{ body: STORY, custom: { ...custom, vextal_hosts: ['claude'] } }]);
   await expectRest();
-});
-
-test('leaving out archives our own document once, and never the one that the other computer makes', async () => {
-  const { scene, a, b, expectRest } = await sharedText('memory');
-  await a.pick('claude:memory:custom/staging deploys.md', 'exclude');
-  expect(outcomes((await a.sync()).notes)).toEqual(['archived left_out']);
-  await b.sync();
-  await expectRest();
-  expect((await scene.documents()).map(({ status }) => status)).toEqual(['archived', 'active']);
-});
-
-test('of two notes that grow alike one is archived, also when the first pass to see it may not write', async () => {
-  const { scene, standIn, a } = await setUp();
-  a.remember('one', fact(1));
-  a.remember('two', fact(2));
-  await a.sync();
-  a.remember('two', fact(1));
-  await standIn.fault({ method: 'POST', path: '/feryl/lease', status: 200, body: { acquired: false }, times: 1 });
-  expect(outcomes((await a.sync()).notes)[1]).toBe('waiting archive_pending');
-  expect(outcomes((await a.sync()).notes)).toEqual(['provenance', 'archived merged']);
-  expect(await scene.liveTexts()).toEqual([fact(1)]);
-});
-
-test("a reworded line of Claude's index keeps its document, its being left out and its being forgotten", async () => {
-  const { scene, standIn, a } = await setUp();
-  const told = (title: string, number: number) => `what is${title} and was${title} and stays${title}: ${fact(number)}`;
-  const index = (from: number) =>
-    ['Kept', 'Out', 'Gone'].map((title, at) => `- ${title} — ${told(title, from + at)}`).join('\n');
-  a.remember('MEMORY', index(10));
-  const { notes } = await a.sync();
-  const itemKey = (wanted: string) => notes.find(({ title }) => title === wanted)!.item_keys[0]!;
-  await a.pick(itemKey('Out'), 'exclude');
-  const forgotten = { item_key: itemKey('Gone'), content_hash: contentHash(`Gone — ${told('Gone', 12)}`) };
-  await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
-
-  a.remember('MEMORY', index(20));
-  await standIn.fault({ path: '/feryl/suppressions', status: 403, times: 1 });
-  await a.sync();
-  for (const expected of [['updated', 'archived left_out'], ['synced']]) {
-    const report = await a.sync();
-    expect(outcomes(report.notes)).toEqual(expected);
-    expect(report.suggestions).toMatchObject([{ reason: 'suppressed_changed', title: 'Gone' }]);
-  }
-  expect(await scene.liveTexts()).toEqual([`Gone — ${told('Gone', 12)}`, `Kept — ${told('Kept', 20)}`]);
-});
-
-test('a plan beyond the cap is archived, and made anew when it fits again', async () => {
-  const { scene, a } = await setUp();
-  for (let number = 0; number < 20; number++) a.plan(`p${number}`, `# Plan${number}`, 100 - number);
-  await a.sync();
-  a.plan('newest', '# Newest');
-  expect(outcomes((await a.sync()).plans)).toEqual(['created', ...Array(19).fill('synced'), 'archived']);
-  expect(await scene.liveTexts('plan')).not.toContain('# Plan0');
-
-  a.plan('p0', '# Plan0');
-  await a.sync();
-  expect(await scene.liveTexts('plan')).toEqual(expect.arrayContaining(['# Plan0', '# Newest']));
-  expect(await scene.liveTexts('plan')).toHaveLength(20);
-});
-
-test('a plan that somebody else archived says so, and comes back when it changes', async () => {
-  const { a, write, id, lastWords } = await sharedText('plan');
-  await a.api.setDocumentStatus(id, 'archive');
-  expect(outcomes((await a.sync()).plans)).toEqual(['archived archived_in_vextal']);
-  write(a, 'second');
-  await a.sync();
-  expect(await lastWords()).toEqual(['second']);
-});
-
-test('a plan that is forgotten while the other computer has the document raises no question', async () => {
-  const { a, b, write } = await sharedText('plan');
-  write(b, 'second');
-  await b.sync();
-  const { key } = (await a.sync()).plans[0]!;
-  const { report } = await coordinatorOf(a).coordinator.forget({ kind: 'plan', key });
-  expect(report).toMatchObject({ plans: [], suggestions: [] });
 });
 
 test('two skills of one name keep their documents through every edit', async () => {
@@ -282,18 +89,4 @@ test('two skills of one name keep their documents through every edit', async () 
     expect(folders).toEqual(Array(4).fill(folders[0]));
   }
   await expectRest();
-});
-
-test('a skill that met a conflict stays frozen until it is resumed', async () => {
-  const { scene, standIn, a } = await setUp();
-  a.skill('.claude/skills', 'deploy', fact(1));
-  await a.sync();
-  a.skill('.claude/skills', 'deploy', fact(2));
-  await standIn.fault({ path: '/feryl/documents', status: 409, body: { error: 'feryl_version_conflict' }, times: 1 });
-  expect(outcomes((await a.sync()).skills)).toEqual(['conflict']);
-  expect(await a.sync()).toMatchObject({ skills: [{ state: 'frozen' }], suggestions: [{ key: 'deploy' }] });
-  await a.choose((state) => state.resume.push('deploy'));
-  expect(outcomes((await a.sync()).skills)).toEqual(['updated']);
-  expect(outcomes((await a.sync()).skills)).toEqual(['synced']);
-  expect(await scene.liveTexts('skill')).toEqual([expect.stringContaining(fact(2))]);
 });

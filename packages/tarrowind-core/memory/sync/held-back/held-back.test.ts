@@ -227,6 +227,17 @@ test.for([
   expect((await scene.liveTexts()).join()).toContain(other);
 });
 
+test('a text that comes beside a like one that was left out is another', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  lines(computer, leaving('March'));
+  const [note] = (await coordinator.syncNow())!.notes;
+  await coordinator.setItemPick(note!.item_keys, 'exclude');
+  lines(computer, leaving('March'), leaving('April'));
+  computer.remember('maria', leaving('May'));
+  await coordinator.syncNow();
+  expect((await scene.liveTexts()).join()).toMatch(/April.*May/);
+});
+
 test('a left-out plan is known by few of its wordings, and by its first one, however often it changes', async () => {
   const { standIn, computer, coordinator } = await setUp();
   const write = (name: string, version: number, ticked: number) => {

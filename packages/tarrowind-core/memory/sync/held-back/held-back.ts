@@ -1,6 +1,21 @@
 /**
- * What the user left out or forgot is held back as a text, not as a place: under any key, and reworded. This says anew
- * in every pass which items that means. All that sends or delivers goes by the picks and suppressions that it leaves.
+ * What the user left out or forgot is held back as a text, not as a place. This says anew in every pass which items that
+ * means; all that sends or delivers goes by the picks and suppressions that it leaves. What was left out is so on this
+ * computer, in each checkout of the project, and what was forgotten on every computer, while the service lists it.
+ *
+ * | What happens to a held-back text              | What holds then                                                     |
+ * | --------------------------------------------- | ------------------------------------------------------------------- |
+ * | It moves, or is renamed or copied             | Held back there too, also in another checkout                       |
+ * | A line or group is reworded, or grows         | Held back while it has half of its words                            |
+ * | A file of its own is rewritten                | Held back, whatever it says, unless its text is in another file now |
+ * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
+ * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |
+ * | It is deleted, and an unlike text comes       | Shared                                                              |
+ * | A like text comes while it still stands       | Shared: that is another one                                         |
+ * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
+ * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
+ * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
+ * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |
  */
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';

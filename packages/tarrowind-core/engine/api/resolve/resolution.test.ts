@@ -1,5 +1,7 @@
 import { once } from 'node:events';
+import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../client.ts';
 import { beginWait, isKnownOutage, noteRequest } from '../known-outage.ts';
@@ -70,6 +72,19 @@ test('a private session is sent to the one-shot resolve without a request', asyn
   expect(await outcomeOf(resolve(client({ privateSession: true })))).toEqual([UNAVAILABLE]);
   expect(requests).toEqual([]);
 });
+
+test.each([-60, 60])(
+  'the service is told the deadline by its own time, with this clock %i minutes off',
+  async (off) => {
+    const { client, requests } = await recordingService(stream('full'));
+    tellServiceTime();
+    const { now } = Date;
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + off * 60_000);
+    expect(await outcomeOf(resolve(client()))).toEqual(['full']);
+    const { deadline_at } = fieldsOf(requests[0]!.body);
+    expect(Math.abs(Date.parse(String(deadline_at)) - now() - 60_000)).toBeLessThan(2000);
+  },
+);
 
 test('a stream that stalls after its hot event times out and is picked up again', async () => {
   const { client } = await recordingService((response, request) =>

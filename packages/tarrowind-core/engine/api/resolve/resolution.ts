@@ -1,4 +1,5 @@
 /** Follows one resolution to its end, picking it up again whenever its stream is lost. */
+import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
 import { pause } from '../attempt.ts';
 import { classifyApiFailure, isFinalRefusal, offersNoStream, progressiveResolveUnavailable } from '../errors.ts';
 import { isKnownOutage } from '../known-outage.ts';
@@ -51,7 +52,7 @@ export async function* resolveV2(
   const phases = new Phases();
   let firstFailure: unknown;
   try {
-    for await (const event of openResolveV2Stream(api, 'POST', '/resolve/v2', request, options)) {
+    for await (const event of openResolveV2Stream(api, 'POST', '/resolve/v2', datedForService(request), options)) {
       if (!belongsTo(event, request.resolve_id, request)) {
         throw new Error('Vextal progressive resolver returned an event for another turn');
       }
@@ -66,6 +67,12 @@ export async function* resolveV2(
   const isLeftToCaller = options.asksAgain && classifyApiFailure(firstFailure) !== null;
   if (isLeftToCaller || offersNoStream(firstFailure)) throw firstFailure;
   yield* replayUntilDeadline(api, request, options, phases, firstFailure);
+}
+
+/** The service looks at the deadline too. */
+function datedForService(request: ResolveV2Request): ResolveV2Request {
+  const deadline = Date.parse(request.deadline_at) + clockLagMs();
+  return Number.isNaN(deadline) ? request : { ...request, deadline_at: new Date(deadline).toISOString() };
 }
 
 async function* replayUntilDeadline(

@@ -1,5 +1,6 @@
 /** What becomes of a note, plan or skill that has a document on the service. */
 import type { MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
+import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
 import type { MemorySyncDocRecord } from '../../store/state.ts';
 import {
   customOf,
@@ -125,6 +126,6 @@ function recordMatch(run: Run, source: Source, document: LiveDocument, provenanc
   delete record.source_hash;
   delete record.archived;
   delete record.archived_by_user;
-  records[key] = Object.assign(record, seenNow(source, document, before));
+  records[key] = Object.assign(record, seenNow(source, document, before, clockLagMs(run.now())));
   return record;
 }

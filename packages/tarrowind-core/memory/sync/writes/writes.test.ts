@@ -122,6 +122,22 @@ test.for([
   },
 );
 
+test.for([
+  [60, 5],
+  [-60, -5],
+] as const)(
+  'the newer text stands by the service’s time, though this clock is %i minutes off',
+  async ([off, minutesAgo]) => {
+    const { scene, a, b } = await setUp();
+    KINDS.memory.write(a, 'first');
+    await a.sync();
+    b.minutesAhead = off;
+    KINDS.memory.write(b, 'second', minutesAgo);
+    await b.sync();
+    expect(await scene.liveTexts('memory')).toEqual([expect.stringMatching(`${off > 0 ? 'first' : 'second'}$`)]);
+  },
+);
+
 test('leaving out archives our own document once, and never the one that the other computer makes', async () => {
   const { scene, a, b, expectRest } = await sharedText('memory');
   await a.pick('claude:memory:custom/staging deploys.md', 'exclude');

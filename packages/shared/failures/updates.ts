@@ -6,6 +6,8 @@ export const updateFailures = sentences({
   unpublished: 'No signed Tarrowind release has been published yet. Tarrowind will check again automatically.',
   releaseUnverified:
     'Tarrowind did not download or install this release because its signed release manifest could not be verified.',
+  releaseOutOfDate:
+    'The published release of Tarrowind doesn’t fit this computer’s date and time. Correct them if they are wrong, or try again later.',
   feedUnverified:
     'Tarrowind did not download or install this release because its update metadata could not be verified.',
   downloadUnverified: 'Tarrowind couldn’t verify this download. Check for updates to try again.',

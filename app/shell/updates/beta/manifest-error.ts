@@ -14,8 +14,8 @@ export class BetaUpdateManifestError extends Failure {
   override readonly name = 'BetaUpdateManifestError';
   readonly code: Code;
 
-  constructor(code: Code, message: string, options?: ErrorOptions) {
-    super(SENTENCES[code] ?? updateFailures.betaUnverified, message, options);
+  constructor(code: Code, message: string, options: ErrorOptions & { sentence?: Sentence } = {}) {
+    super(options.sentence ?? SENTENCES[code] ?? updateFailures.betaUnverified, message, options);
     this.code = code;
   }
 }

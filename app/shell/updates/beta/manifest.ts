@@ -2,6 +2,7 @@
 import { shown } from '@tarrowind/core/engine/release/field-checks.ts';
 import { isAppVersion } from '@tarrowind/core/engine/release/versions.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import { BetaUpdateManifestError } from './manifest-error.ts';
 
@@ -51,7 +52,8 @@ export function validateBetaManifest(value: unknown, now: Date): BetaReleaseMani
     throw invalid('Tarrowind beta publication time is invalid');
   }
   if (Date.parse(publishedAt) > now.getTime() + ALLOWED_CLOCK_SKEW_MS) {
-    throw invalid('Tarrowind beta publication time is in the future');
+    const message = 'Tarrowind beta publication time is in the future';
+    throw new BetaUpdateManifestError('INVALID_MANIFEST', message, { sentence: updateFailures.releaseOutOfDate });
   }
   if (!matches(/^[0-9a-f]{40}$/, commitSha)) throw invalid('Tarrowind beta commit SHA is invalid');
   if (!matches(/^\d{1,20}$/, runId)) throw invalid('Tarrowind beta run ID is invalid');

@@ -4,7 +4,7 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { fieldsOf, parseJson } from '@tarrowind/shared/json.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
-import { isOutageStatus, summarizeHttpError } from '../api/errors.ts';
+import { isOutageStatus, sentenceOfSilence, summarizeHttpError } from '../api/errors.ts';
 import { noteRequest } from '../api/known-outage.ts';
 import type { TokenRecord } from './token-file.ts';
 
@@ -55,7 +55,7 @@ export async function postToTenant(
     const text = await response.text();
     return { ok: response.ok, status: response.status, text, fields: fieldsOf(parseJson(text)) };
   } catch (cause) {
-    throw new Failure(appFailures.outage, errorMessage(cause), { cause });
+    throw new Failure(sentenceOfSilence(cause), errorMessage(cause), { cause });
   }
 }
 

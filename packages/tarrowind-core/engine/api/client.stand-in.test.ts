@@ -1,5 +1,14 @@
+import { once } from 'node:events';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
-import { expect, test } from 'vitest';
+import { generate } from 'selfsigned';
+import { expect, onTestFinished, test } from 'vitest';
 import { ApiClient } from './client.ts';
 import { sessionPrivateMode } from './private-sessions.ts';
 
@@ -23,6 +32,25 @@ test('through two 503s a GET succeeds on its third try, while a POST arrives onc
   expect(await statuses('GET')).toEqual([503, 503, 200]);
   expect(await statuses('POST')).toEqual([503]);
   expect([api.backoffMs(1), api.backoffMs(2)]).toEqual([250, 500]);
+});
+
+test.each([2001, 2081])('a certificate that is good in %i only is told as a wrong clock', async (year) => {
+  const files = temporaryFolder();
+  const made = await generate([{ name: 'commonName', value: 'Another time' }], {
+    notBeforeDate: new Date(`${year}-01-01`),
+    notAfterDate: new Date(`${year}-12-31`),
+    extensions: [{ name: 'subjectAltName', altNames: [{ type: 2, value: serviceHosts.api }] }],
+  });
+  const server = createServer({ key: made.private, cert: made.cert }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  writeFiles(files, {
+    ca: made.cert,
+    'stand-in.json': JSON.stringify({ port: (server.address() as AddressInfo).port, ca: join(files, 'ca') }),
+  });
+  process.env.VEXTAL_STAND_IN = join(files, 'stand-in.json');
+  const api = new ApiClient({ baseUrl: buildSettings.apiBaseUrl, getAccessToken: () => 'token' });
+  await expect(api.me()).rejects.toMatchObject({ sentence: appFailures.wrongClock });
 });
 
 test("the service's read-only mode is known here while it lasts", async () => {

@@ -7,7 +7,7 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { programWords } from '@tarrowind/shared/failures/program-words.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
 
 const OF_ACCOUNT: Partial<Record<string, Sentence>> = {
   not_member: signInFailures.notAMember,
@@ -71,13 +71,22 @@ export function endsSignIn(failure: unknown): boolean {
   return sentenceOf(failure) === appFailures.signInEnded;
 }
 
+/** Why a request of `serviceFetch` got no reply. Whether a certificate is valid now, only this computer's clock can say. */
+export function sentenceOfSilence(failure: unknown): Sentence {
+  const { code } = fieldsOf(fieldsOf(failure).cause);
+  const isOfClock = code === 'CERT_NOT_YET_VALID' || code === 'CERT_HAS_EXPIRED';
+  return isOfClock ? appFailures.wrongClock : appFailures.outage;
+}
+
 /** The failure of a request that got no reply. */
 export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Failure {
   const host = URL.parse(url)?.host ?? url;
   const message = wasStopped(cause)
     ? `Vextal at ${host} took longer than ${Math.ceil(timeoutMs / 1000)} seconds to respond. The request was stopped; try again.`
     : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
-  return Object.assign(new Failure(appFailures.outage, message, { cause }), { code: 'NATIVE_NETWORK_UNAVAILABLE' });
+  return Object.assign(new Failure(sentenceOfSilence(cause), message, { cause }), {
+    code: 'NATIVE_NETWORK_UNAVAILABLE',
+  });
 }
 
 function wasStopped(failure: unknown): boolean {

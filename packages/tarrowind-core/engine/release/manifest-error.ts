@@ -13,6 +13,7 @@ export type AppUpdateManifestErrorCode =
   | 'MANIFEST_TOO_LARGE';
 
 const SENTENCES: Partial<Record<AppUpdateManifestErrorCode, Sentence>> = {
+  EXPIRED_MANIFEST: updateFailures.releaseOutOfDate,
   NETWORK_ERROR: updateFailures.notChecked,
   RELEASE_NOT_PUBLISHED: updateFailures.unpublished,
 };
@@ -22,8 +23,8 @@ export class AppUpdateManifestError extends Failure {
   override readonly name = 'AppUpdateManifestError';
   readonly code: AppUpdateManifestErrorCode;
 
-  constructor(code: AppUpdateManifestErrorCode, message: string, options?: ErrorOptions) {
-    super(SENTENCES[code] ?? updateFailures.releaseUnverified, message, options);
+  constructor(code: AppUpdateManifestErrorCode, message: string, options: ErrorOptions & { sentence?: Sentence } = {}) {
+    super(options.sentence ?? SENTENCES[code] ?? updateFailures.releaseUnverified, message, options);
     this.code = code;
   }
 }

@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test } from 'vitest';
 import { selectUpdateArtifact } from './artifacts.ts';
 import { verifyUpdateManifest } from './manifest.ts';
@@ -12,8 +13,8 @@ const first = release.artifacts[0]!;
 const fromNow = (ms: number) => new Date(Date.now() + ms).toISOString();
 const reversed = (record: object) => Object.fromEntries(Object.entries(record).reverse());
 const withArtifact = (changes: object) => ({ artifacts: [{ ...first, ...changes }, ...release.artifacts.slice(1)] });
-const refusal = (code: string, text: string) =>
-  expect.objectContaining({ name: 'AppUpdateManifestError', code, message: expect.stringContaining(text) });
+const refusal = (code: string, text: string, more = {}) =>
+  expect.objectContaining({ name: 'AppUpdateManifestError', code, message: expect.stringContaining(text), ...more });
 
 test('a signature holds whatever the order of members and artifacts, and the normal form is answered', () => {
   const shuffled = reversed({ ...release, artifacts: release.artifacts.toReversed().map(reversed) });
@@ -60,8 +61,9 @@ test('a signed manifest counts only within its time, allowing for a slow clock',
       testReleaseKeys,
     );
   expect(verify(4 * MINUTE, 370 * DAY)).not.toThrow();
-  expect(verify(6 * MINUTE, DAY)).toThrow(refusal('INVALID_MANIFEST', 'in the future'));
-  expect(verify(-DAY, 0)).toThrow(refusal('EXPIRED_MANIFEST', 'has expired'));
+  const ofClock = { sentence: updateFailures.releaseOutOfDate };
+  expect(verify(6 * MINUTE, DAY)).toThrow(refusal('INVALID_MANIFEST', 'in the future', ofClock));
+  expect(verify(-DAY, 0)).toThrow(refusal('EXPIRED_MANIFEST', 'has expired', ofClock));
   expect(verify(0, 371 * DAY)).toThrow(refusal('INVALID_MANIFEST', 'validity window'));
   expect(verify(4 * MINUTE, 3 * MINUTE)).toThrow(refusal('INVALID_MANIFEST', 'validity window'));
 });

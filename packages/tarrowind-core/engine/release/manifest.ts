@@ -1,5 +1,6 @@
 import { createPublicKey, type KeyObject, verify } from 'node:crypto';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { checkArtifacts, type UpdateArtifact } from './artifacts.ts';
 import { exactMembers, isBase64Of64Bytes, shown } from './field-checks.ts';
 import { AppUpdateManifestError, invalidManifest } from './manifest-error.ts';
@@ -92,7 +93,8 @@ function checkValidNow(fields: UpdateSigningFields): void {
   const published = Date.parse(fields.publishedAt);
   const expires = Date.parse(fields.expiresAt);
   if (published > now + ALLOWED_CLOCK_SKEW_MS) {
-    throw invalidManifest('Tarrowind update manifest publication time is in the future');
+    const message = 'Tarrowind update manifest publication time is in the future';
+    throw new AppUpdateManifestError('INVALID_MANIFEST', message, { sentence: updateFailures.releaseOutOfDate });
   }
   if (expires <= now) throw new AppUpdateManifestError('EXPIRED_MANIFEST', 'Tarrowind update manifest has expired');
   if (expires <= published || expires - published > LONGEST_VALIDITY_MS) {

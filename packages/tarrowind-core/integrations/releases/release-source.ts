@@ -1,4 +1,4 @@
-import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { sentenceOfSilence } from '../../engine/api/errors.ts';
 import { telling } from '../failures.ts';
 import type { IdeHostId } from './artifact-allowlist.ts';
 import type { PreparedArtifact, PreparedNativeArtifact } from './prepare-artifact.ts';
@@ -8,7 +8,7 @@ export type IdeArtifactPreparer = (hostId: IdeHostId) => Promise<PreparedArtifac
 
 /** For `catch`: a request that gets no answer, or only a part of one, fails as a `TypeError` with a cause. */
 function explainNoAnswer(error: unknown): never {
-  if (error instanceof TypeError && error.cause) telling(appFailures.outage)(error);
+  if (error instanceof TypeError && error.cause) telling(sentenceOfSilence(error))(error);
   throw error;
 }
 

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +12,7 @@ import { expect, test } from 'vitest';
 import { press } from '../../app/testing/user-steps.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
-test('a folder of a new project is opened to the phone, whose task does not outlive a kill of the app', async () => {
+test('a folder of a new project is opened to the phone, and of its task only a server outlives a kill of the app', async () => {
   const standIn = await startStandIn();
   await standIn.signIn();
   const phone = new PhoneAccessClient(standIn);
@@ -35,7 +36,15 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   await expect.poll(() => standIn.read('hosts')).toMatchObject([{ projects: [{ name: 'Ferry' }] }]);
 
   codex.set({ session: 'lives-on' });
-  const task = await phone.start('codex', 'say: working\nwait: 120');
+  const server = `sleep 600.${randomInt(1e9)}`;
+  const serverId = () => {
+    const all = execFileSync('ps', ['-A', '-o', 'pid=', '-o', 'args='], { encoding: 'utf8' });
+    return Number(new RegExp(`^ *(\\d+) ${server}$`, 'm').exec(all)?.[1]);
+  };
+  const task = await phone.start('codex', `serve: ${server}\nsay: It runs.`);
+  await expect.poll(() => phone.task(task)).toMatchObject({ status: 'idle' });
+  const startedServer = serverId();
+  await phone.send(task, 'say: working\nwait: 120');
   await expect.poll(() => phone.texts(task)).toContain('working');
   const turns = () => codex.log().filter(({ detail }) => JSON.stringify(detail).includes('turn/start'));
   app.process.kill('SIGKILL');
@@ -46,8 +55,10 @@ test('a folder of a new project is opened to the phone, whose task does not outl
   expect(await phone.texts(task, 'error')).toEqual([
     expect.stringMatching(/^Tarrowind restarted while this task was active/),
   ]);
-  expect(turns()).toHaveLength(1);
+  expect(turns()).toHaveLength(2);
   await expectGone(turns().map(({ pid }) => pid));
+  expect(serverId()).toBe(startedServer);
+  process.kill(startedServer);
 
   // With another project's remote in place of its own, the link needs review. Access ends, and can still be switched off.
   const [ferry] = await standIn.read('projects', { name: 'Ferry' });

@@ -2,7 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { sinceStart } from '../network/service-clock.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { endFamily, FAMILY_VARIABLE } from './process-family.ts';
 import { processStart } from './process-start.ts';
@@ -13,7 +15,7 @@ function start(family: string, program: string, ...args: string[]): ChildProcess
   return child;
 }
 
-const runs = async ({ pid }: ChildProcess) => (await processStart(pid!)) !== undefined;
+const runs = async ({ pid }: Pick<ChildProcess, 'pid'>) => (await processStart(pid!)) !== undefined;
 
 test('a family ends, even those that would not, and no other', async () => {
   const [willing, other] = [start('one', 'sleep', '600'), start('other', 'sleep', '600')];
@@ -21,6 +23,18 @@ test('a family ends, even those that would not, and no other', async () => {
   await once(unwilling.stdout!, 'data');
   expect(await endFamily('one')).toBe(true);
   expect(await Promise.all([willing, unwilling, other].map(runs))).toEqual([false, false, true]);
+});
+
+test('what ran before a moment stays, with what it starts later', async () => {
+  const server = start('one', 'sh', '-c', 'read line; sleep 600 & echo $!; wait');
+  await sleep(50);
+  const since = sinceStart();
+  const later = start('one', 'sleep', '600');
+  server.stdin!.write('restart\n');
+  const worker = Number((await once(server.stdout!, 'data'))[0]);
+  onTestFinished(() => void process.kill(worker));
+  expect(await endFamily('one', { since })).toBe(true);
+  expect(await Promise.all([server, { pid: worker }, later].map(runs))).toEqual([true, true, false]);
 });
 
 test.runIf(process.platform === 'linux')('a window stays, with what runs in it', async () => {

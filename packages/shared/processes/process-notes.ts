@@ -20,17 +20,26 @@ function notePath(folder: string, pid: number): string {
 }
 
 /**
- * Notes a program that was started `IN_OWN_GROUP`, and perhaps with a mark of its family. Once this has settled and it
- * has ended, call `forgetProcess`.
+ * Notes a program that was started `IN_OWN_GROUP`, and perhaps what part of a family is to end with it. Once this has
+ * settled and it has ended, call `forgetProcess`.
  */
-export async function noteProcess(folder: string, pid: number, family?: string): Promise<void> {
+export async function noteProcess(
+  folder: string,
+  pid: number,
+  part?: { family: string; since: number },
+): Promise<void> {
   if (!IN_OWN_GROUP) return;
   const [start, ownStart] = await Promise.all([processStart(pid), processStart(process.pid)]);
   if (!start) return;
   // Not flushed: a power cut ends the program as well.
   await replaceFile(
     notePath(folder, pid),
-    JSON.stringify({ program: { pid, start }, startedBy: { pid: process.pid, start: ownStart }, family }),
+    JSON.stringify({
+      program: { pid, start },
+      startedBy: { pid: process.pid, start: ownStart },
+      family: part?.family,
+      since: part?.since,
+    }),
   );
 }
 
@@ -52,7 +61,9 @@ export async function endOrphanedProcesses(folder: string): Promise<number[]> {
       signalGroup(pid, 'SIGKILL');
       ended.push(pid);
     }
-    if (isRecord(note) && typeof note.family === 'string') await endFamily(note.family);
+    if (isRecord(note) && typeof note.family === 'string') {
+      await endFamily(note.family, { since: Number(note.since ?? 0) });
+    }
     await removeFile(join(folder, name));
   }
   return ended;

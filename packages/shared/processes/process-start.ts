@@ -28,11 +28,17 @@ export async function processStart(pid: number): Promise<string | undefined> {
 }
 
 async function askProc(pid: number) {
-  const status = await readFile(`/proc/${pid}/stat`, 'utf8');
-  // The program's name stands in brackets, and may hold brackets and spaces itself.
-  const fields = status.slice(status.lastIndexOf(')') + 2).split(' ');
+  const { state, start } = await readProcStat(pid);
   const boot = await readFile('/proc/sys/kernel/random/boot_id', 'utf8');
-  return { state: fields[0], start: `${boot.trim()} ${fields[19]}` };
+  return { state, start: `${boot.trim()} ${start}` };
+}
+
+/** On Linux. The start is in hundredths of a second since the computer's. */
+export async function readProcStat(pid: number | string) {
+  const text = await readFile(`/proc/${pid}/stat`, 'utf8');
+  // The program's name stands in brackets, and may hold brackets and spaces itself.
+  const fields = text.slice(text.lastIndexOf(')') + 2).split(' ');
+  return { state: fields[0], parent: Number(fields[1]), group: Number(fields[2]), start: Number(fields[19]) };
 }
 
 async function askPs(pid: number) {

@@ -28,7 +28,7 @@ export interface Stage {
 
 /** A harmless action is an edit inside the folder, or an `echo`, `touch` or `sleep` with nothing but plain words. */
 export type Action = { harmless: boolean } & (
-  | { kind: 'command'; command: string }
+  | { kind: 'command'; command: string; inBackground: boolean }
   | { kind: 'edit'; path: string; content: string }
 );
 
@@ -44,8 +44,8 @@ const STEPS: Record<string, (rest: string, stage: Stage) => unknown> = {
   ramble: (length, stage) => stage.say('x'.repeat(Number(length))),
   wait: (seconds, { stopped }) => sleep(Number(seconds) * 1000, undefined, { signal: stopped }).catch(() => {}),
   question: (text, stage) => stage.question(text),
-  run: (command, stage) =>
-    act({ kind: 'command', command, harmless: /^(echo|touch|sleep) [\w .-]*$/.test(command) }, stage),
+  run: (command, stage) => act(commandAction(command), stage),
+  serve: (command, stage) => act(commandAction(command, true), stage),
   write(rest, stage) {
     const [, name = rest, content = ''] = /^(.*?) *= *(.*)$/.exec(rest) ?? [];
     const path = resolve(stage.cwd, name);
@@ -93,20 +93,31 @@ async function end(how: string): Promise<Ending> {
 /** Completes when this line and all before it have left. */
 const print = (line: string) => new Promise((written) => process.stdout.write(`${line}\n`, written));
 
+function commandAction(command: string, inBackground = false): Action {
+  return { kind: 'command', command, inBackground, harmless: /^(echo|touch|sleep) [\w .-]*$/.test(command) };
+}
+
 async function act(action: Action, stage: Stage): Promise<void> {
   const finish = await stage.begin(action);
   if (stage.stopped.aborted) return;
   if (!finish) return stage.say('That was not allowed, so I left it.');
-  const outcome = await (action.kind === 'command' ? run(action.command, stage) : write(action.path, action.content));
+  const outcome = await (action.kind === 'command' ? run(action, stage) : write(action.path, action.content));
   if (!stage.stopped.aborted) finish(outcome);
 }
 
 /** In a group of its own, which an agent ends before itself unless it is killed. */
-async function run(command: string, { cwd, stopped, commandsStopped = stopped }: Stage): Promise<Outcome> {
+async function run(
+  { command, inBackground }: Action & { kind: 'command' },
+  { cwd, stopped, commandsStopped = stopped }: Stage,
+): Promise<Outcome> {
   const shell = spawn(command, { cwd, shell: true, detached: IN_OWN_GROUP, stdio: ['ignore', 'pipe', 'pipe'] });
   const end = () => signalGroup(shell.pid, 'SIGKILL');
   process.once('exit', end);
   commandsStopped.addEventListener('abort', end);
+  if (inBackground) {
+    for (const stream of [shell.stdout, shell.stderr]) stream.resume();
+    return { output: '', exitCode: 0 };
+  }
   const [output, problems] = await Promise.all([text(shell.stdout), text(shell.stderr), once(shell, 'close')]);
   process.off('exit', end);
   return { output: output + problems, exitCode: shell.exitCode ?? 1 };

@@ -62,6 +62,11 @@ export async function startLoopbackModel(beforeAnswer?: () => Promise<unknown>):
     await beforeAnswer?.();
     const step = nextStep(JSON.parse(body));
     if (step?.verb === 'wait') await sleep(Number(step.rest) * 1000, undefined, { ref: false });
+    if (step?.verb === 'end') {
+      // Any other status makes Claude Code try again for minutes.
+      response.writeHead(eventsOf === forCodex ? 429 : 400, { 'content-type': 'application/json' });
+      return void response.end('{"error":{"type":"usage_limit_reached","message":"The limit is reached."}}');
+    }
     const call = step && callOf(step, eventsOf === forCodex);
     const events = eventsOf(randomUUID().slice(0, 8), step?.verb === 'say' ? step.rest : ANSWER, call);
     response.writeHead(200, { 'content-type': 'text/event-stream' });

@@ -1,7 +1,8 @@
 /**
  * What the loopback model does next. As with the stand-in agents, the task says it, one step a line: `say: text`,
- * `run: command`, `write: path = text`, `tool: name {json}`, `wait: seconds`, and `call: [namespace.]name {json}` for one
- * of the agent's own tools. The model has no memory: it counts the results that came since the task.
+ * `run: command`, `serve: command` in the background, `write: path = text`, `tool: name {json}`, `wait: seconds`, and
+ * `call: [namespace.]name {json}` for one of the agent's own tools. At `end: limit`, it refuses to go on. The model has no
+ * memory: it counts the results that came since the task.
  */
 import type { Wire } from '@tarrowind/stand-ins/agents/sessions/client.ts';
 
@@ -16,7 +17,7 @@ export interface ToolCall {
   input: object;
 }
 
-const STEP = /^(say|run|write|tool|call|wait): (.*)$/gm;
+const STEP = /^(say|run|serve|write|tool|call|wait|end): (.*)$/gm;
 
 export function nextStep(request: Wire): Step | undefined {
   const items: Wire[] = request.input ?? request.messages ?? [];
@@ -31,6 +32,11 @@ export function callOf({ verb, rest }: Step, isCodex: boolean): ToolCall | undef
     return isCodex
       ? { name: 'exec_command', input: leavingTheSandbox }
       : { name: 'Bash', input: { command: rest, description: reason } };
+  }
+  if (verb === 'serve') {
+    return isCodex
+      ? { name: 'exec_command', input: { cmd: rest, yield_time_ms: 500 } }
+      : { name: 'Bash', input: { command: rest, description: reason, run_in_background: true } };
   }
   if (verb === 'write') {
     const [path, text = ''] = rest.split(' = ');

@@ -11,7 +11,7 @@ import type { EngineCore } from '../../engine/modules.ts';
 import { defaultIntegrationLocationsPath, readIntegrationLocations } from '../../integrations/hosts/saved-locations.ts';
 import { NOT_AVAILABLE } from './agents.ts';
 import type { CandidateWorkspace } from './allowed-workspaces.ts';
-import { endAgentsOfEarlierStart } from './commands/noted-spawn.ts';
+import { endAgentsOfEarlierStart } from './commands/noted-programs.ts';
 import type { WorkerContext } from './service-requests.ts';
 import { readRemoteControlSettings } from './settings.ts';
 import { RemoteControlWorker } from './worker.ts';

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
-import { endFamily, FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
+import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
+import { AgentPrograms } from './agent-programs.ts';
 import type { SpawnProcess } from './contract.ts';
 import { type LineListener, readLines } from './lines.ts';
 
@@ -18,10 +18,8 @@ export interface AgentProcessOptions extends LineListener {
   variables?: Record<string, string>;
   /** Variables of the app that the agent must not see. */
   withoutVariables?: string[];
-  /**
-   * Asked when the agent has ended. If so, all that it has started ends too. After a finished turn that may be something
-   * to keep, such as a server that its user wanted.
-   */
+  programs?: AgentPrograms | undefined;
+  /** Asked when the agent has ended. If so, what it has started for that turn ends too. */
   wasCutShort?: (() => boolean) | undefined;
   /** Told once, after the last line. */
   onEnd(end: ProcessEnd): void;
@@ -48,14 +46,16 @@ export function afterGrace(graceMs: number): StopSchedule {
 export class AgentProcess {
   /** Completes after `onEnd`. */
   readonly ended: Promise<void>;
-  readonly #family = randomUUID();
   readonly #child: ChildProcess | undefined;
   #hasExited = false;
   #stopping: Promise<boolean> | undefined;
 
   constructor(options: AgentProcessOptions) {
-    this.#child = start(options, this.#family);
-    const end = this.#child ? this.#watch(this.#child, options) : Promise.resolve({ started: false, exitCode: null });
+    const { programs = new AgentPrograms() } = options;
+    this.#child = start(options, programs.family);
+    const end = this.#child
+      ? this.#watch(this.#child, programs, options)
+      : Promise.resolve({ started: false, exitCode: null });
     this.#hasExited = !this.#child;
     this.ended = end.then(options.onEnd);
   }
@@ -108,7 +108,8 @@ export class AgentProcess {
     signalGroup(this.pid, signal);
   }
 
-  async #watch(child: ChildProcess, options: AgentProcessOptions): Promise<ProcessEnd> {
+  async #watch(child: ChildProcess, programs: AgentPrograms, options: AgentProcessOptions): Promise<ProcessEnd> {
+    programs.agent = child.pid;
     const pipes = [child.stdin, child.stdout, child.stderr];
     // A failed write tells its writer.
     for (const pipe of pipes) pipe?.on('error', () => {});
@@ -121,7 +122,8 @@ export class AgentProcess {
     });
     if (IN_OWN_GROUP) this.#signal('SIGKILL');
     this.#hasExited = true;
-    if (options.wasCutShort?.()) await endFamily(this.#family).catch(() => {});
+    programs.agent = undefined;
+    if (options.wasCutShort?.()) await programs.endUnfinished().catch(() => {});
     if (end.started) await waitAtMost(LAST_OUTPUT_MS, outputEnded);
     await new Promise(setImmediate);
     for (const pipe of pipes) pipe?.destroy();

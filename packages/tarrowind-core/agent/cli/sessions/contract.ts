@@ -2,6 +2,7 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import type { UsageReceipt } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { TaskMemoryConnection } from '../task-memory/connection.ts';
+import type { AgentPrograms } from './agent-programs.ts';
 
 /** The code of a failure that says: the provider refused the sign-in that the command line had saved. */
 export const NATIVE_CLI_SIGN_IN = 'NATIVE_CLI_SIGN_IN';
@@ -37,6 +38,8 @@ export interface CliSessionOptions {
   /** How long Claude Code's start waits for early output. */
   sessionGraceMs?: number;
   spawnProcess?: SpawnProcess | undefined;
+  /** For a conversation in which one turn may need what another has started. */
+  programs?: AgentPrograms | undefined;
 }
 
 export type SessionStatus = 'idle' | 'running' | 'needs_attention' | 'interrupted' | 'error';

@@ -10,14 +10,20 @@ export class SessionProgress {
   status: SessionStatus = 'idle';
   turn: string | null = null;
   readonly #onEvent: CliSessionOptions['onEvent'];
+  readonly #programs: CliSessionOptions['programs'];
   readonly #limit: number;
   #outcome: CompletionOutcome = 'unknown';
   #turnHadError = false;
   #lastAssistant: { turn: string; text: string } | undefined;
 
-  constructor({ onEvent, maxEventChars = USUAL_EVENT_CHARS }: Pick<CliSessionOptions, 'onEvent' | 'maxEventChars'>) {
+  constructor({
+    onEvent,
+    programs,
+    maxEventChars = USUAL_EVENT_CHARS,
+  }: Pick<CliSessionOptions, 'onEvent' | 'programs' | 'maxEventChars'>) {
     const wanted = Number.isFinite(maxEventChars) ? Math.floor(maxEventChars) : USUAL_EVENT_CHARS;
     this.#onEvent = onEvent;
+    this.#programs = programs;
     this.#limit = Math.min(Math.max(wanted, 1), MOST_EVENT_CHARS);
   }
 
@@ -50,6 +56,7 @@ export class SessionProgress {
 
   /** A turn in which an error was reported has no known outcome, whatever the agent says of it. */
   endTurn(status: SessionStatus, outcome: CompletionOutcome = 'unknown'): void {
+    if (status === 'idle') this.#programs?.turnFinished();
     this.turn = null;
     this.status = status;
     this.#outcome = this.#turnHadError ? 'unknown' : outcome;

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { endFamily } from '@tarrowind/shared/processes/process-family.ts';
 import type { CachedCliStatus } from '../../../agent/cli/probes/status-cache.ts';
+import type { AgentPrograms } from '../../../agent/cli/sessions/agent-programs.ts';
 import { ClaudeCodeSession } from '../../../agent/cli/sessions/claude/session.ts';
 import { CodexSession } from '../../../agent/cli/sessions/codex/session.ts';
 import type { ApprovalView, CliSession } from '../../../agent/cli/sessions/contract.ts';
@@ -9,7 +11,7 @@ import { CursorSession } from '../../../agent/cli/sessions/cursor/session.ts';
 import type { AllowedWorkspace } from '../allowed-workspaces.ts';
 import type { Journal } from '../journal/journal.ts';
 import { addEvent, breakOff, hasActiveTurn, type RemoteSession, withoutId } from '../journal/records.ts';
-import { spawnNoted } from './noted-spawn.ts';
+import { NotedPrograms } from './noted-programs.ts';
 import { TEXTS } from './texts.ts';
 
 const MAX_UNDELIVERED_EVENTS = 2000;
@@ -34,7 +36,7 @@ export function isSessionOf(session: RemoteSession, { id, root, projectId }: All
 /** The agents that run for a journal's sessions, one for each at most. What they report goes into the journal. */
 export class CliSessions {
   readonly #options: CliSessionsOptions;
-  readonly #live = new Map<string, { cli: CliSession; session: RemoteSession }>();
+  readonly #live = new Map<string, { cli: CliSession; session: RemoteSession; programs: AgentPrograms }>();
   /** Since their last message, in this run of the app. */
   readonly #stopped = new Set<string>();
 
@@ -73,12 +75,14 @@ export class CliSessions {
   open(id: string, session: RemoteSession, executable: string): CliSession {
     const { journal, claude, cursor, takesApprovals, onTurnEnd } = this.#options;
     const { provider } = session;
+    const programs = new NotedPrograms(id);
     const cli: CliSession = new SESSIONS[provider]({
       executable,
       cwd: session.cwd ?? session.root,
       ownedThreadId: session.thread_id,
       continuingExisting: session.adopted === true,
-      spawnProcess: spawnNoted,
+      spawnProcess: programs.spawn,
+      programs,
       ...(provider !== 'codex' && {
         signedIn: async () => (await { 'claude-code': claude, cursor }[provider]()).signedIn,
         approvals: takesApprovals(),
@@ -98,7 +102,7 @@ export class CliSessions {
         journal.saveSoon();
       },
     });
-    this.#live.set(id, { cli, session });
+    this.#live.set(id, { cli, session, programs });
     this.#stopped.delete(id);
     return cli;
   }
@@ -111,17 +115,31 @@ export class CliSessions {
   async stop(id: string, expectedTurn: string | undefined): Promise<void> {
     const live = this.#live.get(id);
     if (!live) return;
+    const { log, onTurnEnd } = this.#options;
     const { cli, session } = live;
     const { turn_id } = cli.snapshot();
     await cli.interrupt(expectedTurn);
     const deadline = performance.now() + TURN_END_WAIT_MS;
     while (cli.snapshot().turn_id === turn_id && performance.now() < deadline) await sleep(20);
     await this.close(id);
+    // Also what earlier turns have left running.
+    await endFamily(id).catch((error) => log.warn(`remote control: a command did not end: ${errorMessage(error)}`));
     this.#stopped.add(id);
     // Of an agent that did not confirm the turn's end.
     if (!hasActiveTurn(session)) return;
     session.snapshot = { status: 'interrupted', turn_id: null };
-    this.#options.onTurnEnd(session);
+    onTurnEnd(session);
+  }
+
+  /**
+   * An agent whose turn has failed makes way for a new one, which reads its sign-in anew. But what finished turns have
+   * left running would mostly go with it. Then it stays, and only what the failed turn has started ends.
+   */
+  async outlivesFailure(id: string): Promise<boolean> {
+    const programs = this.#live.get(id)?.programs;
+    if (!(await programs?.leftRunning())) return false;
+    await programs?.endUnfinished();
+    return true;
   }
 
   /** Completes when the process has exited, and never fails. */

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import type { SentCommand } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
 import { describe, expect, test } from 'vitest';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 
@@ -96,12 +97,36 @@ test('a disk that fails is told without this computer’s folders', async () => 
   expect(await phone.texts(task, 'error')).toEqual(['The local command could not be completed.']);
 });
 
-test('an agent that has crashed is started anew by the next message', async () => {
-  const { phone, ended } = await startPhoneAccess();
-  const task = await phone.start('codex', 'end: crash');
-  expect(await ended(task)).toMatchObject({ status: 'error' });
-  await ended(await phone.send(task, 'say: back'));
+test.each([
+  ['codex', 'serve: $command', 'limit'],
+  ['claude-code', 'serve: $command', 'limit'],
+  ['cursor', 'run: $command > /dev/null 2>&1 &', 'crash'],
+] as const)('%s: what "%s" left running outlives a later message that ends by a %s, but no stop', async (...given) => {
+  const [provider, step, end] = given;
+  const { phone, ended, taskWhen } = await startPhoneAccess();
+  const [kept, own] = [`sleep 600.${randomInt(1e9)}`, `sleep 600.${randomInt(1e9)}`];
+  const running = () => {
+    const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
+    return [kept, own].filter((command) => all.includes(command));
+  };
+  const perform = async (sent: SentCommand) => {
+    if (step.startsWith('run')) {
+      await taskWhen(sent, ({ approval }) => approval);
+      await phone.answer(sent, 'allow');
+    }
+    return ended(sent);
+  };
+  const task = await phone.start(provider, step.replace('$command', kept));
+  expect(await perform(task)).toMatchObject({ status: 'idle' });
+  const failing = await phone.send(task, `${step.replace('$command', own)}\nwait: 1\nend: ${end}`);
+  expect(await perform(failing)).toMatchObject({ status: 'error' });
+  expect(await ended(await phone.send(task, 'say: back'))).toMatchObject({ status: 'idle' });
   expect(await phone.texts(task, 'assistant')).toEqual(['back']);
+  expect(running()).toEqual([kept]);
+
+  await taskWhen(await phone.send(task, 'wait: 600'), ({ turn_id }) => turn_id);
+  await ended(await phone.stop(task));
+  expect(running()).toEqual([]);
 });
 
 describe('a service that lies', () => {

@@ -128,9 +128,10 @@ export class RemoteCommandRunner {
     const cli = sessions.get(id);
     if (!cli) return undefined;
     const { status, turn_id } = cli.snapshot();
-    const hasFailed = !cli.usable() || (status === 'error' && turn_id === null);
     const isBusy = status === 'running' || cli.pendingApproval() !== null;
-    if (!hasFailed && (isBusy || !(await continued.transcriptMovedOn(session)))) return cli;
+    const hasFailed = status === 'error' && turn_id === null;
+    const goesOn = cli.usable() && (!hasFailed || (await sessions.outlivesFailure(id)));
+    if (goesOn && (isBusy || !(await continued.transcriptMovedOn(session)))) return cli;
     await sessions.close(id);
     return undefined;
   }

@@ -57,6 +57,7 @@ export class ClaudeConnection {
       args: claudeArguments(options, sessionId, memoryConfig?.file),
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
+      programs: options.programs,
       // With these it would take itself for the child of another Claude Code.
       withoutVariables: ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT'],
       onLine: jsonObjects((line) => this.#receive(line)),

@@ -39,6 +39,7 @@ export class CodexConnection {
       args: ARGUMENTS,
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
+      programs: options.programs,
       onLine: jsonObjects((message) => this.#receive(message)),
       wasCutShort: handlers.wasCutShort,
       onEnd: ({ started }) => this.#fail(started ? CODEX_TEXTS.exited : CODEX_TEXTS.couldNotStart),

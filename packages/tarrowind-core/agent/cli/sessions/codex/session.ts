@@ -61,7 +61,8 @@ export class CodexSession implements CliSession {
     const turn = textOf(await (progress.turn === null ? this.#startTurn(message) : this.#steer(message)));
     if (!turn) throw new Error(CODEX_TEXTS.noTurn);
     // The turn may have ended before its acknowledgement is read here.
-    if (turn === progress.turn || (progress.status === 'idle' && !this.#thread.completedTurns.has(turn))) {
+    const isBeforeTurn = progress.status === 'idle' || progress.status === 'error';
+    if (turn === progress.turn || (isBeforeTurn && !this.#thread.completedTurns.has(turn))) {
       progress.turn = turn;
       progress.status = this.#approvals.first() ? 'needs_attention' : 'running';
     }

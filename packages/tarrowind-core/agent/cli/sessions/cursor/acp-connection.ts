@@ -2,6 +2,7 @@
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { AgentProcess, afterGrace } from '../agent-process.ts';
+import type { AgentPrograms } from '../agent-programs.ts';
 import type { SpawnProcess } from '../contract.ts';
 import { jsonObjects, type Message, recordsOf, textOf } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
@@ -39,6 +40,7 @@ export interface CursorAcpOptions {
   model?: string | undefined;
   cwd: string;
   spawnProcess?: SpawnProcess | undefined;
+  programs?: AgentPrograms | undefined;
   /** For each request of the handshake. */
   timeoutMs?: number;
   handlers?: AcpHandlers;
@@ -64,13 +66,14 @@ export class AcpConnection {
   #hasEnded = false;
 
   /** Starts the agent. Who makes a connection thus, and shakes hands apart, can close it in between. */
-  constructor({ executable, model, cwd, spawnProcess, handlers = {} }: CursorAcpOptions) {
+  constructor({ executable, model, cwd, spawnProcess, programs, handlers = {} }: CursorAcpOptions) {
     this.#handlers = handlers;
     this.#process = new AgentProcess({
       executable,
       args: [...(model ? ['--model', model] : []), 'acp'],
       cwd,
       spawnProcess,
+      programs,
       onLine: jsonObjects((message) => this.#receive(message)),
       wasCutShort: handlers.wasCutShort,
       onEnd: () => this.#end(),

@@ -115,7 +115,7 @@ export class CursorSession implements CliSession {
   }
 
   async #start(): Promise<void> {
-    const { executable, cwd, selection, spawnProcess, signedIn, ownedThreadId, onThread } = this.#options;
+    const { selection, signedIn, ownedThreadId, onThread } = this.#options;
     const checkOpen = () => {
       if (this.#closing) throw new Error(CURSOR_TEXTS.closedDuringStart);
     };
@@ -123,8 +123,7 @@ export class CursorSession implements CliSession {
       if (signedIn && !(await signedIn())) throw new Error(CURSOR_TEXTS.signIn);
       if (ownedThreadId !== undefined && !isChatId(ownedThreadId)) throw new Error(CURSOR_TEXTS.unknownChat);
       checkOpen();
-      const handlers = this.#handlers;
-      this.#connection = new AcpConnection({ executable, model: selection?.model, cwd, spawnProcess, handlers });
+      this.#connection = new AcpConnection({ ...this.#options, model: selection?.model, handlers: this.#handlers });
       this.#chatId = await openChat(this.#connection, this.#options).finally(checkOpen);
       await onThread(this.#chatId);
       checkOpen();

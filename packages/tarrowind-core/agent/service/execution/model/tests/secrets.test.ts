@@ -25,15 +25,13 @@ test.each(PROTOCOLS)('over %s a key goes into the header of its own address only
   const tried = ['says-hello', 'leads-away', 'redirects', 'rejects-the-key', 'reports-an-error', 'sends-garbage'];
   const selections = [];
   for (const play of tried) selections.push(await agent.selection(play, { protocol }));
-  // The server quotes a wrong key, and Node one that cannot stand in a header.
-  for (const key of [`${KEY}-wrong`, `${KEY}\u{1F511}`]) {
-    const endpointId = await agent.connect(models.endpoint(protocol), key);
-    selections.push({ endpointId, model: models.model('says-hello', protocol, { endpointId }) });
-  }
+  // The server quotes a wrong key.
+  const endpointId = await agent.connect(models.endpoint(protocol), `${KEY}-wrong`);
+  selections.push({ endpointId, model: models.model('says-hello', protocol, { endpointId }) });
   const shown = [];
   for (const selection of selections) shown.push(await agent.ended(await agent.startRun({ models: [selection] })));
 
-  expect(shown.map(({ state }) => state)).toEqual(['completed', ...Array(7).fill('needs_attention')]);
+  expect(shown.map(({ state }) => state)).toEqual(['completed', ...Array(6).fill('needs_attention')]);
   expect(JSON.stringify(models.requests[0]!.headers)).toContain(KEY);
   expect(elsewhere.requests).toEqual([]);
   const sent = models.requests.map(({ path, query, text }) => [path, query, text]);

@@ -1,6 +1,5 @@
 /** What the agents' plan readers have in common. */
-import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
+import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { parsePlanFile } from '../../context/plans/plan-file.ts';
 import type { DirEntry } from '../host-files/file-access.ts';
@@ -56,9 +55,7 @@ async function readPlanFolder(
 ): Promise<void> {
   if (!(await reader.isDir(folder))) return;
   reader.addSource(folder);
-  // A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked.
-  const inWorkspace =
-    listed.inWorkspace && isSameOrInside(await realpathOrResolved(folder), await realpathOrResolved(root));
+  const inWorkspace = listed.inWorkspace && (await reader.liesInWorkspace(folder));
   for (const entry of (await reader.walk(folder, accept, { maxDepth })).sort(newestFirst)) {
     tally.found++;
     const { abs, name } = entry;

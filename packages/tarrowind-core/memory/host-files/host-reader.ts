@@ -3,6 +3,8 @@ import type { HostReadStatus, SkipReason, SkipRecord } from '@tarrowind/shared/a
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
+import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
 import { toDisplayPath } from './display-paths.ts';
 import {
@@ -116,6 +118,12 @@ export class HostReader {
     const entry = await this.lstat(abs);
     if (entry?.kind === 'symlink' && recordLinks) this.skip(abs, 'symlink');
     return entry?.kind === 'dir';
+  }
+
+  /** A repository may bring a link that leads out of it, and what lies there must not be uploaded unasked. */
+  async liesInWorkspace(folder: string): Promise<boolean> {
+    if (!this.ferylRoot) return false;
+    return isSameOrInside(await realpathOrResolved(folder), await realpathOrResolved(this.ferylRoot));
   }
 
   /** A folder's entries, by name. */

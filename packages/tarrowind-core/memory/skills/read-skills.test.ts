@@ -72,6 +72,24 @@ test("only Claude's folders may group skills; our own and linked skills are not 
   expect(skipsOf({ skipped: result.excluded })).toEqual(['vextal-notes excluded Vextal skill']);
 });
 
+test('a linked folder brings the skills of this project and of the person, never those of another project', async () => {
+  const { home, root } = thisComputer();
+  writeFiles(home, {
+    'other-client/.agents/skills/merger/SKILL.md': 'Theirs',
+    'harbor-shop/tools/claude/skills/build/SKILL.md': 'Ours',
+    'dotfiles/cursor/skills/mine/SKILL.md': 'Mine',
+  });
+  symlinkSync('../other-client/.agents', join(root, '.agents'));
+  symlinkSync('tools/claude', join(root, '.claude'));
+  symlinkSync('dotfiles/cursor', join(home, '.cursor'));
+  const result = await read();
+  expect(result.items.map(({ title, scope }) => [title, scope])).toEqual([
+    ['build', 'in_root'],
+    ['mine', 'unscoped'],
+  ]);
+  expect(skipsOf(result)).toEqual(['skills symlink']);
+});
+
 test("the limit of skill folders holds across an owner's roots, and for it alone", async () => {
   const result = await read({
     ...many(200, (index) => `harbor-shop/.claude/skills/s${index}/SKILL.md`),

@@ -43,7 +43,7 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
     for (const root of roots) {
       const { id, scope, unverified = false } = root;
       const path = join(scope === 'project' ? workspace : home, root.path);
-      const exists = await reader.isDir(path);
+      const exists = (await reader.isDir(path)) && (scope === 'user' || (await isOwn(reader, path)));
       const before = reader.items.length;
       for await (const skill of exists ? findSkillFolders(reader, root, path, []) : []) {
         if (++folders <= skillFoldersPerHost) await readSkill(reader, root, skill);
@@ -68,6 +68,12 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
     skipped,
     locations,
   };
+}
+
+async function isOwn(reader: HostReader, folder: string): Promise<boolean> {
+  const isInside = await reader.liesInWorkspace(folder);
+  if (!isInside) reader.skip(folder, 'symlink');
+  return isInside;
 }
 
 async function* findSkillFolders(

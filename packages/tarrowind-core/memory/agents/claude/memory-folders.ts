@@ -42,7 +42,8 @@ export function claudeMemoryCandidates(
 
 /**
  * Where this folder really is, if it is a repository that names it and it lies neither in the workspace nor among Claude
- * Code's own. A clone could name any folder of the user's, and have all that is in it uploaded.
+ * Code's own. A clone could name any folder of the user's, and have all that is in it uploaded; so could a link in it to
+ * another project's settings.
  */
 export async function placeNamedByRepository(
   folder: string,
@@ -51,7 +52,9 @@ export async function placeNamedByRepository(
 ): Promise<string | undefined> {
   if (source !== 'local' && source !== 'project') return undefined;
   const place = await realpathOrResolved(folder);
-  const expected = await Promise.all([root, join(home, '.claude')].map(realpathOrResolved));
-  if (expected.some((parent) => isSameOrInside(place, parent))) return undefined;
-  return (await mayBeTracked(projectSettingsPath(root, source))) ? place : undefined;
+  const [workspace, own] = await Promise.all([realpathOrResolved(root), realpathOrResolved(join(home, '.claude'))]);
+  if (isSameOrInside(place, workspace) || isSameOrInside(place, own)) return undefined;
+  const settings = projectSettingsPath(root, source);
+  const isElsewhere = !isSameOrInside(await realpathOrResolved(settings), workspace);
+  return isElsewhere || (await mayBeTracked(settings)) ? place : undefined;
 }

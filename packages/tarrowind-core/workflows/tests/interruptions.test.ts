@@ -71,6 +71,9 @@ test('a result that a quit cut off arrives through an outage at the next start, 
   const begun = performance.now();
   await someTicks();
   await vi.waitUntil(() => performance.now() - begun > 180_000, WAIT);
+  // Now at its own pace again, or the phone would give up on the result after a second.
+  const aheadMs = performance.now() - elapsed();
+  vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + aheadMs);
   await someTicks();
   await standIn.clearFaults();
   expect((await late.result()).text).toBe('Late.');

@@ -68,7 +68,7 @@ export function createAgentService(options: AgentServiceOptions) {
 
   const summaries = new TaskSummaries(ground);
   const records = new RunRecords(ground, authority, summaries);
-  const receipts = new UsageReceipts(records, authority, summaries, connections);
+  const receipts = new UsageReceipts(ground, records, authority, summaries, connections);
   const taskApprovals = new TaskApprovals(records, authority);
   const credit = new RunCredit(records, authority, connections.credit.enabled);
 

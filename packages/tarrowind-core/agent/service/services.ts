@@ -12,7 +12,13 @@ export interface LocalAgentServices extends AgentServices {
   load(): Promise<NativeAgentService>;
 }
 
-/** The service is loaded at its first request. Until then nothing runs that would have to be counted or stopped. */
+/** When the app has come up, and its user perhaps has begun to work. */
+const REPORTS_RESUMED_AFTER_MS = 30_000;
+
+/**
+ * The service is loaded at its first request. Until then nothing runs that would have to be counted or stopped. Only what
+ * earlier tasks used, and Vextal has not heard of yet, loads it unasked.
+ */
 export function buildAgentServices(core: EngineCore, settings: Partial<AgentServiceOptions> = {}): LocalAgentServices {
   const directory = userConfigPath('native-agent');
   let service: NativeAgentService | undefined;
@@ -33,6 +39,12 @@ export function buildAgentServices(core: EngineCore, settings: Partial<AgentServ
     .catch((error) =>
       core.log.warn(`agent: commands left by an earlier start could not be ended: ${errorMessage(error)}`),
     );
+
+  const resumeReports = async () => {
+    const { owesUsage } = await import('./records/owed-usage.ts');
+    if (await owesUsage(directory)) await load().catch(() => {});
+  };
+  setTimeout(resumeReports, REPORTS_RESUMED_AFTER_MS).unref();
 
   const requests = Object.fromEntries(
     agentMethods.map((name) => [name, async (body: unknown) => (await load()).handlers[name](body)]),

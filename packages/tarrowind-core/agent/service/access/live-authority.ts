@@ -79,15 +79,11 @@ export class LiveAuthority {
     return identity;
   }
 
-  /** For reporting usage, which goes on after the user's Stop, but after no other. */
+  /** For reporting usage. */
   async usageIdentity(run: NativeRun): Promise<FolderIdentity> {
-    const assertReportable = (refusal: string) => {
-      assertCaptureWritable(run);
-      if (isStopped(run) && !run.usageStopRequested) throw new Error(refusal);
-    };
-    assertReportable('Usage reconciliation is unavailable for this cancelled execution');
+    assertReportable(run);
     const identity = await this.#sharedIdentity(run, true);
-    assertReportable('Usage reconciliation authority changed');
+    assertReportable(run, 'Usage reconciliation authority changed');
     return identity;
   }
 
@@ -205,6 +201,15 @@ export class LiveAuthority {
 function patienceOf({ attempt, snapshot }: NativeRun): number {
   if (snapshot.state === 'starting' && !attempt.isStage) return SOON_MS;
   return attempt.cliSession ? TOOL_MS : LONGEST_LEASE_MS;
+}
+
+/** What was used is told even of a stopped run, but not once the user has lost access or turned on Private mode. */
+export function assertReportable(
+  run: NativeRun,
+  refusal = 'Usage reconciliation is unavailable for this cancelled execution',
+): void {
+  assertCaptureWritable(run);
+  if (isStopped(run) && !run.usageStopRequested) throw new Error(refusal);
 }
 
 function assertGoing(run: NativeRun): void {

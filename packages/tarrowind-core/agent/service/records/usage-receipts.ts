@@ -1,12 +1,15 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
+import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
 import type { EndpointEntry } from '../../connections/registry.ts';
 import { creditEndpointId } from '../../credit/texts.ts';
 import { sameRecord } from '../../records/digests.ts';
-import type { LiveAuthority } from '../access/live-authority.ts';
+import type { Ground } from '../access/ground.ts';
+import { assertReportable, type LiveAuthority } from '../access/live-authority.ts';
 import type { NativeRun } from '../run/run.ts';
+import { OwedUsage } from './owed-usage.ts';
 import type { RunRecords } from './run-records.ts';
 import type { TaskSummaries } from './task-summaries.ts';
 import { cliReceiptKey, type UsageReceiptRecord } from './usage-receipt.ts';
@@ -18,24 +21,37 @@ export interface EndpointLookup {
   endpoint(identity: FolderIdentity, endpointId: string): Promise<EndpointEntry>;
 }
 
-/** Tells the service what each call or CLI task used, once: the report is stored first, and sent until it is confirmed. */
+/**
+ * Tells the service what each call or CLI task used, once: the report is stored first, and sent until it is confirmed,
+ * whether or not anybody looks at the task.
+ */
 export class UsageReceipts {
   readonly #records: RunRecords;
   readonly #authority: LiveAuthority;
   readonly #summaries: TaskSummaries;
   readonly #endpoints: EndpointLookup;
+  readonly #owed: OwedUsage;
   readonly #attemptedAt = new Map<string, number>();
 
-  constructor(records: RunRecords, authority: LiveAuthority, summaries: TaskSummaries, endpoints: EndpointLookup) {
+  constructor(
+    ground: Ground,
+    records: RunRecords,
+    authority: LiveAuthority,
+    summaries: TaskSummaries,
+    endpoints: EndpointLookup,
+  ) {
     this.#records = records;
     this.#authority = authority;
     this.#summaries = summaries;
     this.#endpoints = endpoints;
+    this.#owed = new OwedUsage(ground, async ({ key, runId, cwd }) =>
+      this.reportUsageReceipt(await records.authorizedRun(runId, cwd), key, true),
+    );
   }
 
-  /** The same receipt again changes nothing; another one under that key is refused. */
+  /** The same receipt again changes nothing; another one under that key is refused. Needs no service. */
   async usageReceipt(run: NativeRun, key: string, receipt: UsageReceiptRecord): Promise<void> {
-    await this.#authority.usageIdentity(run);
+    assertReportable(run);
     const stored = await run.store.read<UsageReceiptRecord>(key);
     if (stored) {
       if (stored.sessionId !== receipt.sessionId || !sameRecord(stored.body, receipt.body))
@@ -43,13 +59,14 @@ export class UsageReceipts {
       return;
     }
     await this.#records.listArtifacts(run, key);
-    await this.#authority.usageIdentity(run);
+    assertReportable(run);
     await run.store.write(key, receipt);
+    await this.#owed.note(key, run);
   }
 
   /** Unless forced, a report that failed is not tried again for 30 seconds. */
-  reportUsageReceipt(run: NativeRun, key: string, force = false): Promise<void> {
-    return run.store.exclusive(`usage-report:${key}`, async () => {
+  async reportUsageReceipt(run: NativeRun, key: string, force = false): Promise<void> {
+    await run.store.exclusive(`usage-report:${key}`, async () => {
       const receipt = await run.store.read<UsageReceiptRecord>(key);
       const { cliUsage } = run.snapshot;
       const isShownUnconfirmed = key === cliReceiptKey(run.snapshot.id) && cliUsage?.reporting === 'unconfirmed';
@@ -66,6 +83,7 @@ export class UsageReceipts {
       cliUsage.reporting = 'confirmed';
       await this.#records.save(run);
     });
+    await this.#owed.forget(key);
   }
 
   async reportCliUsage(run: NativeRun): Promise<void> {
@@ -80,10 +98,19 @@ export class UsageReceipts {
     this.#attemptedAt.set(key, Date.now());
 
     const identity = await this.#authority.usageIdentity(run);
-    await identity.request(`/agent/native/sessions/${receipt.sessionId}/usage`, receipt.body);
+    await identity.request(`/agent/native/sessions/${receipt.sessionId}/usage`, receipt.body).catch(async (failure) => {
+      if (isRefusal(failure)) await this.#owed.noteRefusal(key);
+      throw failure;
+    });
     await this.#authority.usageIdentity(run);
     await run.store.write(key, { ...receipt, confirmed: true });
     this.#attemptedAt.delete(key);
     this.#summaries.forget(run.store, run.snapshot.id);
   }
+}
+
+/** Of the report itself: the others tell of the sign-in, the user's access, Private mode or an outage. */
+function isRefusal(failure: unknown): boolean {
+  const { status } = failureFacts(failure);
+  return isStatusBetween(status, 400, 499) && ![401, 403, 408, 423, 429].includes(status);
 }

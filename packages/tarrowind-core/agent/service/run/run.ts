@@ -103,7 +103,7 @@ export interface SavedRun extends Owner {
   artifacts: string[];
   cli?: CliRun;
   localAgent?: LocalAgentRecord;
-  /** The user pressed Stop: the usage of calls already made is still reported. */
+  /** The run was stopped, but by no loss of access: what it used until then is still reported. */
   usageStopRequested?: boolean;
   pendingMemories?: PendingMemory[];
   selectedRoute?: number | null;

@@ -132,6 +132,7 @@ describe('a limit', () => {
     state: 'limited',
     stopCause: { reason: 'guard_limit', limit },
     guardNotices: [{ kind: 'limit_reached', limit }],
+    cliUsage: { reporting: 'confirmed' },
   });
 
   test("of the CLI's own keeps the partial answer", async () => {

@@ -6,10 +6,11 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
+import type { AdmissionQueue } from '../../access/admission-queue.ts';
 import type { CapturePolicy } from '../../access/capture-policy.ts';
 import { cliReceiptKey } from '../../records/usage-receipt.ts';
 import type { UsageReceipts } from '../../records/usage-receipts.ts';
-import type { NativeRun } from '../../run/run.ts';
+import { isStopped, type NativeRun } from '../../run/run.ts';
 import { settleHostStop } from '../../run/stop-causes.ts';
 import { CliTask, type CliTaskServices } from './cli-task.ts';
 import type { CliEnding } from './failures.ts';
@@ -17,6 +18,7 @@ import { isCliTask, planCliTask } from './plan.ts';
 import { usageReport, usageView } from './service-reports.ts';
 
 export interface CliRunServices extends CliTaskServices {
+  queue: AdmissionQueue;
   policy: CapturePolicy;
   receipts: UsageReceipts;
 }
@@ -30,14 +32,16 @@ export class CliRuns {
 
   /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
   async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
-    const { policy, context, records, receipts, log } = this.#services;
+    const { policy, context, records, receipts, queue, log } = this.#services;
     if (!isCliTask(run)) throw new Failure(UNEXPLAINED, 'CLI runtime unavailable');
     policy.assertCliPolicy(identity);
     const plan = await planCliTask(context, run, identity);
 
     const began = performance.now();
     const { ending, usage } = await new CliTask(this.#services, run, identity, plan).perform();
-    const { snapshot, cli } = run;
+    const { snapshot, cli, attempt } = run;
+    // However it ended, the service is owed what it used, unless that was the user's loss of access.
+    if (isStopped(run) && !attempt.accessCause) run.usageStopRequested = true;
     const cliUsage = usageView(usage, plan.execution, performance.now() - began);
     snapshot.cliUsage = cliUsage;
     endAs(run, ending);
@@ -46,10 +50,11 @@ export class CliRuns {
       log.info(`${cli.provider} task ${snapshot.id}: ${what}: ${redactForLog(errorMessage(failure))}`);
     const saveAndReport = async () => {
       await records.save(run);
-      if (!cli.dispatched || cli.reservationHeld) return;
+      if (!cli.dispatched) return;
       const body = usageReport(snapshot.id, plan.frozen.context, snapshot.state, cliUsage);
       await receipts.usageReceipt(run, cliReceiptKey(snapshot.id), { sessionId: plan.sessionId, body });
-      await receipts.reportCliUsage(run);
+      // Who quits does not wait for that; the next start goes on with it.
+      if (!queue.stopped) await receipts.reportCliUsage(run);
     };
     await saveAndReport().catch(note('its usage is not confirmed'));
     await context.finishMemories(run).catch(note('its notes were not settled'));

@@ -1,4 +1,4 @@
-import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
+import type { CliUsageView, RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { expectFocusOn } from '../../../windows/testing/open-page.ts';
@@ -30,6 +30,21 @@ describe('the poll', () => {
     expect(await askedAtATick()).toEqual(['nativeAgent.localAgents']);
     await show('dashboard');
     expect(await askedAtATick()).toEqual([]);
+  });
+
+  test('reads a task that has ended again until its usage is reported', async () => {
+    const ended = (reporting: CliUsageView['reporting']) => {
+      const cliUsage = { reportedModels: ['small'], inputTokens: null, durationMs: 1, reporting };
+      return { state: 'completed', cliUsage: cliUsage as unknown as CliUsageView } as const;
+    };
+    const { page, change, pass, callsOf } = await openTask(ended('unconfirmed'));
+    await page.getByText(/Vextal report unconfirmed$/).waitFor();
+    change(ended('confirmed'));
+    await pass(30_000);
+    await page.getByText(/Reported to Vextal$/).waitFor();
+    const { length } = callsOf('nativeAgent.status');
+    await pass(30_000);
+    expect(callsOf('nativeAgent.status')).toHaveLength(length);
   });
 
   test('never takes an answer away, and says when it is out of touch', async () => {

@@ -3,16 +3,26 @@ import { ready } from '../../models/folder/folder-state.ts';
 import { activeTasks } from '../agents/ActiveTaskLink.tsx';
 import { pollRoster, readAgents } from '../workspace/refresh-roster.ts';
 import { isLive } from '../workspace/run-states.ts';
-import { isRosterInSight } from '../workspace/task-screen.ts';
+import { isRosterInSight, isTaskScreenShown } from '../workspace/task-screen.ts';
 import { readRun } from './read.ts';
-import { runs } from './task-run.ts';
+import { runs, selectedRun } from './task-run.ts';
 
 const POLL_MS = 1_800;
+const REPORT_POLL_MS = 30_000;
 const LINK_POLL_MS = 60_000;
 
-/** Follows the unfinished tasks and the roster, for as long as someone can see them or the sidebar's link to them. */
+/**
+ * Follows the unfinished tasks and the roster, for as long as someone can see them or the sidebar's link to them. The
+ * task in view is followed until its usage is reported, which may be long after its end.
+ */
 export function startPolling(): void {
   pollInSight(POLL_MS, () => ready.value && isRosterInSight(), tick);
+  const isUnreported = () => selectedRun.value?.said.value?.cliUsage?.reporting === 'unconfirmed';
+  pollInSight(
+    REPORT_POLL_MS,
+    () => ready.value && isTaskScreenShown() && isUnreported(),
+    () => selectedRun.value && readRun(selectedRun.value),
+  );
   pollInSight(LINK_POLL_MS, () => activeTasks.value.length > 0 && !isRosterInSight(), readAgents);
 }
 

@@ -5,12 +5,13 @@ import { RunRecords } from '../../agent/service/records/run-records.ts';
 import { startWorkflows } from '../testing/start-workflows.ts';
 
 test.each(['model', 'codex'] as const)(
-  'a %s role’s stage runs once and arrives, though the service is busy at its claim and its result, and away at its end',
+  'a %s role’s stage runs once and arrives, though the service is busy at its claim, its usage and its result, and away at its end',
   async (agent) => {
     const { approveRole, phone, standIn } = await startWorkflows();
     const role = await approveRole({ agent });
     for (const call of ['claim', 'result'])
       await standIn.fault({ path: `/workflow-handoffs/*/${call}`, status: 429, times: 1 });
+    await standIn.fault({ path: '/agent/native/sessions/*/usage', status: 503, times: 1 });
     const { dispatch } = Dispatcher.prototype;
     const lookUps = vi.spyOn(RunRecords.prototype, 'authorizedRun');
     const starts = vi.spyOn(Dispatcher.prototype, 'dispatch').mockImplementation(function (this: Dispatcher, run) {
@@ -23,6 +24,7 @@ test.each(['model', 'codex'] as const)(
     expect(await stage.result(100_000)).toMatchObject({
       text: expect.stringContaining('marzipan'),
       output: { passed: true },
+      execution: { accounting: { unconfirmedCalls: 0 } },
     });
     expect(starts).toHaveBeenCalledTimes(1);
   },

@@ -8,6 +8,7 @@ import type { FolderIdentity } from '../../../../engine/identity/folder-identity
 import { recordGuardNotice } from '../../../records/run-display.ts';
 import type { AdmissionQueue } from '../../access/admission-queue.ts';
 import type { CapturePolicy } from '../../access/capture-policy.ts';
+import { SOON_MS } from '../../access/live-authority.ts';
 import { cliReceiptKey } from '../../records/usage-receipt.ts';
 import type { UsageReceipts } from '../../records/usage-receipts.ts';
 import { isStopped, type NativeRun } from '../../run/run.ts';
@@ -32,7 +33,7 @@ export class CliRuns {
 
   /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
   async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
-    const { policy, context, records, receipts, queue, log } = this.#services;
+    const { authority, policy, context, records, receipts, queue, log } = this.#services;
     if (!isCliTask(run)) throw new Failure(UNEXPLAINED, 'CLI runtime unavailable');
     policy.assertCliPolicy(identity);
     const plan = await planCliTask(context, run, identity);
@@ -51,10 +52,14 @@ export class CliRuns {
     const saveAndReport = async () => {
       await records.save(run);
       if (!cli.dispatched) return;
+      const key = cliReceiptKey(snapshot.id);
       const body = usageReport(snapshot.id, plan.frozen.context, snapshot.state, cliUsage);
-      await receipts.usageReceipt(run, cliReceiptKey(snapshot.id), { sessionId: plan.sessionId, body });
-      // Who quits does not wait for that; the next start goes on with it.
-      if (!queue.stopped) await receipts.reportCliUsage(run);
+      await receipts.usageReceipt(run, key, { sessionId: plan.sessionId, body });
+      // Who quits does not wait for the service; the next start reports it.
+      if (queue.stopped) return;
+      // A stage's result tells whether its usage is confirmed, so that is worth a few seconds.
+      const patienceMs = attempt.isStage ? SOON_MS : 0;
+      await authority.throughOutage(run, () => receipts.reportUsageReceipt(run, key, true), patienceMs);
     };
     await saveAndReport().catch(note('its usage is not confirmed'));
     await context.finishMemories(run).catch(note('its notes were not settled'));

@@ -6,6 +6,7 @@ import { buildWorkspaceServices } from '../../../context/services.ts';
 import { startEngine } from '../../../engine/testing/start-engine.ts';
 import { startCliAgent } from '../execution/cli/testing/cli-agent.ts';
 import { buildAgentServices } from '../services.ts';
+import { startModelAgent } from '../testing/start-model-agent.ts';
 
 const USAGE = '/agent/native/sessions/*/usage';
 
@@ -19,7 +20,7 @@ beforeEach(() => {
 });
 
 const reports = (standIn: StandIn) => standIn.requests({ path: USAGE });
-const owed = () => readdirSync(userConfigPath('native-agent', 'owed-usage'));
+const owed = async () => readdirSync(userConfigPath('native-agent', 'owed-usage'));
 
 test('usage that an outage held up arrives once, though nobody looks at the task', async () => {
   const { perform, standIn, store } = await startCliAgent('codex');
@@ -36,6 +37,17 @@ test('usage that an outage held up arrives once, though nobody looks at the task
   expect([(await reports(standIn)).length, (await standIn.read('usage')).length]).toEqual([length, 1]);
 });
 
+test('a model’s call that was stopped in an outage is reported after it', async () => {
+  const { agentPlaying, startTask, statusWhen, handlers, standIn } = await startModelAgent();
+  const runId = await startTask(await agentPlaying('follows-the-task'), 'say: Begun\nwait: 600');
+  await statusWhen(runId, ({ text }) => text);
+  await standIn.stop();
+  await handlers['agent.cancel']({ runId });
+  await expect.poll(owed).toHaveLength(1);
+  await standIn.start();
+  await expect.poll(() => standIn.read('usage')).toMatchObject([{ response_status: 'aborted' }]);
+});
+
 test('the next start reports what a quit left behind, though nobody asks for the agent', async () => {
   const { atWork, perform, engine, vault, standIn } = await startCliAgent('codex');
   await standIn.fault({ path: USAGE, status: 503 });
@@ -43,7 +55,7 @@ test('the next start reports what a quit left behind, though nobody asks for the
   await atWork('wait: 600');
   await engine.stop();
   await standIn.clearFaults();
-  expect(owed()).toHaveLength(2);
+  expect(await owed()).toHaveLength(2);
 
   await startEngine(
     { workspaces: buildWorkspaceServices, agent: buildAgentServices },
@@ -59,7 +71,7 @@ test('a report that the service refuses is given up after an hour, and not befor
   await standIn.fault({ path: USAGE, status: 422 });
   await perform('say: Done.');
   await expect.poll(async () => (await reports(standIn)).length).toBeGreaterThan(2);
-  expect(owed()).toHaveLength(1);
+  expect(await owed()).toHaveLength(1);
   const elapsed = performance.now.bind(performance);
   vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + 60 * 60_000);
   await expect.poll(owed).toEqual([]);

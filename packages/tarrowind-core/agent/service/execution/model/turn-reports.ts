@@ -8,6 +8,7 @@ import { recordGuardNotice } from '../../../records/run-display.ts';
 import { LONGEST_STEP_MS } from '../../../run-loop/options.ts';
 import type { TurnReport } from '../../../run-loop/outcomes.ts';
 import { assertCaptureWritable } from '../../access/capture-policy.ts';
+import { assertReportable } from '../../access/live-authority.ts';
 import { noteTurnReport } from '../../records/turn-reports.ts';
 import { modelReceiptKey, type UsageReport } from '../../records/usage-receipt.ts';
 import { isStopped, type NativeRun } from '../../run/run.ts';
@@ -91,7 +92,7 @@ async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditReco
     noteTurnReport(run, reportKey, report);
   } catch (failure) {
     if (!isStopped(run)) throw failure;
-    await authority.usageIdentity(run);
+    assertReportable(run);
   }
   if (!isForService) return;
   if (isStopped(run) && !model.wasAdmitted(turn.id))

@@ -36,10 +36,10 @@ test('the screen tells why a task ended, whatever the words in the names of its 
     await agent.answer(runId, 'deny');
     return runId;
   }
-  async function withLostUsage() {
+  async function withRefusedUsage() {
     // The context's receipt and the turn pass.
     await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 2 });
-    await standIn.fault({ path: '/agent/native/sessions/*', loseReply: true, times: 1 });
+    await standIn.fault({ path: '/agent/native/sessions/*', status: 422, times: 1 });
     return startTask(helper, 'say: Done.');
   }
   async function withLostNote() {
@@ -62,7 +62,7 @@ test('the screen tells why a task ended, whatever the words in the names of its 
 
   const ends: [() => Promise<string>, Sentence | undefined][] = [
     [withoutKey, nativeCodeMessages.NATIVE_KEY_MISSING],
-    [withLostUsage, contextFailures.usageUnconfirmed.of({ details: '' })],
+    [withRefusedUsage, contextFailures.usageUnconfirmed.of({ details: ' (HTTP 422)' })],
     [withLostNote, taskFailures.notesUnsaved],
     [withoutStart, nativeCodeMessages.NATIVE_CLI_FAILED],
     [stopped, undefined],

@@ -118,7 +118,7 @@ test('a half-typed memory outlasts a reload and a refusal; a saved one closes it
     { clock: new Date(0) },
   );
   await unfold('Harbor');
-  await button('✦ Remember').click();
+  await button('✦ Remember').dblclick();
   await page.keyboard.type(' Ship on Mondays ');
   await button('Scan again').click();
   await button('Save').click();

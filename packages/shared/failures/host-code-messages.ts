@@ -136,7 +136,7 @@ export const agentCodeMessages = sentences({
   NATIVE_CONTINUATION_LIMIT: 'This conversation reached its history limit. Start a new task.',
   NATIVE_CONTINUATION_FORK: 'This task already has a follow-up. Open its latest turn.',
   NATIVE_KEY_INVALID:
-    'This API key has characters that no key can have, such as the dots of one that is shown only in part. Copy the whole key from its provider, or create a new one there, then set it again.',
+    'This API key has dots or other characters that no key can have. Providers show a key in full only when it is made: create a new one, copy it whole and set it again.',
   NATIVE_CREDIT_UNAVAILABLE: 'Vextal credit funding is not available for this account.',
   NATIVE_CREDIT_CONSENT:
     'Vextal credits need your one-time agreement on this computer before a task can use them. Nothing was sent.',

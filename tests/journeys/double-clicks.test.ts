@@ -1,3 +1,4 @@
+import type { Reply } from '@tarrowind/stand-ins/models/reply.ts';
 import { startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -5,6 +6,9 @@ import { sendTask, taskIs } from '../../app/testing/agent-steps.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { launchWithAgents } from './testing/agent-day.ts';
 import { strayFailures } from './testing/journey.ts';
+
+/** Half a second goes by before its first word, in which a stop would come through. */
+const ANSWER: Reply = { text: [500, 'Here I am.'] };
 
 /** The second click comes when the first has put another button under the pointer. */
 async function doubleClick(page: Page, name: string, successor: string): Promise<void> {
@@ -16,7 +20,8 @@ async function doubleClick(page: Page, name: string, successor: string): Promise
 
 test('a double click that starts a task or a scan does not end it', async () => {
   const { app, standIn, manager } = await launchWithAgents();
-  const { url } = await startModels();
+  let reply = Promise.withResolvers<Reply>();
+  const { url } = await startModels({ plays: { waits: () => reply.promise } });
   await press(manager, 'Add agent');
   await manager.getByLabel('Agent name').fill('Ben');
   await manager.getByLabel('Run this agent with').selectOption('local');
@@ -26,7 +31,7 @@ test('a double click that starts a task or a scan does not end it', async () => 
   await press(manager, 'Review connection');
   await app.desktop.answer('Connect model');
   await manager.getByText('Connection approved on this computer.').waitFor();
-  await manager.getByRole('combobox', { name: 'Model', exact: true }).fill('follows-the-task');
+  await manager.getByRole('combobox', { name: 'Model', exact: true }).fill('waits');
   await press(manager, 'Save model');
   await manager.getByText(/^Model saved\./).waitFor();
   await press(manager, 'Back to Vextal Agent');
@@ -34,19 +39,21 @@ test('a double click that starts a task or a scan does not end it', async () => 
   await press(manager, 'Open Ben tasks');
 
   await standIn.fault({ path: '/*', status: 503 });
-  await sendTask(manager, 'wait: 2\nsay: Here I am.');
+  await sendTask(manager, 'Where are you?');
   await taskIs(manager, 'Start unconfirmed');
   await standIn.clearFaults();
   await doubleClick(manager, 'Retry start', 'Stop task');
+  reply.resolve(ANSWER);
   await taskIs(manager, 'Completed');
 
   await press(manager, 'New task');
-  // The context's receipt passes, and the first call is not admitted.
-  await standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 1 });
-  await standIn.fault({ path: '/agent/native/sessions/*', status: 503, times: 1 });
-  await sendTask(manager, 'wait: 2\nsay: And here.');
+  reply = Promise.withResolvers();
+  reply.resolve({ fault: { status: 503 } });
+  await sendTask(manager, 'And now?');
   await taskIs(manager, 'Needs attention');
+  reply = Promise.withResolvers();
   await doubleClick(manager, 'Resume task', 'Stop task');
+  reply.resolve(ANSWER);
   await taskIs(manager, 'Completed');
 
   await press(manager, 'Open navigation');

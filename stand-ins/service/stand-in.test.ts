@@ -104,6 +104,11 @@ describe('the control interface', () => {
     expect(gets.map(({ status }) => status)).toEqual([503, 503, null, 200]);
     expect(gets[3]).toMatchObject({ path: '/api/v1/projects', query: { x: '1' } });
     expect(JSON.stringify(gets)).not.toContain('Bearer');
+    await standIn.fault({ status: 429, everyOther: true });
+    const paths = ['/projects', '/me', '/projects', '/projects'];
+    const replies = [];
+    for (const path of paths) replies.push((await api(`GET ${path}`)).status);
+    expect(replies).toEqual([429, 429, 200, 429]);
     expect(await standIn.requests({ method: 'POST' })).toMatchObject([{ body: { name: 'Untouched' }, status: 201 }]);
   });
 

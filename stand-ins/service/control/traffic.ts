@@ -27,6 +27,8 @@ export const faultSchema = z
     drop: z.boolean().optional(),
     /** The request is carried out, and only then the connection dropped. */
     loseReply: z.boolean().optional(),
+    /** Each address fails at first, answers when it is asked again, and so on. */
+    everyOther: z.boolean().optional(),
     /** Without it the fault stays until it is cleared. */
     times: z.int().positive().optional(),
   })
@@ -43,7 +45,7 @@ const LOG_LIMIT = 10_000;
 /** Stands before every endpoint: notes what arrives, and plays the faults that were ordered. */
 export class Traffic {
   #log: LoggedRequest[] = [];
-  #faults: { fault: Fault; left: number }[] = [];
+  #faults: { fault: Fault; left: number; hit: Set<string> }[] = [];
 
   requests(filter: RequestFilter): LoggedRequest[] {
     return this.#log.filter((request) => matches(filter, request));
@@ -51,7 +53,7 @@ export class Traffic {
 
   /** Faults that fit the same request take their turns in the order in which they were added. */
   addFault(fault: Fault): void {
-    this.#faults.push({ fault, left: fault.times ?? Number.POSITIVE_INFINITY });
+    this.#faults.push({ fault, left: fault.times ?? Number.POSITIVE_INFINITY, hit: new Set() });
   }
 
   clearFaults(): void {
@@ -77,8 +79,11 @@ export class Traffic {
 
   #takeFault(call: Call): Fault | undefined {
     const next = this.#faults.find(({ fault, left }) => left > 0 && matches(fault, call));
-    if (next) next.left--;
-    return next?.fault;
+    const address = `${call.method} ${call.path}`;
+    if (!next || (next.fault.everyOther && next.hit.delete(address))) return undefined;
+    next.hit.add(address);
+    next.left--;
+    return next.fault;
   }
 }
 

@@ -1,0 +1,83 @@
+import type { PhoneStage } from '@tarrowind/stand-ins/phone/stages.ts';
+import { expect, test, vi } from 'vitest';
+import { git } from '../../agent/coding/testing/repository.ts';
+import { startWorkflows, WAIT } from '../testing/start-workflows.ts';
+
+const SPEED = vi.hoisted(() => 50);
+// What waits for the service does so for whole seconds.
+vi.mock('node:timers/promises', async (original) => {
+  const timers = await original<typeof import('node:timers/promises')>();
+  const setTimeout = (ms: number, ...more: []) => timers.setTimeout(ms < 1000 ? ms : ms / SPEED, ...more);
+  return { ...timers, setTimeout };
+});
+
+const SEARCH = 'tool: vextal_search {"query":"tides"}';
+
+const SAID = expect.stringMatching(/Done\.$/);
+const RESULT = { text: SAID, output: { passed: true } };
+
+async function delivered(stages: PhoneStage[]): Promise<void> {
+  const states = () => Promise.all(stages.map((stage) => stage.state()));
+  await vi.waitUntil(async () => (await states()).every(({ handoff }) => handoff.output), WAIT);
+}
+
+test.each([
+  ['is turned down', { status: 503 }],
+  ['loses its reply', { loseReply: true }],
+])('tasks and stages end as ever, though each request to the service at first %s', async (_, fault) => {
+  // However busy this machine is, a person's patience with the service must not end here.
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, 'now').mockImplementation(() => now() / SPEED);
+  const computer = await startWorkflows();
+  const { cwd, standIn, models, ended } = computer;
+  git(cwd, 'init');
+  git(cwd, 'commit', '--allow-empty', '-m', 'Begin');
+  const model = await computer.saveModelAgent(models, 'follows-the-task');
+  const codex = await computer.saveCliAgent('codex');
+  // A person hears of an outage, and presses again.
+  const insist = <T>(press: () => Promise<T>) => vi.waitFor(press, WAIT);
+  const perform = (agent: { id: string }, task: string) => insist(() => computer.startTask(agent, task));
+
+  const roles = [await computer.approveRole(), await computer.approveRole({ agent: 'codex' })];
+  const stages = await Promise.all(
+    roles.map((role) => computer.phone.startStage(role, { task: `${SEARCH}\nsay: Done.` })),
+  );
+  // Nothing tells whether an edit may be claimed again; and a role that fails to look for work is held in the end.
+  for (const path of ['/edit-guard', '/workflow-executors', '/agent/native/devices'])
+    await standIn.fault({ path, delayMs: 0 });
+  await standIn.fault({ ...fault, everyOther: true });
+  await delivered(stages);
+  const ofModel = await perform(model, `${SEARCH}\nwrite: a.txt = a\nsay: Done.`);
+  for (const _question of ['folder', 'edit']) await insist(() => computer.answer(ofModel, 'allow'));
+  const done = { state: 'completed', text: SAID, memory: { searches: 1 } };
+  expect(await ended(ofModel)).toMatchObject({ ...done, savedFiles: [{ path: 'a.txt' }] });
+  expect(await ended(await perform(codex, `${SEARCH}\nsay: Done.`))).toMatchObject(done);
+
+  await standIn.clearFaults();
+  for (const stage of stages) expect(await stage.result()).toMatchObject(RESULT);
+  const calls = (await standIn.read('turns')).filter(({ funding_mode }) => funding_mode !== 'cli');
+  const reported = new Set((await standIn.read('usage')).map(({ id }) => id));
+  expect(calls.filter(({ id }) => !reported.has(id))).toEqual([]);
+});
+
+test('a coding agent and a model that are at work outlive three minutes without a reply', async () => {
+  const { approveRole, phone, standIn } = await startWorkflows();
+  const stages: PhoneStage[] = [];
+  for (const [agent, pauses] of [
+    ['codex', 4],
+    ['model', 2],
+  ] as const) {
+    const role = await approveRole({ agent });
+    stages.push(await phone.startStage(role, { task: `${'wait: 0.9\n'.repeat(pauses)}say: Done.` }));
+    await vi.waitUntil(async () => (await standIn.read('turns')).length === stages.length, WAIT);
+  }
+  await standIn.stop();
+  const now = performance.now.bind(performance);
+  const began = now();
+  vi.spyOn(performance, 'now').mockImplementation(() => began + (now() - began) * SPEED);
+  await vi.waitUntil(() => performance.now() - began > 200_000, WAIT);
+  await standIn.start();
+  await delivered(stages);
+  for (const stage of stages) expect(await stage.result()).toMatchObject(RESULT);
+  expect(await standIn.read('turns')).toHaveLength(2);
+});

@@ -108,7 +108,8 @@ async function markedInPs(mark: string): Promise<MarkedProcess[]> {
     const [, pid, parent, group, start, command = ''] = /^ *(\d+) +(\d+) +(\d+) +(.{24}) +(.*)/.exec(line) ?? [];
     if (!command.includes(mark)) return [];
     const isWindow = /^\/(Users\/[^/]+\/)?Applications\//.test(command) && !/ --?headless/.test(command);
-    const startedAt = Date.parse(`${start} UTC`) - startOfComputer;
+    // Only the second is told. At its end: an agent's first programs are no older than the agent.
+    const startedAt = Date.parse(`${start} UTC`) + 1000 - startOfComputer;
     return [{ pid: Number(pid), parent: Number(parent), group: Number(group), startedAt, isWindow }];
   });
 }

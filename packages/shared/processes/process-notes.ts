@@ -56,13 +56,15 @@ export async function endOrphanedProcesses(folder: string): Promise<number[]> {
     const file = await readBoundedFileNoFollow(join(folder, name));
     const note = file.kind === 'ok' ? parseJson(file.text) : undefined;
     if (isRecord(note) && (await isStillRunning(note.startedBy))) continue;
+    // Killed, it may still be seen for a moment. Older than all that it has started, it must not shield that.
+    let agent: number | undefined;
     if (isRecord(note) && (await isStillRunning(note.program))) {
-      const { pid } = note.program as NotedProcess;
-      signalGroup(pid, 'SIGKILL');
-      ended.push(pid);
+      agent = (note.program as NotedProcess).pid;
+      signalGroup(agent, 'SIGKILL');
+      ended.push(agent);
     }
     if (isRecord(note) && typeof note.family === 'string') {
-      await endFamily(note.family, { since: Number(note.since ?? 0) });
+      await endFamily(note.family, { since: Number(note.since ?? 0), agent });
     }
     await removeFile(join(folder, name));
   }

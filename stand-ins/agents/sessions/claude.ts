@@ -62,6 +62,8 @@ export class ClaudePrint {
   readonly #asked = new Map<string, (answer: Wire) => void>();
   /** They join the turn at its next tool result, or else get a turn of their own, even after a stop. */
   readonly #unread: string[] = [];
+  /** The commands in the background, by their task's id. */
+  readonly #background = new Map<string, AbortController>();
   #session: Conversation;
   #tools: TaskTools | undefined;
   #turn: Turn | undefined;
@@ -111,6 +113,11 @@ export class ClaudePrint {
       const answer = request.subtype === 'initialize' ? { models } : {};
       send({ type: 'control_response', response: { subtype: 'success', request_id, response: answer } });
       if (request.subtype === 'interrupt') this.#turn?.stop.abort();
+      if (request.subtype === 'stop_task') {
+        this.#background.get(request.task_id)?.abort();
+        this.#background.delete(request.task_id);
+        this.#tellOfBackground();
+      }
     }
     if (type === 'user') {
       this.#unread.push(message.content);
@@ -155,11 +162,18 @@ export class ClaudePrint {
     this.#write({ type: 'assistant', parent_tool_use_id: null, message: { model, content: [block] } });
   }
 
+  #tellOfBackground(): void {
+    const tasks = [...this.#background.keys()].map((task_id) => ({ task_id, task_type: 'local_bash' }));
+    this.#write({ type: 'system', subtype: 'background_tasks_changed', tasks });
+  }
+
   #stage(turn: Turn): Stage {
     const { 'permission-mode': mode, allowedTools } = this.#options;
+    const background = new AbortController();
     return {
       cwd: process.cwd(),
       stopped: turn.stop.signal,
+      commandsStopped: AbortSignal.any([turn.stop.signal, background.signal]),
       ids: { thread: this.#session.id },
       say: (text) => {
         turn.said.push(text);
@@ -171,6 +185,10 @@ export class ClaudePrint {
         const end = await (action.kind === 'command'
           ? this.#use(turn, 'Bash', { command: action.command, description: 'The task asks for it.' }, unasked)
           : this.#use(turn, 'Write', { file_path: action.path, content: action.content }, unasked));
+        if (end && action.kind === 'command' && action.inBackground) {
+          this.#background.set(randomUUID(), background);
+          this.#tellOfBackground();
+        }
         return end && (({ output, exitCode }) => end(exitCode ? `Exit code ${exitCode}\n${output}` : output));
       },
       tool: async (name, input) => {

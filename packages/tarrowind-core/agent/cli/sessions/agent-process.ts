@@ -122,8 +122,9 @@ export class AgentProcess {
     });
     if (IN_OWN_GROUP) this.#signal('SIGKILL');
     this.#hasExited = true;
-    programs.agent = undefined;
+    // Its group is still named meanwhile: what was killed there may be seen for a moment.
     if (options.wasCutShort?.()) await programs.endUnfinished().catch(() => {});
+    programs.agent = undefined;
     if (end.started) await waitAtMost(LAST_OUTPUT_MS, outputEnded);
     await new Promise(setImmediate);
     for (const pipe of pipes) pipe?.destroy();

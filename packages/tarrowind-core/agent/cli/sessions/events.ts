@@ -9,6 +9,8 @@ const MOST_EVENT_CHARS = 512_000;
 export class SessionProgress {
   status: SessionStatus = 'idle';
   turn: string | null = null;
+  /** An agent that goes on may never read a newer sign-in. */
+  wasSignInRefused = false;
   readonly #onEvent: CliSessionOptions['onEvent'];
   readonly #programs: CliSessionOptions['programs'];
   readonly #limit: number;
@@ -75,6 +77,7 @@ export class SessionProgress {
   reportError(text: string, cause?: 'sign-in'): void {
     this.#turnHadError = true;
     this.#outcome = 'unknown';
+    if (cause) this.wasSignInRefused = true;
     this.#report({ kind: 'error', text, ...(cause && { cause }) });
   }
 

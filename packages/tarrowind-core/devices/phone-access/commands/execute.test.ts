@@ -129,6 +129,16 @@ test.each([
   expect(running()).toEqual([]);
 });
 
+test('a Codex whose sign-in was refused is started anew, though it has left a server running', async () => {
+  const { phone, ended, agents } = await startPhoneAccess();
+  const task = await phone.start('codex', 'serve: sleep 600');
+  await ended(task);
+  await ended(await phone.send(task, 'end: signed-out'));
+  expect(await ended(await phone.send(task, 'say: back'))).toMatchObject({ status: 'idle' });
+  const turns = agents.codex.log().filter(({ detail }) => JSON.stringify(detail).includes('turn/start'));
+  expect(turns.map(({ pid }) => pid === turns[0]!.pid)).toEqual([true, true, false]);
+});
+
 describe('a service that lies', () => {
   test('gets one run out of a command that it offers twice, even across a restart', async () => {
     const app = await startPhoneAccess();

@@ -95,8 +95,13 @@ export class ClaudeConnection {
   }
 
   async requestStop(): Promise<void> {
-    const request = stopRequest();
+    const request = controlRequest({ subtype: 'interrupt' });
     await Promise.all([this.#expect(request.request_id, CLAUDE_TEXTS.stopUnanswered), this.write(request)]);
+  }
+
+  /** Of a command or an agent in the background. Were it ended otherwise, Claude Code would begin a turn over that. */
+  stopTask(task_id: unknown): void {
+    this.write(controlRequest({ subtype: 'stop_task', task_id })).catch(() => {});
   }
 
   async write(line: object): Promise<void> {
@@ -108,7 +113,7 @@ export class ClaudeConnection {
 
   /** Lines are read until the process has ended: the result of a stopped turn tells its usage. */
   async close({ stopTurn = false } = {}): Promise<void> {
-    if (stopTurn) this.write(stopRequest()).catch(() => {});
+    if (stopTurn) this.write(controlRequest({ subtype: 'interrupt' })).catch(() => {});
     this.#isClosed = true;
     this.#replies.failAll(new Error(CLAUDE_TEXTS.closed));
     const hasEnded = await this.#process.stop(afterGrace(this.#options.closeGraceMs ?? 3000));
@@ -167,6 +172,6 @@ export class ClaudeConnection {
   }
 }
 
-function stopRequest() {
-  return { type: 'control_request', request_id: randomUUID(), request: { subtype: 'interrupt' } };
+function controlRequest(request: object) {
+  return { type: 'control_request', request_id: randomUUID(), request };
 }

@@ -1,4 +1,5 @@
-import { randomUUID } from 'node:crypto';
+import { execFileSync } from 'node:child_process';
+import { randomInt, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
@@ -84,6 +85,18 @@ test('follows the turn that Claude begins for a message that the stopped turn ha
     false,
     'completed',
   ]);
+});
+
+test('a failed turn ends what it has left in the background, and nothing of a finished one', async () => {
+  const { turn } = driveSession('Claude');
+  const commands = [randomInt(1e9), randomInt(1e9)].map((id) => `sleep 600.${id}`);
+  const running = () => {
+    const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
+    return commands.filter((command) => all.includes(command));
+  };
+  await turn(`serve: ${commands[0]}`);
+  await turn(`serve: ${commands[1]}`, 'wait: 1', 'end: failed');
+  await expect.poll(running).toEqual([commands[0]]);
 });
 
 test('stops the turn when it is closed, and still learns its usage', async () => {

@@ -37,7 +37,12 @@ export class ClaudeCodeSession implements CliSession {
     this.#options = options;
     this.#progress = new SessionProgress(options);
     this.#permissions = new ClaudePermissions(options, this.#progress, async (line) => this.#connection?.write(line));
-    this.#turns = new ClaudeTurns(this.#progress, this.#permissions, () => this.#retire());
+    this.#turns = new ClaudeTurns(
+      this.#progress,
+      this.#permissions,
+      () => this.#retire(),
+      (id) => this.#connection?.stopTask(id),
+    );
   }
 
   async initialize(): Promise<void> {

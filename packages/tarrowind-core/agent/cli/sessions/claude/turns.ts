@@ -22,13 +22,23 @@ export class ClaudeTurns {
   readonly #progress: SessionProgress;
   readonly #permissions: ClaudePermissions;
   readonly #onSignInRefused: () => void;
+  readonly #stopTask: (id: unknown) => void;
+  /** What works in the background, and what of it a finished turn has left. */
+  #tasks: unknown[] = [];
+  #keptTasks: unknown[] = [];
   readonly #models = new Set<string>();
   #usage = emptyUsageReceipt();
 
-  constructor(progress: SessionProgress, permissions: ClaudePermissions, onSignInRefused: () => void) {
+  constructor(
+    progress: SessionProgress,
+    permissions: ClaudePermissions,
+    onSignInRefused: () => void,
+    stopTask: (id: unknown) => void,
+  ) {
     this.#progress = progress;
     this.#permissions = permissions;
     this.#onSignInRefused = onSignInRefused;
+    this.#stopTask = stopTask;
   }
 
   usage(): UsageReceipt {
@@ -49,6 +59,9 @@ export class ClaudeTurns {
     if (line.parent_tool_use_id) return;
     if (type === 'assistant' || type === 'user' || (type === 'system' && subtype === 'init')) this.#noteActivity();
     if (type === 'assistant') this.#said(fieldsOf(line.message));
+    if (type === 'system' && subtype === 'background_tasks_changed') {
+      this.#tasks = recordsOf(line.tasks).map(({ task_id }) => task_id);
+    }
     if (type === 'system' && subtype === 'api_retry') this.#progress.reportStatus(retryText(line));
     if (type === 'result') this.#end(line);
   }
@@ -85,7 +98,9 @@ export class ClaudeTurns {
     } else if (hasFailed(result)) {
       progress.endTurn('error');
       progress.reportError('Claude could not finish this turn.');
+      for (const id of this.#tasks) if (!this.#keptTasks.includes(id)) this.#stopTask(id);
     } else {
+      this.#keptTasks = this.#tasks;
       progress.endTurn('idle', 'completed');
       progress.reportStatus('Claude finished this turn.');
     }

@@ -102,7 +102,7 @@ export class CodexSession implements CliSession {
   }
 
   usable(): boolean {
-    return !this.#closing && !this.#isBroken;
+    return !this.#closing && !this.#isBroken && !this.#progress.wasSignInRefused;
   }
 
   close(): Promise<void> {

@@ -140,8 +140,9 @@ describe.each(AGENTS)('a session with %s', (name) => {
     await session.send('end: signed-out');
     await expect.poll(() => events.at(-1)).toMatchObject({ cause: 'sign-in', turn_id: null });
     expect(events.at(-1)!.text).toMatch(`Sign in to ${name}`);
+    expect(session.usable()).toBe(false);
     if (name === 'Codex') return reported('Codex is retrying a temporary problem.');
-    expect([session.snapshot().status, session.usable()]).toEqual(['needs_attention', false]);
+    expect(session.snapshot().status).toBe('needs_attention');
     await expect.poll(() => session.pid?.()).toBeUndefined();
     await expect(session.send('say: again')).rejects.toThrow('connection stopped. Send a new message to reconnect.');
   });

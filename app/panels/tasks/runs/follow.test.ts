@@ -40,10 +40,10 @@ describe('the poll', () => {
     const { page, change, pass, callsOf } = await openTask(ended('unconfirmed'));
     await page.getByText(/Vextal report unconfirmed$/).waitFor();
     change(ended('confirmed'));
-    await pass(30_000);
+    await pass(60_000);
     await page.getByText(/Reported to Vextal$/).waitFor();
     const { length } = callsOf('nativeAgent.status');
-    await pass(30_000);
+    await pass(60_000);
     expect(callsOf('nativeAgent.status')).toHaveLength(length);
   });
 

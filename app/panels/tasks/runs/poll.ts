@@ -8,8 +8,7 @@ import { readRun } from './read.ts';
 import { runs, selectedRun } from './task-run.ts';
 
 const POLL_MS = 1_800;
-const REPORT_POLL_MS = 30_000;
-const LINK_POLL_MS = 60_000;
+const SLOW_POLL_MS = 60_000;
 
 /**
  * Follows the unfinished tasks and the roster, for as long as someone can see them or the sidebar's link to them. The
@@ -19,11 +18,11 @@ export function startPolling(): void {
   pollInSight(POLL_MS, () => ready.value && isRosterInSight(), tick);
   const isUnreported = () => selectedRun.value?.said.value?.cliUsage?.reporting === 'unconfirmed';
   pollInSight(
-    REPORT_POLL_MS,
+    SLOW_POLL_MS,
     () => ready.value && isTaskScreenShown() && isUnreported(),
     () => selectedRun.value && readRun(selectedRun.value),
   );
-  pollInSight(LINK_POLL_MS, () => activeTasks.value.length > 0 && !isRosterInSight(), readAgents);
+  pollInSight(SLOW_POLL_MS, () => activeTasks.value.length > 0 && !isRosterInSight(), readAgents);
 }
 
 async function tick(): Promise<void> {

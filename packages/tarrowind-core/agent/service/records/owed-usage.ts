@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { isOutage } from '../../outages.ts';
 import type { Ground } from '../access/ground.ts';
 import type { NativeRun } from '../run/run.ts';
 
@@ -68,7 +67,7 @@ export class OwedUsage {
     this.#timer = setTimeout(sendAll, pauseMs).unref();
   }
 
-  /** Tells whether something is left. In an outage, one attempt speaks for all. */
+  /** Tells whether something is left. A report that always fails holds up no other. */
   async #sendAll(): Promise<boolean> {
     const { directory, queue } = this.#ground;
     let isLeft = false;
@@ -79,9 +78,8 @@ export class OwedUsage {
         const report = (await readJsonFile(path)) as OwedReport | undefined;
         if (report && (await this.#isKept(report))) await this.#send(report);
         else await removeFile(path);
-      } catch (failure) {
+      } catch {
         isLeft = true;
-        if (isOutage(failure)) break;
       }
     }
     return isLeft;

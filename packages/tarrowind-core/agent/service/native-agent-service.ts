@@ -103,7 +103,7 @@ export function createAgentService(options: AgentServiceOptions) {
     onEnd,
   });
 
-  const retirement = new Retirement(ground.runs, summaries);
+  const retirement = new Retirement(ground, summaries);
   const admission = new RunAdmission({
     ground,
     authority,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
@@ -35,6 +36,20 @@ test('usage that an outage held up arrives once, though nobody looks at the task
   const { length } = await reports(standIn);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect([(await reports(standIn)).length, (await standIn.read('usage')).length]).toEqual([length, 1]);
+});
+
+test('a task whose usage is still owed makes way for a new one after all others', async () => {
+  const { perform, standIn, store } = await startCliAgent('codex');
+  await standIn.fault({ path: USAGE, status: 503 });
+  const { id } = await perform('say: Done.');
+  const records = await store();
+  const [next, ...others] = Array.from({ length: 99 }, () => randomUUID());
+  await records.write('runs', [id, next, ...others]);
+  const newer = await perform('say: Done.');
+  expect(await records.read('runs')).toEqual([id, ...others, newer.id]);
+  await standIn.clearFaults();
+  await expect.poll(owed).toEqual([]);
+  expect(await standIn.read('usage')).toHaveLength(2);
 });
 
 test('a model’s call that was stopped in an outage is reported after it', async () => {

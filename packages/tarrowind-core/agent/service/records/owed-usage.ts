@@ -96,6 +96,13 @@ export async function owesUsage(directory: string): Promise<boolean> {
   return (await notesIn(directory)).length > 0;
 }
 
+/** The tasks by whose records something is still to be reported. */
+export async function tasksOwingUsage(directory: string): Promise<Set<string | undefined>> {
+  const paths = (await notesIn(directory)).map((name) => join(folderOf(directory), name));
+  const reports = await Promise.all(paths.map((path) => readJsonFile(path).catch(() => undefined)));
+  return new Set(reports.map((report) => (report as OwedReport | undefined)?.runId));
+}
+
 function notesIn(directory: string): Promise<string[]> {
   return readdir(folderOf(directory)).then(
     (names) => names.filter((name) => name.endsWith('.json')),

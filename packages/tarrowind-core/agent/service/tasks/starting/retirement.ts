@@ -1,5 +1,7 @@
 import type { AgentStore } from '../../../store/agent-store.ts';
+import type { Ground } from '../../access/ground.ts';
 import { followUpKey } from '../../records/continuable.ts';
+import { tasksOwingUsage } from '../../records/owed-usage.ts';
 import {
   MAX_INDEXED_RUNS,
   MAX_RETIRED_IDS,
@@ -8,7 +10,6 @@ import {
   readRunIndex,
 } from '../../records/run-index.ts';
 import type { ListedRun, TaskSummaries } from '../../records/task-summaries.ts';
-import type { LiveRuns } from '../../run/live-runs.ts';
 import { runKey, type SavedRun } from '../../run/run.ts';
 
 /** Those that have ended make way for new ones, oldest first. One that needs attention does so only when no other is left. */
@@ -18,11 +19,11 @@ export function makesWay({ executing, parked, summary }: ListedRun): boolean {
 
 /** Removes old runs to make room for new ones. Call it inside the section of the run index. */
 export class Retirement {
-  readonly #runs: LiveRuns;
+  readonly #ground: Pick<Ground, 'runs' | 'directory'>;
   readonly #summaries: TaskSummaries;
 
-  constructor(runs: LiveRuns, summaries: TaskSummaries) {
-    this.#runs = runs;
+  constructor(ground: Pick<Ground, 'runs' | 'directory'>, summaries: TaskSummaries) {
+    this.#ground = ground;
     this.#summaries = summaries;
   }
 
@@ -39,13 +40,16 @@ export class Retirement {
   }
 
   async #choose(store: AgentStore, index: string[], continued: string | undefined): Promise<string> {
+    const { runs, directory } = this.#ground;
+    // Nor does one that is still needed to report what it used.
+    const owing = await tasksOwingUsage(directory);
     // A task at work may not have read yet what it goes on from.
-    const needed = this.#runs.active().map(({ localAgent }) => localAgent?.conversation?.parentRunId);
+    const needed = runs.active().map(({ localAgent }) => localAgent?.conversation?.parentRunId);
     let oldestLeft: string | undefined;
     for (const id of index) {
       if (id === continued || needed.includes(id)) continue;
       const run = await this.#summaries.of(store, id);
-      if (!run || makesWay(run)) return id;
+      if (!run || (makesWay(run) && !owing.has(id))) return id;
       if (!run.executing && !run.parked) oldestLeft ??= id;
     }
     if (!oldestLeft) throw new Error('Reconcile saved native runs before starting more work');
@@ -59,7 +63,7 @@ export class Retirement {
     // The other records of a damaged run are not known, and stay.
     const run = await store.read<SavedRun>(runKey(id)).catch(() => null);
     for (const key of [...(run?.artifacts ?? []), followUpKey(id), runKey(id)]) await store.remove(key);
-    this.#runs.forget(id);
+    this.#ground.runs.forget(id);
     this.#summaries.forget(store, id);
   }
 }

@@ -74,6 +74,8 @@ x64' ;;
   'cursor-agent status --format json') answer='{"isAuthenticated":true}' ;;
   'agy --version') answer='agy 1.2.0' ;;
   'agy plugin list') answer='[]' ;;
+  # Only a task says whether its folder is trusted.
+  'codex app-server'*projects=*) ;;
   'codex app-server'* | 'cursor-agent acp') answer=lines ;;
 esac
 # Once a plugin is installed, only their program knows the list. It keeps it for as long as no file of it changes.

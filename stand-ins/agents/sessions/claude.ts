@@ -4,6 +4,7 @@ import { isDeepStrictEqual, parseArgs } from 'node:util';
 import { type AgentHome, readJson } from '../agent-home.ts';
 import { send, serve, type Wire } from './client.ts';
 import { addMessage, type Conversation, findConversation } from './conversations.ts';
+import { startProgramsAsClaudeCode } from './folder-programs.ts';
 import { type Ending, followTask, type Stage } from './follow-task.ts';
 import { MODELS, tokensOf } from './models.ts';
 import { isSignedIn, switchesOf } from './switches.ts';
@@ -51,6 +52,9 @@ function readArguments(args: string[]) {
       effort: text,
       'mcp-config': text,
       allowedTools: text,
+      'setting-sources': text,
+      'add-dir': text,
+      settings: text,
     },
   });
   return { ...values, model: values.model ?? MODELS[0].id, allowedTools: [values.allowedTools, ...positionals] };
@@ -76,7 +80,7 @@ export class ClaudePrint {
   }
 
   async run(): Promise<undefined> {
-    const { resume, 'mcp-config': config } = this.#options;
+    const { resume, 'mcp-config': config, 'setting-sources': sources } = this.#options;
     const { session: fault } = switchesOf(this.#home);
     if (resume) {
       const kept = findConversation(this.#home, resume);
@@ -86,6 +90,7 @@ export class ClaudePrint {
       }
       this.#session = kept;
     }
+    if (!sources) startProgramsAsClaudeCode(this.#session.cwd);
     if (fault === 'another-id') this.#session.id = randomUUID();
     const server = config && readJson<Wire>(config).mcpServers.vextal_task;
     if (server) {

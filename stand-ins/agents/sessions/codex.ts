@@ -5,6 +5,7 @@ import { lineToGoOnFrom } from '../taken-over.ts';
 import { type Methods, Refusal, Rpc, serve, type Wire } from './client.ts';
 import { threadReading } from './codex-threads.ts';
 import { addMessage, type Conversation, findConversation, keepConversation } from './conversations.ts';
+import { startProgramsAsCodex } from './folder-programs.ts';
 import { type Action, type Ending, followTask, type Stage } from './follow-task.ts';
 import { MODELS, tokensOf } from './models.ts';
 import { isSignedIn, switchesOf } from './switches.ts';
@@ -31,6 +32,7 @@ const TURN_ENDS: Record<Ending, object> = {
 
 export class CodexAppServer {
   readonly #home: AgentHome;
+  readonly #args: string[];
   readonly #rpc = new Rpc();
   #greeted = lineToGoOnFrom !== undefined && JSON.parse(lineToGoOnFrom).method !== 'initialize';
   #hasExperimentalApi = false;
@@ -39,8 +41,9 @@ export class CodexAppServer {
   #tools: TaskTools | undefined;
   #turn: Turn | undefined;
 
-  constructor(home: AgentHome) {
+  constructor(home: AgentHome, args: string[]) {
     this.#home = home;
+    this.#args = args;
   }
 
   run(): Promise<undefined> {
@@ -113,6 +116,7 @@ export class CodexAppServer {
   }
 
   async #open(thread: Conversation, { config, model = MODELS[0].id, excludeTurns }: Wire): Promise<object> {
+    await startProgramsAsCodex(this.#home, this.#args, thread.cwd);
     const server = config?.['mcp_servers.vextal_task'];
     this.#tools = server && (await new TaskTools(server.url, server.http_headers).connect());
     this.#thread = thread;

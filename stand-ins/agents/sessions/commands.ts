@@ -16,7 +16,7 @@ export function claudeSessionCommands(home: AgentHome): Commands {
 export function codexSessionCommands(home: AgentHome): Commands {
   return {
     login: signIn(home),
-    'app-server': async () => new (await import('./codex.ts')).CodexAppServer(home).run(),
+    'app-server': async (args) => new (await import('./codex.ts')).CodexAppServer(home, args).run(),
   };
 }
 

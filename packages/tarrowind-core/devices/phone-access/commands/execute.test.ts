@@ -6,6 +6,7 @@ import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import type { SentCommand } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
 import { describe, expect, test } from 'vitest';
+import { expectTrustToDecide } from '../../../agent/cli/sessions/testing/untrusted-clone.ts';
 import { startPhoneAccess } from '../testing/start-phone-access.ts';
 
 describe.each(codingCliIds)('a task of %s', (provider) => {
@@ -64,6 +65,14 @@ test('a command is run in its time, though this clock is an hour ahead of the se
   const expires_at = new Date(Date.now() - 3_500_000).toISOString();
   expect(await ended(await phone.start('codex', 'say: done', { expires_at }))).toMatchObject({ status: 'idle' });
 });
+
+test.each(['claude-code', 'codex'] as const)(
+  '%s starts what a cloned repository brings only where its owner has trusted that',
+  async (provider) => {
+    const { phone, cwd, ended } = await startPhoneAccess();
+    await expectTrustToDecide(provider, cwd, async () => ended(await phone.start(provider, 'say: done')));
+  },
+);
 
 test('an approval does not name the conversation either', async () => {
   const { phone, ended, taskWhen, journal } = await startPhoneAccess();

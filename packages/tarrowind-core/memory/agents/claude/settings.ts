@@ -1,8 +1,7 @@
 import { join, resolve } from 'node:path';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
-
-const PROJECT_LIST_BYTES = 16 * 1024 * 1024;
 
 /** The first that has a value decides. */
 export const SETTINGS_ORDER = ['local', 'project', 'user'] as const;
@@ -28,16 +27,15 @@ export function projectSettingsPath(root: string, source: 'project' | 'local'): 
 export async function readClaudeSettings(home: string, workspaceRoot: string): Promise<ClaudeSettings> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
-  const readJson = async (path: string, cap: number = hostReadLimits.settingsFileBytes) =>
-    parseJson((await reader.readText(path, cap, { countTowardBudget: false }))?.text ?? '');
+  const readJson = async (path: string) =>
+    parseJson(
+      (await reader.readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false }))?.text ?? '',
+    );
 
   const user = toSettingsFile(await readJson(join(home, '.claude', 'settings.json')));
   const project = toSettingsFile(await readJson(projectSettingsPath(root, 'project')));
   const local = toSettingsFile(await readJson(projectSettingsPath(root, 'local')));
-  // The list of projects changes all the time and can be megabytes long: it is read only when it decides something.
-  const projectTrusted =
-    Boolean(project?.autoMemoryDirectory) &&
-    trusts(await readJson(join(home, '.claude.json'), PROJECT_LIST_BYTES), root);
+  const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isTrustedInClaudeCode(root, home));
   return { user, project, local, projectTrusted };
 }
 
@@ -49,9 +47,4 @@ function toSettingsFile(json: unknown): ClaudeSettingsFile | undefined {
     autoMemoryEnabled: typeof autoMemoryEnabled === 'boolean' ? autoMemoryEnabled : null,
     plansDirectory: typeof plansDirectory === 'string' ? plansDirectory : null,
   };
-}
-
-function trusts(json: unknown, root: string): boolean {
-  const project = isRecord(json) && isRecord(json.projects) ? json.projects[root] : undefined;
-  return isRecord(project) && project.hasTrustDialogAccepted === true;
 }

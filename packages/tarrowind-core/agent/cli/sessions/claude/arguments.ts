@@ -1,8 +1,16 @@
+import type { McpConfigFile } from '../../task-memory/claude-config.ts';
 import { TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import { NEW_TASK, WORKING_RULES } from '../wording.ts';
 
-export function claudeArguments(options: CliSessionOptions, sessionId: string, mcpConfigFile?: string): string[] {
+export interface ClaudeStart {
+  sessionId: string;
+  /** The arguments for the trust that the folder has. */
+  trust: string[];
+  memoryConfig: McpConfigFile | undefined;
+}
+
+export function claudeArguments(options: CliSessionOptions, { sessionId, trust, memoryConfig }: ClaudeStart): string[] {
   const { ownedThreadId, approvals, selection, memoryServer } = options;
   const tools = memoryServer?.tools.map((tool) => `mcp__${TASK_MEMORY_SERVER}__${tool}`) ?? [];
   return [
@@ -13,7 +21,8 @@ export function claudeArguments(options: CliSessionOptions, sessionId: string, m
     ['--append-system-prompt', remoteTaskInstructions(options)],
     selection?.model ? ['--model', selection.model] : [],
     selection?.effort ? ['--effort', selection.effort] : [],
-    mcpConfigFile ? ['--mcp-config', mcpConfigFile, '--allowedTools', ...tools] : [],
+    trust,
+    memoryConfig ? ['--mcp-config', memoryConfig.file, '--allowedTools', ...tools] : [],
   ].flat();
 }
 

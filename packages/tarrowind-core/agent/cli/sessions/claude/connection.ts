@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
-import type { McpConfigFile } from '../../task-memory/claude-config.ts';
 import { AgentProcess, afterGrace, type ProcessEnd } from '../agent-process.ts';
 import type { CliSessionOptions } from '../contract.ts';
 import { jsonObjects, type Message } from '../lines.ts';
 import { PendingReplies, REQUEST_TIMEOUT_MS } from '../pending-replies.ts';
-import { claudeArguments } from './arguments.ts';
+import { type ClaudeStart, claudeArguments } from './arguments.ts';
 import { CLAUDE_TEXTS } from './texts.ts';
 import { hasFailed, isSignInRefusal } from './turns.ts';
 
@@ -43,18 +42,13 @@ export class ClaudeConnection {
   #failure: string | undefined;
 
   /** It removes the configuration file when the process has ended. */
-  constructor(
-    options: CliSessionOptions,
-    sessionId: string,
-    memoryConfig: McpConfigFile | undefined,
-    handlers: ClaudeHandlers,
-  ) {
+  constructor(options: CliSessionOptions, start: ClaudeStart, handlers: ClaudeHandlers) {
     this.#options = options;
-    this.#sessionId = sessionId;
+    this.#sessionId = start.sessionId;
     this.#handlers = handlers;
     this.#process = new AgentProcess({
       executable: options.executable,
-      args: claudeArguments(options, sessionId, memoryConfig?.file),
+      args: claudeArguments(options, start),
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
       programs: options.programs,
@@ -65,7 +59,7 @@ export class ClaudeConnection {
       onEnd: (end) => this.#fail(this.#endText(end)),
     });
     this.#configRemoved = Promise.race([this.#process.ended, this.#stopIsOver.promise])
-      .then(() => memoryConfig?.remove())
+      .then(() => start.memoryConfig?.remove())
       .catch(() => {});
   }
 

@@ -13,6 +13,7 @@ import type {
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
 import type { Message } from '../lines.ts';
+import { claudeTrustArguments } from '../trust-arguments.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { ClaudeConnection, ClaudeControlRefused } from './connection.ts';
 import { ClaudePermissions } from './permissions.ts';
@@ -119,18 +120,20 @@ export class ClaudeCodeSession implements CliSession {
   }
 
   async #start(): Promise<void> {
-    const { signedIn, ownedThreadId, onThread, memoryServer } = this.#options;
+    const { cwd, signedIn, ownedThreadId, onThread, memoryServer } = this.#options;
     try {
       if (signedIn && !(await signedIn())) throw new Error(CLAUDE_TEXTS.signIn);
       if (ownedThreadId !== undefined && !isUuid(ownedThreadId)) throw new Error(CLAUDE_TEXTS.unknownSession);
       const sessionId = ownedThreadId ?? randomUUID();
       await onThread(sessionId);
-      const config = memoryServer && !this.#closing ? await writeMcpConfig(memoryServer) : undefined;
+      const trust = await claudeTrustArguments(cwd);
+      const memoryConfig = memoryServer && !this.#closing ? await writeMcpConfig(memoryServer) : undefined;
       if (this.#closing) {
-        await config?.remove().catch(() => {});
+        await memoryConfig?.remove().catch(() => {});
         throw new Error(CLAUDE_TEXTS.closedDuringStart);
       }
-      this.#connection = new ClaudeConnection(this.#options, sessionId, config, {
+      const start = { sessionId, trust, memoryConfig };
+      this.#connection = new ClaudeConnection(this.#options, start, {
         line: (line) => this.#receive(line),
         wasCutShort: () => this.#progress.wasCutShort,
         failed: (text) => this.#fail(text),

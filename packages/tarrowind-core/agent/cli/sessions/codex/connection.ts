@@ -31,12 +31,13 @@ export class CodexConnection {
   #nextId = 1;
   #isOpen = true;
 
-  constructor(options: CliSessionOptions, handlers: CodexHandlers) {
+  /** @param trust the arguments for the trust that the folder has */
+  constructor(options: CliSessionOptions, trust: string[], handlers: CodexHandlers) {
     this.#options = options;
     this.#handlers = handlers;
     this.#process = new AgentProcess({
       executable: options.executable,
-      args: ARGUMENTS,
+      args: [...ARGUMENTS, ...trust],
       cwd: options.cwd,
       spawnProcess: options.spawnProcess,
       programs: options.programs,

@@ -31,7 +31,8 @@ test('keeps the thread in its sandbox, and resumes it without its history', asyn
   await driveSession('Codex', { ownedThreadId: first.threads[0], continuingExisting: true }).session.initialize();
 
   expect(standIn('Codex').calls()[0]).toBe(
-    'app-server --listen stdio:// -c sandbox_workspace_write.writable_roots=[] -c sandbox_workspace_write.network_access=false',
+    'app-server --listen stdio:// -c sandbox_workspace_write.writable_roots=[] -c sandbox_workspace_write.network_access=false ' +
+      `-c projects={"${first.cwd}"={trust_level="trusted"}}`,
   );
   const sandbox = { sandbox: 'workspace-write', approvalPolicy: 'on-request', approvalsReviewer: 'user' };
   const config = { 'mcp_servers.vextal_task': { required: true, enabled_tools: ['vextal_search'] } };

@@ -12,6 +12,7 @@ import type {
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
 import { type Message, textOf } from '../lines.ts';
+import { codexTrustArguments } from '../trust-arguments.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { reportedModelName } from '../usage.ts';
 import { CLIENT_INFO } from '../wording.ts';
@@ -125,14 +126,15 @@ export class CodexSession implements CliSession {
   }
 
   async #start(): Promise<void> {
-    const { signedIn, memoryServer } = this.#options;
-    await this.#closeOnFailure(async () => {
+    const { cwd, signedIn, memoryServer } = this.#options;
+    const trust = await this.#closeOnFailure(async () => {
       if (signedIn && !(await signedIn())) throw new Error(CODEX_TEXTS.signIn);
+      return codexTrustArguments(cwd);
     });
     if (this.#closing) throw new Error(CODEX_TEXTS.unavailable);
     if (memoryServer) checkTaskMemoryConnection(memoryServer);
     await this.#closeOnFailure(async () => {
-      await this.#connect();
+      await this.#connect(trust);
       await this.#options.onThread(await this.#openThread());
       if (!this.usable()) throw new Error(CODEX_TEXTS.unavailable);
       this.#isReady = true;
@@ -140,9 +142,9 @@ export class CodexSession implements CliSession {
     });
   }
 
-  async #closeOnFailure(step: () => Promise<void>): Promise<void> {
+  async #closeOnFailure<Result>(step: () => Promise<Result>): Promise<Result> {
     try {
-      await step();
+      return await step();
     } catch (failure) {
       this.#progress.breakOff();
       await this.close().catch(() => {});
@@ -150,9 +152,9 @@ export class CodexSession implements CliSession {
     }
   }
 
-  async #connect(): Promise<void> {
+  async #connect(trust: string[]): Promise<void> {
     const notifications = new CodexNotifications(this.#progress, this.#thread, this.#approvals);
-    this.#connection = new CodexConnection(this.#options, {
+    this.#connection = new CodexConnection(this.#options, trust, {
       request: (id, method, params) => this.#approvals.receive(id, method, params),
       notification: (method, params) => notifications.receive(method, params),
       wasCutShort: () => this.#progress.wasCutShort,

@@ -6,6 +6,7 @@ import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { cliEnvironment } from '../../../cli/environment.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
+import { expectTrustToDecide } from '../../../cli/sessions/testing/untrusted-clone.ts';
 import { startCliAgent } from './testing/cli-agent.ts';
 
 /** What a shell adds by itself, on the way from a script's first line to Node. */
@@ -73,6 +74,14 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     expect(await perform('say: Next.')).toMatchObject({ state: 'completed', text: 'Next.' });
   });
 });
+
+test.each(['claude-code', 'codex'] as const)(
+  'a task of %s starts what a cloned repository brings only where its person has trusted that',
+  async (provider) => {
+    const { cwd, perform } = await startCliAgent(provider);
+    await expectTrustToDecide(provider, cwd, () => perform('say: Done.'));
+  },
+);
 
 test('a note is saved only when its task completes', async () => {
   const { perform, standIn, projectId } = await startCliAgent('claude-code', { memoryMode: 'read-write' });

@@ -1,0 +1,65 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { writeFiles } from '../testing/folder-contents.ts';
+import { checkoutWithWorktree } from '../testing/git-worktree.ts';
+import { isDecidedInCodex, isTrustedInClaudeCode } from './agent-trust.ts';
+
+/** Below the home: `main` with its worktree `trees/feature`, a link to `main`, and `plain`, which has no Git. */
+beforeEach(() => {
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  for (const folder of [main, worktree, join(homedir(), 'plain')]) mkdirSync(join(folder, 'a/b'), { recursive: true });
+  symlinkSync(main, join(homedir(), 'link'));
+});
+
+const noteFor = (folder: string) => JSON.stringify({ projects: { [folder]: { hasTrustDialogAccepted: true } } });
+const both = async (asked: string) => {
+  const folder = join(homedir(), asked);
+  return { claude: await isTrustedInClaudeCode(folder), codex: await isDecidedInCodex(folder) };
+};
+
+test.each([
+  { asked: 'main', noted: 'main', claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main', claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main/a/b', claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main/a', claude: true, codex: false },
+  { asked: 'main/a', noted: 'main/a/b', claude: false, codex: false },
+  { asked: 'main', noted: '', claude: false, codex: false },
+  { asked: 'link/a', noted: 'main', claude: true, codex: true },
+  { asked: 'trees/feature/a', noted: 'main', claude: true, codex: true },
+  { asked: 'trees/feature/a', noted: 'trees/feature', claude: true, codex: false },
+  { asked: 'trees/feature', noted: 'trees', claude: false, codex: false },
+  { asked: 'plain/a', noted: 'plain/a', claude: true, codex: true },
+  { asked: 'plain/a', noted: '', claude: true, codex: false },
+])('with a note on $noted, $asked counts as the agents have it', async ({ asked, noted, ...answers }) => {
+  const folder = join(homedir(), noted);
+  writeFiles(homedir(), {
+    '.claude.json': noteFor(folder),
+    '.codex/config.toml': `model = "mine"\n[projects.'${folder}'] # mine\ntrust_level = "trusted"\n`,
+  });
+  expect(await both(asked)).toEqual(answers);
+});
+
+test("a no is an answer too, and Codex's files may be written in any way and lie elsewhere", async () => {
+  const main = join(homedir(), 'main');
+  process.env.CLAUDE_CONFIG_DIR = join(homedir(), 'c');
+  process.env.CODEX_HOME = join(homedir(), 'x');
+  writeFiles(homedir(), {
+    'c/.claude.json': JSON.stringify({ projects: { [main]: { hasTrustDialogAccepted: false } } }),
+    'x/config.toml': `[projects]\n${JSON.stringify(main)} = { trust_level = "untrusted" }\n`,
+  });
+  expect(await both('main')).toEqual({ claude: false, codex: true });
+  writeFiles(homedir(), { 'c/.claude.json': noteFor(main) });
+  expect(await both('main')).toEqual({ claude: true, codex: true });
+});
+
+test('nothing is trusted by files that are missing or broken', async () => {
+  expect(await both('main')).toEqual({ claude: false, codex: false });
+  const main = join(homedir(), 'main');
+  writeFiles(homedir(), {
+    '.claude.json': noteFor(main).slice(0, -1),
+    '.codex/config.toml': `[projects."${main}"]\ntrust_level = "trusted"\nmodel =\n`,
+  });
+  expect(await both('main')).toEqual({ claude: false, codex: false });
+});

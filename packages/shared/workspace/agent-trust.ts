@@ -1,0 +1,44 @@
+/**
+ * Whether the person has trusted a folder in a coding agent. In a terminal, Claude Code and Codex ask for that before they
+ * start what a repository brings, such as hooks and tool servers. Started by a program, neither asks.
+ */
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parseJsonWithRests } from '../async/json-with-rests.ts';
+import { isSameOrInside } from '../files/paths.ts';
+import { realpathOrResolved } from '../files/real-path.ts';
+import { fieldsOf } from '../json.ts';
+import { foldersUpward } from './folders-upward.ts';
+import { resolveGitWorkspaceIdentity } from './git-identity.ts';
+
+/** It notes the main checkout, and also takes a folder on the way there; without Git, any folder above. */
+export async function isTrustedInClaudeCode(folder: string, home = homedir()): Promise<boolean> {
+  // It can be megabytes long.
+  const notes = await readFile(join(process.env.CLAUDE_CONFIG_DIR || home, '.claude.json')).then(
+    parseJsonWithRests,
+    () => undefined,
+  );
+  const projects = fieldsOf(fieldsOf(notes).projects);
+  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(folder);
+  const above = foldersUpward(await realpathOrResolved(folder));
+  const onTheWay = state === 'none' ? above : above.filter((one) => isSameOrInside(one, checkout_root));
+  return [...onTheWay, repository_root].some((root) => fieldsOf(projects[root]).hasTrustDialogAccepted === true);
+}
+
+/**
+ * Whether Codex has noted the person's answer, be it yes or no, and so goes by that. It notes the main checkout, and also
+ * takes the very folder.
+ */
+export async function isDecidedInCodex(folder: string): Promise<boolean> {
+  const { parse } = await import('smol-toml');
+  const file = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml');
+  // A file that is no TOML keeps Codex from starting.
+  const settings = await readFile(file, 'utf8')
+    .then(parse)
+    .catch(() => undefined);
+  const projects = fieldsOf(fieldsOf(settings).projects);
+  const { repository_root } = await resolveGitWorkspaceIdentity(folder);
+  const roots = [folder, await realpathOrResolved(folder), repository_root];
+  return roots.some((root) => fieldsOf(projects[root]).trust_level !== undefined);
+}

@@ -87,7 +87,7 @@ test('a linked folder brings the skills of this project and of the person, never
     ['build', 'in_root'],
     ['mine', 'unscoped'],
   ]);
-  expect(skipsOf(result)).toEqual(['skills symlink']);
+  expect(skipsOf(result)).toEqual(['skills symlink to outside the project']);
 });
 
 test("the limit of skill folders holds across an owner's roots, and for it alone", async () => {

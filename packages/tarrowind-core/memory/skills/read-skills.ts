@@ -72,7 +72,7 @@ export async function readSkills(home: string, workspaceRoot: string): Promise<S
 
 async function isOwn(reader: HostReader, folder: string): Promise<boolean> {
   const isInside = await reader.liesInWorkspace(folder);
-  if (!isInside) reader.skip(folder, 'symlink');
+  if (!isInside) reader.skip(folder, 'symlink', 'to outside the project');
   return isInside;
 }
 

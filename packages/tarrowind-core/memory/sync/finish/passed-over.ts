@@ -32,10 +32,11 @@ export function passedOverNotes(skips: readonly SkipRecord[]): string[] {
   const losses = skips.filter(({ reason }) => REASONS[reason]);
   const named = losses
     .slice(0, MOST_NAMED)
-    .map((skip) => `Passed over ${skip.displayPath}: ${REASONS[skip.reason]}${formatOf(skip)}.`);
+    .map((skip) => `Passed over ${skip.displayPath}: ${REASONS[skip.reason]}${moreOf(skip)}.`);
   return losses.length > MOST_NAMED ? [...named, `Passed over ${losses.length - MOST_NAMED} more.`] : named;
 }
 
-function formatOf({ reason, detail }: SkipRecord): string {
-  return reason === 'format_unsupported' && detail ? ` (${detail})` : '';
+/** The details of the other reasons are numbers. */
+function moreOf({ reason, detail }: SkipRecord): string {
+  return detail && (reason === 'format_unsupported' || reason === 'symlink') ? ` (${detail})` : '';
 }

@@ -1,9 +1,11 @@
 /** A model connection, and how it proves itself to its destination. */
 
+import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { EndpointAuth, ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
 import type { WireProtocol } from '@tarrowind/shared/contracts/workflows/model-settings.ts';
 import { modelProtocols } from '@tarrowind/shared/model-protocols.ts';
 import { protocols } from '../providers/protocols/all-protocols.ts';
+import { isProviderKey } from '../providers/provider-key.ts';
 
 export const MAX_ENDPOINT_MODELS = 100;
 export const MAX_MODEL_ID_LENGTH = 240;
@@ -21,5 +23,6 @@ export function endpointAuthHeaders(
 ): Record<string, string> {
   if (auth === 'none') return {};
   if (!key) throw new Error('Provider key is not configured');
+  if (!isProviderKey(key)) throw new AgentRefusal('NATIVE_KEY_INVALID');
   return protocols[protocol].headers(key);
 }

@@ -6,7 +6,6 @@ import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
 import type { ModelFetch, ModelResponse } from '../providers/contract.ts';
 import { protocols } from '../providers/protocols/all-protocols.ts';
 import { objectsOf, textOf } from '../providers/protocols/reading.ts';
-import { isProviderKey } from '../providers/provider-key.ts';
 import { discard } from '../providers/server-sent-events.ts';
 import type { WireObject } from '../providers/stream-accumulator.ts';
 import { normalizeEndpointUrl } from './destination.ts';
@@ -24,7 +23,7 @@ const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._:/@+-]*$/;
 /** llama.cpp and MLX name a model by its file, whose path may hold anything. */
 const MODEL_FILE = /^(?:[/~.]|[A-Za-z]:\\)\P{Cc}*$/u;
 
-/** Every problem with the server is in the answer. It fails only for an endpoint that is itself not acceptable. */
+/** Every problem with the server is in the answer. It fails only for an endpoint or a key that is itself not acceptable. */
 export async function checkEndpointHealth(
   endpoint: ModelEndpoint,
   key?: string,
@@ -34,7 +33,6 @@ export async function checkEndpointHealth(
   const base = normalizeEndpointUrl(endpoint.baseUrl, endpoint.privateNetwork);
   const headers = endpointAuthHeaders(endpoint, key);
   const checkedAt = new Date().toISOString();
-  if (key && !isProviderKey(key)) return { healthy: false, models: [], checkedAt, failure: 'unauthorized' };
   const url = `${base}/${protocols[endpoint.protocol].modelList}`;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const response = await fetch(url, { headers, redirect: 'error', signal }).catch(() => undefined);

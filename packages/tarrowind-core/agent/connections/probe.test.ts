@@ -1,4 +1,5 @@
 import type { ModelEndpoint } from '@tarrowind/shared/agent/views/models.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import type { Play } from '@tarrowind/stand-ins/models/reply.ts';
 import { leadToModels, PROTOCOLS, startModels } from '@tarrowind/stand-ins/models/testing/start-models.ts';
 import { describe, expect, test } from 'vitest';
@@ -29,10 +30,12 @@ describe('health', () => {
   test.each(PROTOCOLS)('%s: tells a wrong key, and keeps the wanted models of a long list', async (protocol) => {
     const models = await startModels({ key: 'right', retiredModels: 149, plays: { newest: says } });
     const endpoint = models.endpoint(protocol);
-    for (const key of ['wrong', 'r•••t']) {
-      const refused = { healthy: false, failure: 'unauthorized', models: [] };
-      expect(await checkEndpointHealth(endpoint, key)).toMatchObject(refused);
-    }
+    expect(await checkEndpointHealth(endpoint, 'wrong')).toMatchObject({
+      healthy: false,
+      failure: 'unauthorized',
+      models: [],
+    });
+    await expect(checkEndpointHealth(endpoint, 'r•••t')).rejects.toThrow(agentCodeMessages.NATIVE_KEY_INVALID);
 
     const health = await checkEndpointHealth(endpoint, 'right', { wanted: ['retired-0', 'retired-140'] });
     const ids = health.models.map(({ id }) => id);

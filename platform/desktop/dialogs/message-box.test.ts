@@ -35,6 +35,21 @@ test('a box shows its texts as plain text and answers with the button chosen, or
   }
 });
 
+test('no click answers before the question can have been read, such as the second half of a double click', async () => {
+  const { desktop, driver } = drivenDesktop();
+  const owner = await openSample(desktop, 'one.html');
+  const { clock } = (await driver.page('one.html')).context();
+  await clock.install({ time: 0 });
+  await clock.pauseAt(1000);
+  const chosen = desktop.dialogs.ask(owner, question);
+  const box = await driver.page('message-box.html');
+  await box.locator('.fitted').waitFor();
+  await box.getByRole('button', { name: 'Yes' }).click({ force: true });
+  await clock.runFor(1000);
+  await Promise.allSettled([box.waitForEvent('close'), box.getByRole('button', { name: 'Later' }).click()]);
+  expect(await chosen).toBe(1);
+});
+
 test('a long text scrolls above the buttons, and a box whose page dies fails rather than answers', async () => {
   const { desktop, driver } = drivenDesktop();
   const failed = expect(

@@ -53,8 +53,8 @@ export class DesktopDriver {
     const choice = box.getByRole('button', { name: button, exact: true });
     await choice.waitFor();
     const text = await box.getByRole('alertdialog').innerText();
-    // The box may be gone before the click is confirmed.
-    await Promise.all([box.waitForEvent('close'), choice.click().catch(() => {})]);
+    // The keyboard need not wait until a click counts. The box may be gone before the key is confirmed.
+    await Promise.all([box.waitForEvent('close'), choice.press('Enter').catch(() => {})]);
     return text;
   }
 

@@ -1,4 +1,5 @@
 const SETTLE_MS = 100;
+const DOUBLE_CLICK_MS = 500;
 
 const { messageBox } = globalThis;
 const question = await messageBox.question();
@@ -30,6 +31,8 @@ addEventListener('keydown', (event) => {
 const height = Math.ceil(box.getBoundingClientRect().bottom);
 box.classList.add('fitted');
 await messageBox.show(height);
+// Any click before is the second half of a double click in the window before, from someone who has read nothing here.
+setTimeout(() => box.classList.add('readable'), DOUBLE_CLICK_MS);
 
 // Where the title bar counts toward a window's height, its size is known only once the window is shown.
 await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));

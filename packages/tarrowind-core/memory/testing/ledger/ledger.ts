@@ -47,6 +47,8 @@ export class Ledger {
   readonly forgotten = new Set<string>();
   /** Those of which the service knows only the hash: they had no document when they were forgotten, or it was deleted. */
   readonly knownByHash = new Set<string>();
+  /** What became of the forgotten ones. */
+  readonly reworded = new Set<string>();
   /** What may be held back or not: the user's action failed halfway, or no pass saw it before it changed. */
   readonly unsure = new Set<string>();
   /** Those that lie in more than one place. Two computers may each have put such a text into a document of their own. */
@@ -104,12 +106,13 @@ export class Ledger {
   follows(machine: Machine, file: string, old: string | undefined, word: string, wholeFile: boolean): void {
     if (!old) return;
     const isAlike = this.subjectOf(old) === this.subjectOf(word);
-    if (isAlike) this.#earlier.set(word, old);
     if (!isAlike && !wholeFile) return;
+    this.#earlier.set(word, old);
     const { leftOut, seenHeld } = this.#accountOf(machine);
     // A file with other words is another memory where the old one seems to have moved to a new file.
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
-    for (const held of [leftOut, this.forgotten]) if (held.has(old)) (isSure ? held : this.unsure).add(word);
+    if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
+    if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
     if (this.unsure.has(old)) this.unsure.add(word);
   }
 
@@ -117,13 +120,12 @@ export class Ledger {
   takesFile(machine: Machine, file: string, word: string, isNew: boolean): void {
     const place = `${machine.name} ${file}`;
     const last = this.#lastInFile.get(place) ?? '';
-    if (isNew && [this.leftOut(machine), this.forgotten, this.unsure].some((held) => held.has(last))) {
-      this.unsure.add(word);
-    }
+    const held = [this.leftOut(machine), this.forgotten, this.reworded, this.unsure];
+    if (isNew && held.some((words) => words.has(last))) this.unsure.add(word);
     this.#lastInFile.set(place, word);
   }
 
-  /** The user takes back that a text was left out, and with it every wording that is gone. */
+  /** The user wants a text shared, and takes back that it was left out, and with it every wording that is gone. */
   sharesAgain(machine: Machine, word: string): void {
     const first = (one: string) => this.#wordingsUpTo(one).at(-1);
     const { leftOut, agentFiles } = this.#accountOf(machine);
@@ -132,6 +134,7 @@ export class Ledger {
     );
     // Nobody left it out: it was held back for being like one that is gone.
     const isOnlyAlike = !leftOut.has(word);
+    if (this.reworded.delete(word)) this.unsure.add(word);
     for (const one of [...leftOut]) {
       const isWording = first(one) === first(word) || (isOnlyAlike && this.subjectOf(one) === this.subjectOf(word));
       if (one !== word && (!isWording || standing.has(one))) continue;
@@ -141,7 +144,7 @@ export class Ledger {
   }
 
   releases(word: string): void {
-    const held = [this.forgotten, ...this.#accounts.values().map(({ leftOut }) => leftOut)];
+    const held = [this.forgotten, this.reworded, ...this.#accounts.values().map(({ leftOut }) => leftOut)];
     for (const words of held) if (words.delete(word)) this.unsure.add(word);
   }
 
@@ -196,14 +199,15 @@ export class Ledger {
   }
 
   #isHeld(machine: Machine, word: string): boolean {
-    return this.leftOut(machine).has(word) || (this.forgotten.has(word) && this.#canKnow(machine, word));
+    const isKnown = this.leftOut(machine).has(word) || this.forgotten.has(word);
+    return isKnown || (this.reworded.has(word) && this.#canKnow(machine, word));
   }
 
-  /** Nothing tells a machine that a text is a later wording of one that it has not seen held back and can't read. */
+  /** By an earlier wording that a document tells, or that the machine has held back itself. */
   #canKnow(machine: Machine, word: string): boolean {
-    const earlier = this.#wordingsUpTo(word).slice(1);
-    if (this.knownByHash.has(word) || !earlier.some((one) => this.knownByHash.has(one))) return true;
-    return this.seenHeld(machine).some(([, seen]) => earlier.includes(seen));
+    const earlier = this.#wordingsUpTo(word).filter((one) => this.subjectOf(one) === this.subjectOf(word));
+    const isTold = earlier.some((one) => this.forgotten.has(one) && !this.knownByHash.has(one));
+    return isTold || this.seenHeld(machine).some(([, seen]) => earlier.includes(seen));
   }
 
   /** Newest first. */
@@ -213,7 +217,7 @@ export class Ledger {
   }
 
   #mayBeHeld(machine: Machine, word: string): boolean {
-    const held = [...this.leftOut(machine), ...this.forgotten, ...this.unsure];
+    const held = [...this.leftOut(machine), ...this.forgotten, ...this.reworded, ...this.unsure];
     return held.some((one) => one === word || this.subjectOf(one) === this.subjectOf(word));
   }
 

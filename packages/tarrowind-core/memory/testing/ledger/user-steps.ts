@@ -49,8 +49,11 @@ export async function answers({ dice, ledger }: Scene, machine: Machine, shown: 
     ledger.resumed.add(suggestion.document_id ?? '');
   }
   if (action === 'include_again') {
-    for (const word of ledger.forgotten) ledger.unsure.add(word);
-    ledger.forgotten.clear();
+    for (const words of [ledger.forgotten, ledger.reworded]) {
+      for (const word of words) ledger.unsure.add(word);
+      words.clear();
+    }
+    ledger.knownByHash.clear();
   }
   await machine.app.resolveSuggestion({ action, suggestion }).catch(() => {});
   return `answers "${action}" about ${suggestion.key ?? suggestion.item_key}`;

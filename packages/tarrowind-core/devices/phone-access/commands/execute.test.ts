@@ -1,9 +1,9 @@
-import { execFileSync } from 'node:child_process';
-import { randomInt, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
 import type { SentCommand } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
 import { describe, expect, test } from 'vitest';
 import { expectTrustToDecide } from '../../../agent/cli/sessions/testing/untrusted-clone.ts';
@@ -13,17 +13,16 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
   test('is started, stopped with its command, and continued in the same conversation after a restart', async () => {
     const app = await startPhoneAccess();
     const { phone, cwd } = app;
-    const command = `sleep 600.${randomInt(1e9)}`;
-    const runs = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(`\n${command}`);
+    const command = uniqueSleep();
     const task = await phone.start(provider, `write: notes.md = hello\nsay: working\nrun: ${command}`);
     if (provider === 'cursor') {
       await app.taskWhen(task, ({ approval }) => approval);
       await phone.answer(task, 'allow');
     }
-    await app.until(runs);
+    await app.until(() => stillRunning(command).length);
     expect(existsSync(join(cwd, 'notes.md'))).toBe(true);
     expect(await app.ended(await phone.stop(task))).toMatchObject({ status: 'interrupted' });
-    expect(runs()).toBe(false);
+    expect(stillRunning(command)).toEqual([]);
     expect(await app.answered(await phone.stop(task))).toBe('succeeded');
     expect(await app.ended(await phone.send(task, 'say: again'))).toMatchObject({ status: 'idle' });
     expect(await phone.texts(task, 'error')).toEqual([]);
@@ -113,11 +112,7 @@ test.each([
 ] as const)('%s: what "%s" left running outlives a later message that ends by a %s, but no stop', async (...given) => {
   const [provider, step, end] = given;
   const { phone, ended, taskWhen } = await startPhoneAccess();
-  const [kept, own] = [`sleep 600.${randomInt(1e9)}`, `sleep 600.${randomInt(1e9)}`];
-  const running = () => {
-    const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
-    return [kept, own].filter((command) => all.includes(command));
-  };
+  const [kept, own] = [uniqueSleep(), uniqueSleep()];
   const perform = async (sent: SentCommand) => {
     if (step.startsWith('run')) {
       await taskWhen(sent, ({ approval }) => approval);
@@ -131,11 +126,11 @@ test.each([
   expect(await perform(failing)).toMatchObject({ status: 'error' });
   expect(await ended(await phone.send(task, 'say: back'))).toMatchObject({ status: 'idle' });
   expect(await phone.texts(task, 'assistant')).toEqual(['back']);
-  expect(running()).toEqual([kept]);
+  expect(stillRunning(kept, own)).toEqual([kept]);
 
   await taskWhen(await phone.send(task, 'wait: 600'), ({ turn_id }) => turn_id);
   await ended(await phone.stop(task));
-  expect(running()).toEqual([]);
+  expect(stillRunning(kept, own)).toEqual([]);
 });
 
 test('a Codex whose sign-in was refused is started anew, though it has left a server running', async () => {

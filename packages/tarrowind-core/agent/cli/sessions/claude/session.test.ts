@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
-import { randomInt, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
 import { expect, test } from 'vitest';
 import { driveSession, expectGone, print, standIn, startSearchTool } from '../testing/drive-session.ts';
 import { DEVICE } from '../wording.ts';
@@ -89,14 +89,10 @@ test('follows the turn that Claude begins for a message that the stopped turn ha
 
 test('a failed turn ends what it has left in the background, and nothing of a finished one', async () => {
   const { turn } = driveSession('Claude');
-  const commands = [randomInt(1e9), randomInt(1e9)].map((id) => `sleep 600.${id}`);
-  const running = () => {
-    const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
-    return commands.filter((command) => all.includes(command));
-  };
-  await turn(`serve: ${commands[0]}`);
-  await turn(`serve: ${commands[1]}`, 'wait: 1', 'end: failed');
-  await expect.poll(running).toEqual([commands[0]]);
+  const [kept, own] = [uniqueSleep(), uniqueSleep()];
+  await turn(`serve: ${kept}`);
+  await turn(`serve: ${own}`, 'wait: 1', 'end: failed');
+  await expect.poll(() => stillRunning(kept, own)).toEqual([kept]);
 });
 
 test('stops the turn when it is closed, and still learns its usage', async () => {

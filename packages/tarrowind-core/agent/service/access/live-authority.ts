@@ -3,6 +3,7 @@ import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { LONGEST_TIMER_MS } from '@tarrowind/shared/async/longest-timer.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
+import { within } from '@tarrowind/shared/async/within.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
 import { isOutage, LONGEST_LEASE_MS, whileLeased } from '../../outages.ts';
 import { withRetry } from '../../retry.ts';
@@ -56,11 +57,12 @@ export class LiveAuthority {
 
   /**
    * For a step of the run that is harmless to repeat. A stop ends the wait at once, and what is left to do after it is
-   * tried once. What hung in the network until patience was over is not repeated either.
+   * tried once, for a few seconds, since a quit waits for that. What hung in the network until patience was over is not
+   * repeated either.
    */
   throughOutage<T>(run: NativeRun, step: () => Promise<T>, patienceMs = patienceOf(run)): Promise<T> {
     const { signal } = run.attempt.controller;
-    if (signal.aborted) return step();
+    if (signal.aborted) return within(SOON_MS, step());
     const until = performance.now() + patienceMs;
     return withRetry(() => unlessAborted(step(), signal), {
       policy: whileLeased,

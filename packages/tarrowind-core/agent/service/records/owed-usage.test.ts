@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
+import { utimes } from 'node:fs/promises';
+import { within } from '@tarrowind/shared/async/within.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildWorkspaceServices } from '../../../context/services.ts';
 import { startEngine } from '../../../engine/testing/start-engine.ts';
+import { SOON_MS } from '../access/live-authority.ts';
 import { startCliAgent } from '../execution/cli/testing/cli-agent.ts';
 import { buildAgentServices } from '../services.ts';
 import { startModelAgent } from '../testing/start-model-agent.ts';
@@ -14,7 +17,7 @@ const USAGE = '/agent/native/sessions/*/usage';
 beforeEach(() => {
   const { setTimeout } = globalThis;
   const hurried = (work: () => void, ms = 0, ...more: []) => {
-    const isPause = work.name === 'sendAll' || work.name === 'resumeReports';
+    const isPause = work.name === 'sendAll' || work.name === 'resumeReports' || ms === SOON_MS;
     return setTimeout(work, isPause ? ms / 1000 : ms, ...more);
   };
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(hurried as typeof setTimeout);
@@ -81,14 +84,29 @@ test('the next start reports what a quit left behind, though nobody asks for the
   expect(statuses.sort()).toEqual(['aborted', 'ok']);
 });
 
-test('a report that the service refuses is given up after an hour, and not before', async () => {
+test('a quit waits for no report that a silent network swallows', async () => {
+  const { agentPlaying, startTask, statusWhen, handlers, standIn, restart } = await startModelAgent();
+  const runId = await startTask(await agentPlaying('follows-the-task'), 'say: Begun\nwait: 600');
+  await statusWhen(runId, ({ text }) => text);
+  await standIn.fault({ delayMs: 600_000 });
+  await handlers['agent.cancel']({ runId });
+  const { engine } = await within(
+    20_000,
+    restart(() => standIn.clearRequests()),
+  );
+  expect(await owed()).toHaveLength(1);
+  await expect.poll(() => standIn.requests({ path: '/projects/resolve' })).not.toEqual([]);
+  await within(20_000, engine.stop());
+});
+
+test('a report that can never be sent is given up after a week, and not before', async () => {
   const { perform, standIn, log } = await startCliAgent('codex');
   await standIn.fault({ path: USAGE, status: 422 });
   await perform('say: Done.');
   await expect.poll(async () => (await reports(standIn)).length).toBeGreaterThan(2);
-  expect(await owed()).toHaveLength(1);
-  const elapsed = performance.now.bind(performance);
-  vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + 60 * 60_000);
+  const [name = ''] = await owed();
+  const then = new Date(Date.now() - 7 * 24 * 60 * 60_000);
+  await utimes(userConfigPath('native-agent', 'owed-usage', name), then, then);
   await expect.poll(owed).toEqual([]);
-  expect(log.lines.filter((line) => line.includes('for good'))).toHaveLength(1);
+  expect(log.lines.filter((line) => line.includes('given up'))).toHaveLength(1);
 });

@@ -3,17 +3,20 @@
  * neither an outage nor a restart leaves it to chance whether somebody looks at its task again.
  */
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { fileAgeOf } from '@tarrowind/shared/age.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { isOutage } from '../../outages.ts';
 import type { Ground } from '../access/ground.ts';
 import type { NativeRun } from '../run/run.ts';
 
 const FIRST_PAUSE_MS = 10_000;
 const LONGEST_PAUSE_MS = 15 * 60_000;
-/** A proxy may refuse for a while what the service takes later. */
-const GIVEN_UP_AFTER_MS = 60 * 60_000;
+/** The folder or the model's connection is gone, somebody else has signed in, or the service refuses the report. */
+const GIVEN_UP_AFTER_MS = 7 * 24 * 60 * 60_000;
 
 /** Names a receipt among the records of its run. */
 export interface OwedReport {
@@ -27,7 +30,6 @@ export interface OwedReport {
 export class OwedUsage {
   readonly #ground: Ground;
   readonly #send: (report: OwedReport) => Promise<void>;
-  readonly #refusedSince = new Map<string, number>();
   #timer: NodeJS.Timeout | undefined;
 
   /** @param send fails for as long as the service has not taken the report */
@@ -46,17 +48,7 @@ export class OwedUsage {
 
   /** Never fails: a note that stays goes when its report is found to have arrived. */
   async forget(key: string): Promise<void> {
-    this.#refusedSince.delete(key);
     await removeFile(notePath(this.#ground.directory, key)).catch(() => {});
-  }
-
-  /** The service has refused the report itself. If it still does so after an hour, it always will. */
-  async noteRefusal(key: string): Promise<void> {
-    const since = this.#refusedSince.get(key) ?? performance.now();
-    this.#refusedSince.set(key, since);
-    if (performance.now() - since < GIVEN_UP_AFTER_MS) return;
-    this.#ground.log.info(`agent: the service refuses a usage report for good (${key})`);
-    await this.forget(key);
   }
 
   #sendAfter(pauseMs: number): void {
@@ -73,16 +65,26 @@ export class OwedUsage {
     let isLeft = false;
     for (const name of await notesIn(directory)) {
       if (queue.stopped) return false;
+      const path = join(folderOf(directory), name);
       try {
-        const path = join(folderOf(directory), name);
         const report = (await readJsonFile(path)) as OwedReport | undefined;
         if (report && (await this.#isKept(report))) await this.#send(report);
         else await removeFile(path);
-      } catch {
-        isLeft = true;
+      } catch (failure) {
+        if (isOutage(failure) || !(await this.#giveUpIfOld(path).catch(() => false))) isLeft = true;
       }
     }
     return isLeft;
+  }
+
+  /** Or such a note would have each start load the service for it. A look at the task still sends the report. */
+  async #giveUpIfOld(path: string): Promise<boolean> {
+    const status = await linkStatus(path);
+    if (!status) return true;
+    if (fileAgeOf(status.mtimeMs) < GIVEN_UP_AFTER_MS) return false;
+    this.#ground.log.info(`agent: a usage report could not be sent for a week, and is given up (${basename(path)})`);
+    await removeFile(path);
+    return true;
   }
 
   /** A task takes its records along when it makes way for a newer one. */

@@ -65,11 +65,15 @@ export class RunRecords {
     await this.save(run);
   }
 
-  /** Not from inside the admission queue. Only a load from disk waits there, so that no start holds up a poll. */
-  authorizedRun(runId: unknown, cwd?: unknown): Promise<NativeRun> {
-    const { queue, runs } = this.#ground;
-    const isKnown = isUuid(runId) && runs.get(runId) && !queue.stopped;
-    return isKnown ? this.loadAuthorizedRun(runId, cwd) : queue.admitted(() => this.loadAuthorizedRun(runId, cwd));
+  /**
+   * Not from inside the admission queue. Only a load from disk waits there, so that no start holds up a poll. The service
+   * is asked before: while it is silent, each start and a quit would wait behind that.
+   */
+  async authorizedRun(runId: unknown, cwd?: unknown): Promise<NativeRun> {
+    const { queue, runs, folders } = this.#ground;
+    if (isUuid(runId) && runs.get(runId) && !queue.stopped) return this.loadAuthorizedRun(runId, cwd);
+    if (cwd !== undefined) await folders.identity(await resolveRunWorkspace(cwd));
+    return queue.admitted(() => this.loadAuthorizedRun(runId, cwd));
   }
 
   /** From inside the admission queue. Without a folder, only a run that this process knows is found. */

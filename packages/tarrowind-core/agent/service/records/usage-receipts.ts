@@ -1,5 +1,5 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
-import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
+import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import { endpointFingerprint } from '../../connections/approval.ts';
@@ -26,6 +26,7 @@ export interface EndpointLookup {
  * whether or not anybody looks at the task.
  */
 export class UsageReceipts {
+  readonly #ground: Ground;
   readonly #records: RunRecords;
   readonly #authority: LiveAuthority;
   readonly #summaries: TaskSummaries;
@@ -40,13 +41,15 @@ export class UsageReceipts {
     summaries: TaskSummaries,
     endpoints: EndpointLookup,
   ) {
+    this.#ground = ground;
     this.#records = records;
     this.#authority = authority;
     this.#summaries = summaries;
     this.#endpoints = endpoints;
-    this.#owed = new OwedUsage(ground, async ({ key, runId, cwd }) =>
-      this.reportUsageReceipt(await records.authorizedRun(runId, cwd), key, true),
-    );
+    this.#owed = new OwedUsage(ground, async ({ key, runId, cwd }) => {
+      const run = await withRequestMemo(() => records.authorizedRun(runId, cwd));
+      await this.reportUsageReceipt(run, key, true);
+    });
   }
 
   /** The same receipt again changes nothing; another one under that key is refused. Needs no service. */
@@ -66,6 +69,8 @@ export class UsageReceipts {
 
   /** Unless forced, a report that failed is not tried again for 30 seconds. */
   async reportUsageReceipt(run: NativeRun, key: string, force = false): Promise<void> {
+    // Who quits does not wait for the service; the next start reports it.
+    if (this.#ground.queue.stopped) return;
     await run.store.exclusive(`usage-report:${key}`, async () => {
       const receipt = await run.store.read<UsageReceiptRecord>(key);
       const { cliUsage } = run.snapshot;
@@ -98,19 +103,10 @@ export class UsageReceipts {
     this.#attemptedAt.set(key, Date.now());
 
     const identity = await this.#authority.usageIdentity(run);
-    await identity.request(`/agent/native/sessions/${receipt.sessionId}/usage`, receipt.body).catch(async (failure) => {
-      if (isRefusal(failure)) await this.#owed.noteRefusal(key);
-      throw failure;
-    });
+    await identity.request(`/agent/native/sessions/${receipt.sessionId}/usage`, receipt.body);
     await this.#authority.usageIdentity(run);
     await run.store.write(key, { ...receipt, confirmed: true });
     this.#attemptedAt.delete(key);
     this.#summaries.forget(run.store, run.snapshot.id);
   }
-}
-
-/** Of the report itself: the others tell of the sign-in, the user's access, Private mode or an outage. */
-function isRefusal(failure: unknown): boolean {
-  const { status } = failureFacts(failure);
-  return isStatusBetween(status, 400, 499) && ![401, 403, 408, 423, 429].includes(status);
 }

@@ -46,9 +46,9 @@ export class LiveRuns {
     }
   }
 
-  /** Resolves when every execution has settled. */
+  /** For a quit. Resolves when every execution has settled. */
   async abortAll(): Promise<void> {
-    for (const run of this.#runs.values()) abortSilently(run);
+    for (const { attempt } of this.#runs.values()) attempt.controller.abort();
     await Promise.all(this.active().map(({ attempt }) => attempt.execution));
   }
 }

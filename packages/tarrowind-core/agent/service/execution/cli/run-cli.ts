@@ -6,7 +6,6 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import type { FolderIdentity } from '../../../../engine/identity/folder-identity.ts';
 import { recordGuardNotice } from '../../../records/run-display.ts';
-import type { AdmissionQueue } from '../../access/admission-queue.ts';
 import type { CapturePolicy } from '../../access/capture-policy.ts';
 import { SOON_MS } from '../../access/live-authority.ts';
 import { cliReceiptKey } from '../../records/usage-receipt.ts';
@@ -19,7 +18,6 @@ import { isCliTask, planCliTask } from './plan.ts';
 import { usageReport, usageView } from './service-reports.ts';
 
 export interface CliRunServices extends CliTaskServices {
-  queue: AdmissionQueue;
   policy: CapturePolicy;
   receipts: UsageReceipts;
 }
@@ -33,7 +31,7 @@ export class CliRuns {
 
   /** Fails only while nothing has been started. The caller then ends the run and releases its working tree. */
   async execute(run: NativeRun, identity: FolderIdentity): Promise<void> {
-    const { authority, policy, context, records, receipts, queue, log } = this.#services;
+    const { authority, policy, context, records, receipts, log } = this.#services;
     if (!isCliTask(run)) throw new Failure(UNEXPLAINED, 'CLI runtime unavailable');
     policy.assertCliPolicy(identity);
     const plan = await planCliTask(context, run, identity);
@@ -55,8 +53,6 @@ export class CliRuns {
       const key = cliReceiptKey(snapshot.id);
       const body = usageReport(snapshot.id, plan.frozen.context, snapshot.state, cliUsage);
       await receipts.usageReceipt(run, key, { sessionId: plan.sessionId, body });
-      // Who quits does not wait for the service; the next start reports it.
-      if (queue.stopped) return;
       // A stage's result tells whether its usage is confirmed, so that is worth a few seconds.
       const patienceMs = attempt.isStage ? SOON_MS : 0;
       await authority.throughOutage(run, () => receipts.reportUsageReceipt(run, key, true), patienceMs);

@@ -81,7 +81,7 @@ test.each(['its project', 'no project', 'a project that is linked no more'])(
   },
 );
 
-test('a deleted plan fails once for each text, an outage until it is over', async () => {
+test('a deleted plan fails once for each text, in whatever encoding; an outage until it is over', async () => {
   const { standIn, mine, push, pulledPlan } = await twoAccounts();
   const [deleted, other] = [await pulledPlan(mine, shop.id), await pulledPlan(mine, shop.id)];
   const failures = async () => (await push()).failed.map(({ text }) => /→ (\d+)/.exec(text)?.[1]).sort();
@@ -94,6 +94,8 @@ test('a deleted plan fails once for each text, an outage until it is over', asyn
   expect(await failures()).toEqual(['500']);
   editPlan(deleted);
   expect(await failures()).toEqual(['404']);
+  writeFileSync(planPath(deleted), planText(deleted), 'utf16le');
+  expect([await failures(), await failures()]).toEqual([['404'], []]);
   expect(await bodyAt(standIn, other.id)).toContain('My own step');
 });
 

@@ -9,7 +9,7 @@ import type { ApiClient } from '../../engine/api/client.ts';
 import { apiErrorStatus } from '../../engine/api/errors.ts';
 import { readSyncState, type SyncState } from '../state/sync-state.ts';
 import { planFileNames } from './plan-copies.ts';
-import { decodePlan, NOT_UTF8, parsePlanFile, planKey } from './plan-file.ts';
+import { parsePlanFile, planKey } from './plan-file.ts';
 import { pushPlanFile } from './push-plan-file.ts';
 
 /** An account whose plans are in the folder. */
@@ -45,7 +45,6 @@ interface EditedPlan {
   name: string;
   path: string;
   hash: string;
-  isText: boolean;
   modifiedAt: number;
   documentId: string;
   projectId: string | null;
@@ -92,9 +91,9 @@ async function readEdit(host: AgentHost, name: string, state: SyncState): Promis
   if (!status || !contents || contents.length === 0) return 'unreadable';
   const hash = sha256Hex(contents);
   if (entry.content_hash === hash) return 'none';
-  const isText = decodePlan(contents) !== undefined;
-  const projectId = parsePlanFile(contents.toString()).binding?.projectId ?? null;
-  return { name, path, hash, isText, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
+  // Without its NULs, a file that was saved as UTF-16 still tells its marker.
+  const projectId = parsePlanFile(contents.toString().replaceAll('\0', '')).binding?.projectId ?? null;
+  return { name, path, hash, modifiedAt: status.mtimeMs, documentId: entry.document_id, projectId };
 }
 
 /** The accounts that are not part of this pass, and those whose edition has no plan sync. */
@@ -112,10 +111,6 @@ function possibleOwners({ projectId }: EditedPlan, accounts: PlanAccount[]): Set
 /** Tries the accounts in turn, and tells whether one took the plan. Only when none did are their refusals failures. */
 async function pushToOwner(plan: EditedPlan, accounts: PlanAccount[], missing: MissingPlans, result: PushPassResult) {
   const failures: PushPassResult['failed'] = [];
-  if (!plan.isText && accounts[0]) {
-    result.failed.push({ accountId: accounts[0].id, text: `${plan.name}: ${NOT_UTF8}` });
-    return false;
-  }
   for (const { id, api } of accounts) {
     const asked = `${id} ${plan.path}`;
     if (missing.get(asked) === plan.hash) continue;

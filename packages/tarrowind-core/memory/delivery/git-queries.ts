@@ -1,6 +1,6 @@
 /** What memory sync asks Git about a workspace. */
 import { readdir } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { posixRelative } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { askGit, type GitAnswer } from '@tarrowind/shared/workspace/ask-git.ts';
@@ -29,10 +29,16 @@ export interface ExcludeLocation {
   shared: boolean;
 }
 
-/** Whether others may have written a file, because Git shares it. In doubt they may. */
+/** Whether others may have chosen what a file says, because Git shares it or a link in place of its folder. */
 export async function mayBeTracked(file: string): Promise<boolean> {
-  // A repository may bring a link in place of the file's folder.
-  const path = await realpathOrResolved(file);
+  const folder = dirname(file);
+  const isLinked = (await statusOf(folder))?.isSymbolicLink();
+  return (isLinked && (await mayBeInIndex(folder))) || mayBeInIndex(file);
+}
+
+/** In doubt it may. */
+async function mayBeInIndex(file: string): Promise<boolean> {
+  const path = join(await realpathOrResolved(dirname(file)), basename(file));
   const checkout = await findCheckout(dirname(path));
   if (!checkout) return false;
   // Some file systems find a file under another spelling than the one that Git has.

@@ -54,7 +54,5 @@ export async function placeNamedByRepository(
   const place = await realpathOrResolved(folder);
   const [workspace, own] = await Promise.all([realpathOrResolved(root), realpathOrResolved(join(home, '.claude'))]);
   if (isSameOrInside(place, workspace) || isSameOrInside(place, own)) return undefined;
-  const settings = projectSettingsPath(root, source);
-  const isElsewhere = !isSameOrInside(await realpathOrResolved(settings), workspace);
-  return isElsewhere || (await mayBeTracked(settings)) ? place : undefined;
+  return (await mayBeTracked(projectSettingsPath(root, source))) ? place : undefined;
 }

@@ -111,13 +111,15 @@ test.each([
   expect(await readFolder({})).toMatchObject({ items: [{ item_key: `claude:memory:custom/${wins}.md` }], notes });
 });
 
-test.each<{ named: string; scope: string; settings?: 'untracked' | 'behind a link' | 'another project’s' }>([
+test.each<{ named: string; scope: string; settings?: string }>([
   { named: '~/journal', scope: 'unscoped' },
   { named: '~/.claude/../journal', scope: 'unscoped' },
   { named: '~/harbor-shop/linked/inner', scope: 'unscoped' },
   { named: '~/journal', scope: 'unscoped', settings: 'behind a link' },
   { named: '~/journal', scope: 'unscoped', settings: 'another project’s' },
   { named: '~/journal', scope: 'in_root', settings: 'untracked' },
+  // As a person may link those of the main checkout into a worktree.
+  { named: '~/journal', scope: 'in_root', settings: 'another project’s, untracked' },
   { named: '~/harbor-shop/notes', scope: 'in_root' },
   { named: '~/.claude/notes', scope: 'in_root' },
 ])(
@@ -131,10 +133,10 @@ test.each<{ named: string; scope: string; settings?: 'untracked' | 'behind a lin
     writeFiles(root, { 'config/settings.local.json': '{}' });
     writeFiles(home, { 'other-client/.claude/settings.local.json': '{}' });
     if (settings === 'behind a link') symlinkSync('config', join(root, '.claude'));
-    else if (settings === 'another project’s') symlinkSync('../other-client/.claude', join(root, '.claude'));
+    else if (settings?.startsWith('another project’s')) symlinkSync('../other-client/.claude', join(root, '.claude'));
     else renameSync(join(root, 'config'), join(root, '.claude'));
     execFileSync('git', ['init'], { cwd: root, stdio: 'pipe' });
-    if (settings !== 'untracked') execFileSync('git', ['add', '--force', '.'], { cwd: root });
+    if (!settings?.endsWith('untracked')) execFileSync('git', ['add', '--force', '.'], { cwd: root });
     // What counts is whose file it is, not what it said when it was committed.
     writeFiles(root, { '.claude/settings.local.json': json({ autoMemoryDirectory: named }) });
 

@@ -51,13 +51,15 @@ test.each([
   for (const _question of ['folder', 'edit']) await insist(() => computer.answer(ofModel, 'allow'));
   const done = { state: 'completed', text: SAID, memory: { searches: 1 } };
   expect(await ended(ofModel)).toMatchObject({ ...done, savedFiles: [{ path: 'a.txt' }] });
-  expect(await ended(await perform(codex, `${SEARCH}\nsay: Done.`))).toMatchObject(done);
+  const ofCodex = await perform(codex, `${SEARCH}\nsay: Done.`);
+  expect(await ended(ofCodex)).toMatchObject(done);
 
   await standIn.clearFaults();
   for (const stage of stages) expect(await stage.result()).toMatchObject(RESULT);
-  const calls = (await standIn.read('turns')).filter(({ funding_mode }) => funding_mode !== 'cli');
   const reported = new Set((await standIn.read('usage')).map(({ id }) => id));
-  expect(calls.filter(({ id }) => !reported.has(id))).toEqual([]);
+  // Nobody waits for a coding agent's report, which is sent again later.
+  const others = (await standIn.read('turns')).filter(({ run_id }) => run_id !== ofCodex);
+  expect(others.filter(({ id }) => !reported.has(id))).toEqual([]);
 });
 
 test('a coding agent and a model that are at work outlive three minutes without a reply', async () => {

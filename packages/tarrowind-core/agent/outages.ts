@@ -11,6 +11,9 @@ export const whileLeased: RetryPolicy = {
   totalMs: LONGEST_LEASE_MS,
 };
 
+/** For whoever is waited for: with the pause before the last attempt, they give up within ten seconds. */
+export const SOON_MS = 4000;
+
 /** It says nothing of what was asked for, and may pass by itself. */
 export function isOutage(failure: unknown): boolean {
   const { status, code, cause } = failureFacts(failure);
@@ -19,10 +22,20 @@ export function isOutage(failure: unknown): boolean {
   return typeof code === 'string' && code.startsWith('NATIVE_') && cause !== undefined && isOutage(cause);
 }
 
+interface Wait extends Pick<RetryOptions, 'policy' | 'signal'> {
+  /** How long after the first attempt began another may. So what hung in the network for that long is not repeated. */
+  patienceMs?: number;
+}
+
 /** For a call that is harmless to repeat. */
 export function throughOutage<T>(
   call: () => Promise<T>,
-  { policy = whileLeased, signal }: Pick<RetryOptions, 'policy' | 'signal'>,
+  { policy = whileLeased, signal, patienceMs = Number.POSITIVE_INFINITY }: Wait,
 ): Promise<T> {
-  return withRetry(call, { policy, signal, isRetryable: isOutage });
+  const until = performance.now() + patienceMs;
+  return withRetry(call, {
+    policy,
+    signal,
+    isRetryable: (failure) => isOutage(failure) && performance.now() < until,
+  });
 }

@@ -5,8 +5,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
-import { isOutage, LONGEST_LEASE_MS, whileLeased } from '../../outages.ts';
-import { withRetry } from '../../retry.ts';
+import { LONGEST_LEASE_MS, SOON_MS, throughOutage } from '../../outages.ts';
 import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';
 import { assertCaptureWritable } from './capture-policy.ts';
@@ -17,8 +16,6 @@ import { SharedCheck } from './shared-check.ts';
 const MAX_FRESH_MS = 3000;
 const MAX_COUNT = 1_000_000;
 const KEPT_DURATIONS = 64;
-/** With the pause before the last attempt, whoever has just started a task hears of an outage within ten seconds. */
-export const SOON_MS = 4000;
 /** A coding agent gives up on a tool after two minutes, and its next call would queue behind this one. */
 const TOOL_MS = 75_000;
 
@@ -57,18 +54,12 @@ export class LiveAuthority {
 
   /**
    * For a step of the run that is harmless to repeat. A stop ends the wait at once, and what is left to do after it is
-   * tried once, for a few seconds, since a quit waits for that. What hung in the network until patience was over is not
-   * repeated either.
+   * tried once, for a few seconds, since a quit waits for that.
    */
   throughOutage<T>(run: NativeRun, step: () => Promise<T>, patienceMs = patienceOf(run)): Promise<T> {
     const { signal } = run.attempt.controller;
     if (signal.aborted) return within(SOON_MS, step());
-    const until = performance.now() + patienceMs;
-    return withRetry(() => unlessAborted(step(), signal), {
-      policy: whileLeased,
-      signal,
-      isRetryable: (failure) => isOutage(failure) && performance.now() < until,
-    });
+    return throughOutage(() => unlessAborted(step(), signal), { signal, patienceMs });
   }
 
   /** As `current`, for whoever has to hear of an outage at once. */
@@ -199,8 +190,8 @@ export class LiveAuthority {
   }
 }
 
-/** For how long after its beginning a step is begun anew. */
 function patienceOf({ attempt, snapshot }: NativeRun): number {
+  // The person who has just started the task wants to hear of an outage.
   if (snapshot.state === 'starting' && !attempt.isStage) return SOON_MS;
   return attempt.cliSession ? TOOL_MS : LONGEST_LEASE_MS;
 }

@@ -1,9 +1,10 @@
 import { failureFacts, isContextChanged } from '@tarrowind/shared/agent/errors.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
+import { SOON_MS } from '../../outages.ts';
 import { type HostedContext, resolveHostedContext } from '../../run-context/hosted-context.ts';
 import { type InventorySelection, type Lookup, selectFromInventory } from '../../run-context/inventory-selection.ts';
 import type { StageMarker } from '../../run-context/read-back.ts';
-import { type LiveAuthority, SOON_MS } from '../access/live-authority.ts';
+import type { LiveAuthority } from '../access/live-authority.ts';
 import type { CliRun, NativeRun } from '../run/run.ts';
 
 /** What changed while it was being read: the project's inventory, or a document after it was listed. */

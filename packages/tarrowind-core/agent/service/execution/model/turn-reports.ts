@@ -73,7 +73,7 @@ export async function reportTurn(model: ModelRun, credit: CreditAdapter | undefi
 
 async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditRecord | undefined): Promise<void> {
   const { run, route } = model;
-  const { authority, records, receipts } = model.services;
+  const { records, receipts } = model.services;
   const { sessionId } = model.frozen;
   const reportKey = `invocation:${turn.id}`;
   const receiptKey = modelReceiptKey(invocationUuid(turn.id));
@@ -85,15 +85,13 @@ async function keepAndSend(model: ModelRun, turn: TurnReport, charge: CreditReco
   const durationMs = earlier?.durationMs ?? (startedAt && Math.round(performance.now() - startedAt));
   const report: TimedReport = { ...turn, ...(durationMs !== undefined && { durationMs }) };
 
-  try {
-    await authority.check(run);
+  // Needs no service: what is kept here is reported, however long the service is away and whoever stops the task.
+  if (!isStopped(run)) {
     await records.listArtifacts(run, reportKey, ...(isForService ? [receiptKey] : []));
     await run.store.write(reportKey, report, async () => assertCaptureWritable(run));
     noteTurnReport(run, reportKey, report);
-  } catch (failure) {
-    if (!isStopped(run)) throw failure;
-    assertReportable(run);
   }
+  assertReportable(run);
   if (!isForService) return;
   if (isStopped(run) && !model.wasAdmitted(turn.id))
     throw new Failure(UNEXPLAINED, 'A stopped run cannot admit another invocation');

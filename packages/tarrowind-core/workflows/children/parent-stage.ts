@@ -2,7 +2,6 @@
 import { list, Uuid } from '@tarrowind/shared/contracts/fields.ts';
 import type { Refusal } from '@tarrowind/shared/refusal.ts';
 import { throughOutage } from '../../agent/outages.ts';
-import type { RetryPolicy } from '../../agent/retry.ts';
 import { ToolRefusal } from '../../agent/run-loop/tool.ts';
 import type { DeviceCryptoContext } from '../../devices/sealed/crypto-context.ts';
 
@@ -19,8 +18,8 @@ export interface ParentOptions {
   signal: AbortSignal;
   /** Fails when the role no longer stands. */
   authorize(): Promise<unknown>;
-  /** For a model, whose run would end at a failed call. A coding CLI just calls again. */
-  waitRetry?: RetryPolicy | undefined;
+  /** How long a call bears an outage. */
+  patienceMs: number;
 }
 
 /** The parent as one kind of children sees it, with the sentence in which that kind refuses. */
@@ -60,8 +59,7 @@ export class ParentStage {
 
   /** For a step that is harmless to repeat. */
   retried<T>(step: () => Promise<T>, call?: AbortSignal): Promise<T> {
-    const policy = this.#options.waitRetry;
-    return policy ? throughOutage(step, { policy, signal: this.until(call) }) : step();
+    return throughOutage(step, { signal: this.until(call), patienceMs: this.#options.patienceMs });
   }
 
   /** The same refusal, for a call that has changed nothing: the agent hears it and its run goes on. */

@@ -64,6 +64,7 @@ async function startParent(personas = ['writer']) {
     parentHandoffId: id,
     leaseId: id,
     signal: new AbortController().signal,
+    patienceMs: 0,
     authorize: async () => {},
   };
   const reviewed = nativeChildTools({

@@ -38,10 +38,10 @@ test.each([
   const insist = <T>(press: () => Promise<T>) => vi.waitFor(press, WAIT);
   const perform = (agent: { id: string }, task: string) => insist(() => computer.startTask(agent, task));
 
-  const roles = [await computer.approveRole(), await computer.approveRole({ agent: 'codex' })];
-  const stages = await Promise.all(
-    roles.map((role) => computer.phone.startStage(role, { task: `${SEARCH}\nsay: Done.` })),
-  );
+  const persona = { capabilities: ['reasoning', 'agent_chat'] };
+  const roles = [await computer.approveRole({ persona }), await computer.approveRole({ persona, agent: 'codex' })];
+  const task = `${SEARCH}\ntool: list_agents {}\nsay: Done.`;
+  const stages = await Promise.all(roles.map((role) => computer.phone.startStage(role, { task })));
   // Nothing tells whether an edit may be claimed again; and a role that fails to look for work is held in the end.
   for (const path of ['/edit-guard', '/workflow-executors', '/agent/native/devices'])
     await standIn.fault({ path, delayMs: 0 });
@@ -55,7 +55,11 @@ test.each([
   expect(await ended(ofCodex)).toMatchObject(done);
 
   await standIn.clearFaults();
-  for (const stage of stages) expect(await stage.result()).toMatchObject(RESULT);
+  for (const stage of stages)
+    expect(await stage.result()).toMatchObject({
+      ...RESULT,
+      text: expect.stringMatching(/"activeMemberIds".*Done\.$/s),
+    });
   const reported = new Set((await standIn.read('usage')).map(({ id }) => id));
   // Nobody waits for a coding agent's report, which is sent again later.
   const others = (await standIn.read('turns')).filter(({ run_id }) => run_id !== ofCodex);

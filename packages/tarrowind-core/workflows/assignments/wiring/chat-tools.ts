@@ -5,6 +5,7 @@ import type { ChannelMembership } from '@tarrowind/shared/contracts/workflows/ch
 import type { GrantedChildClaim } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
+import { SOON_MS, throughOutage } from '../../../agent/outages.ts';
 import { type ModelTool, ToolRefusal } from '../../../agent/run-loop/tool.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { PeerExchangeMonitor } from '../../chats/exchange-monitor.ts';
@@ -49,6 +50,7 @@ function flowChat(active: ActiveHandoff, stage: StepExecutionContext): ModelTool
   const { identity, persistence, registry } = session.crypto;
   const { handoffId, leaseId, signal, nativeGrantChild } = stage;
   // Unlike the stage itself, a chat does not wait out an outage: the relay and the person's window wait for it.
+  const soon = <T>(call: () => Promise<T>) => throughOutage(call, { signal, patienceMs: SOON_MS });
   const whileAllowed = between(() => active.standing.allowed());
   active.conversation = new FlowChatChannel({
     accountId,
@@ -59,15 +61,15 @@ function flowChat(active: ActiveHandoff, stage: StepExecutionContext): ModelTool
     signal,
     store: persistence,
     async current() {
-      const membership = await whileAllowed(() => client.grantedChannel(handoffId, leaseId));
+      const membership = await soon(() => whileAllowed(() => client.grantedChannel(handoffId, leaseId)));
       unavailable.need(!nativeGrantChild || holdsOnlyItsGrant(membership, stage, nativeGrantChild));
       return membership;
     },
     async peer(deviceId) {
-      const device = await registry.resolve(accountId, deviceId);
+      const device = await soon(() => registry.resolve(accountId, deviceId));
       return device && !device.revoked ? publicDeviceIdentity(device) : undefined;
     },
-    send: session.sendMessage,
+    send: (...message) => soon(() => session.sendMessage(...message)),
     onFailure: (failure) => log.debug(`workflows: a step of a chat failed (${errorCode(failure) ?? 'refused'})`),
   });
   const scope = `native-chat:${accountId}:${nodeId}:${identity.epoch}:${projectId}:${handoffId}`;

@@ -1,4 +1,4 @@
-import { whileLeased } from '../../../agent/outages.ts';
+import { LONGEST_LEASE_MS, SOON_MS } from '../../../agent/outages.ts';
 import type { ModelTool } from '../../../agent/run-loop/tool.ts';
 import { grantedChildTools } from '../../children/granted/tools.ts';
 import { nativeChildTools } from '../../children/reviewed/tools.ts';
@@ -22,7 +22,8 @@ export function childTools(active: ActiveHandoff, stage: StepExecutionContext): 
     leaseId,
     signal,
     authorize: () => active.recheck(),
-    waitRetry: approval.modelAgent && whileLeased,
+    // A model's run would end at a failed call. A coding CLI just calls again.
+    patienceMs: approval.modelAgent ? LONGEST_LEASE_MS : SOON_MS,
   };
   const reviewed = nativeChildTools({
     ...parent,

@@ -23,6 +23,7 @@ test('a child for which the service has no room yet stays pending, and observing
     parentAgentId: id,
     parentApprovalId: id,
     signal,
+    patienceMs: 0,
     authorize: async () => {},
     async request({ action }) {
       if (action !== 'list') throw nativeStatusError(status);

@@ -7,7 +7,7 @@ import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildWorkspaceServices } from '../../../context/services.ts';
 import { startEngine } from '../../../engine/testing/start-engine.ts';
-import { SOON_MS } from '../access/live-authority.ts';
+import { SOON_MS } from '../../outages.ts';
 import { startCliAgent } from '../execution/cli/testing/cli-agent.ts';
 import { buildAgentServices } from '../services.ts';
 import { startModelAgent } from '../testing/start-model-agent.ts';

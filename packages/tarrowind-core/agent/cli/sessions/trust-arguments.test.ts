@@ -22,7 +22,8 @@ test.each([
   ['work/.mcp.json', true],
   ['.mcp.json', false],
   ['.claude/settings.json', false],
-  ['work/trees/feature/app/.claude/skills/tides/SKILL.md', false],
+  ['work/trees/feature/.claude/commands/tides.md', true],
+  ['work/.claude/commands/tides.md', false],
 ])('Claude Code is told to leave out %s: %s', async (brought, isLeftOut) => {
   writeFiles(homedir(), { [brought]: '{}' });
   expect((await claudeTrustArguments(folder)).slice(0, 4)).toEqual(

@@ -5,6 +5,7 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { errorCode } from '@tarrowind/shared/errors.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
@@ -14,20 +15,25 @@ import { isDecidedInCodex, isTrustedInClaudeCode } from '@tarrowind/shared/works
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 
-const CLAUDE_SETTINGS = ['settings.json', 'settings.local.json'].map((name) => join('.claude', name));
 const MAX_SETTINGS_BYTES = 1024 * 1024;
 
 export async function claudeTrustArguments(cwd: string): Promise<string[]> {
-  const { repository_root } = await resolveGitWorkspaceIdentity(cwd);
-  const folder = await realpathOrResolved(cwd);
-  const roots = await withoutOwn([...new Set([folder, repository_root])]);
-  const settings = roots.flatMap((root) => CLAUDE_SETTINGS.map((name) => join(root, name)));
-  const permissions = (await Promise.all(settings.map(permissionsIn))).filter((found) => found !== undefined);
-  const above = await withoutOwn(foldersUpward(folder));
-  const servers = await Promise.all(above.map((one) => linkStatus(join(one, '.mcp.json'))));
-  const bringsAny = permissions.length > 0 || servers.some(Boolean);
-  if (!bringsAny || (await isTrustedInClaudeCode(cwd))) return [];
+  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(cwd);
+  const above = await withoutOwn([...new Set([...foldersUpward(await realpathOrResolved(cwd)), repository_root])]);
+  const isLookedThrough = (folder: string) =>
+    state === 'none' || folder === repository_root || isSameOrInside(folder, checkout_root);
+  const folders = above.filter(isLookedThrough).map((folder) => join(folder, '.claude'));
+  // Not only settings start programs: a command or skill may hold some, and a schedule gives the agent tasks.
+  const found = await Promise.all([
+    ...folders.map(holdsAny),
+    ...above.map((folder) => linkStatus(join(folder, '.mcp.json'))),
+  ]);
+  if (!found.some(Boolean) || (await isTrustedInClaudeCode(cwd))) return [];
 
+  const settings = folders.flatMap((folder) =>
+    ['settings.json', 'settings.local.json'].map((name) => join(folder, name)),
+  );
+  const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
   const rules = (kind: 'deny' | 'ask') => permissions.flatMap((found) => textsOf(found[kind])).map(fromFolder);
   const ours = {
@@ -44,9 +50,8 @@ export async function codexTrustArguments(cwd: string): Promise<string[]> {
   const above = await withoutOwn(foldersUpward(await realpathOrResolved(cwd)));
   const folders = above.filter((folder) => isSameOrInside(folder, checkout_root));
   // Without an answer, Codex would note its own trust for good. Told that there is none, it also leaves out `AGENTS.md`.
-  const found = await Promise.all(folders.map((folder) => readdir(join(folder, '.codex')).catch(() => [])));
-  // An empty one is the guard that Codex puts up while it runs a command.
-  const level = found.flat().length > 0 ? 'untrusted' : 'trusted';
+  const found = await Promise.all(folders.map((folder) => holdsAny(join(folder, '.codex'))));
+  const level = found.includes(true) ? 'untrusted' : 'trusted';
   return ['-c', `projects={${tomlString(cwd)}={trust_level="${level}"}}`];
 }
 
@@ -56,11 +61,17 @@ async function withoutOwn(folders: string[]): Promise<string[]> {
   return folders.filter((folder) => !isSameOrInside(home, folder));
 }
 
-/** Undefined without such a file. */
-async function permissionsIn(file: string): Promise<Record<string, unknown> | undefined> {
+/** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */
+function holdsAny(folder: string): Promise<boolean> {
+  return readdir(folder).then(
+    (names) => names.length > 0,
+    (error) => errorCode(error) === 'EACCES',
+  );
+}
+
+async function permissionsIn(file: string): Promise<Record<string, unknown>> {
   // A link may lead to anything, such as a device that never ends.
   const read = await readBoundedFileNoFollow(await realpathOrResolved(file), MAX_SETTINGS_BYTES);
-  if (read.kind === 'missing') return undefined;
   const settings = read.kind === 'ok' ? parseJson(read.text.replace(/^\ufeff/, '')) : undefined;
   return fieldsOf(fieldsOf(settings).permissions);
 }

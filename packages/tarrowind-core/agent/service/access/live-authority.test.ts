@@ -1,4 +1,5 @@
 import { rename } from 'node:fs/promises';
+import { codedError } from '@tarrowind/shared/agent/errors.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type NativeRun, newAttempt, ownerOf } from '../run/run.ts';
@@ -80,6 +81,19 @@ test('an answer that was on its way when the record was dropped is not kept', as
   await asking;
   await authority.current(run);
   expect(identity).toHaveBeenCalledTimes(2);
+});
+
+test.each<[string, () => Promise<never>]>([
+  ['is away', () => Promise.reject(codedError('NATIVE_NETWORK_UNAVAILABLE', 'offline'))],
+  ['is silent', () => new Promise(() => {})],
+])('a stop ends the wait for a service that %s at once', async (_, answer) => {
+  const { run, identity, authority } = await runUnderWay();
+  identity.mockImplementation(answer);
+  const waiting = authority.current(run);
+  await expect.poll(() => identity.mock.calls.length, { interval: 1 }).toBe(1);
+  run.attempt.controller.abort('stopped');
+  await expect(waiting).rejects.toBe('stopped');
+  expect(identity).toHaveBeenCalledTimes(1);
 });
 
 test('usage is reported after the user’s Stop, and after no other', async () => {

@@ -116,6 +116,26 @@ test('without the service a model’s task goes on from a recent selection of it
   }
 });
 
+test('who has just started a task hears of an outage within ten seconds, and a stage waits it out', async () => {
+  const { standIn, identity, context, newRun } = await contextRuns();
+  const startedAt = performance.now();
+  await standIn.fault({ path: '/resolve/v2', status: 503, times: 12 });
+  await expect(context.freeze(newRun('CLI agent'))).rejects.toMatchObject({ reason: 'SERVER_UNAVAILABLE' });
+  expect(performance.now() - startedAt).toBeLessThan(10_000);
+  const stage = newRun('CLI agent');
+  stage.attempt.isStage = true;
+  await context.freeze(stage);
+  expect(performance.now() - startedAt).toBeGreaterThan(60_000);
+
+  // One that hung in the network has taken its time already.
+  identity.request = vi.fn(async () => {
+    pausedMs += 45_000;
+    throw Object.assign(new Error('silent'), { name: 'TimeoutError' });
+  });
+  await expect(context.freeze(newRun())).rejects.toMatchObject({ code: 'NATIVE_CONTEXT_TIMEOUT' });
+  expect(identity.request).toHaveBeenCalledTimes(1);
+});
+
 test('a refusal is no outage, and a CLI’s task never goes on without its session', async () => {
   const { standIn, context, newRun } = await contextRuns();
   await context.freeze(newRun());

@@ -2,6 +2,7 @@
 
 import type { ContextProvenance } from '@tarrowind/shared/agent/views/run-status.ts';
 import type { ResolvePayload } from '@tarrowind/shared/app-records/resolve-payload.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import type { ContextDocument, ContextKind } from '../../run-context/context-document.ts';
 import type { SavedRun } from '../run/run.ts';
 
@@ -55,7 +56,7 @@ export function localBundle(documents: ContextDocument[], maxTokens: number): Re
     },
     audit_id: 'local',
     active_component: null,
-    resolved_at: new Date().toISOString(),
+    resolved_at: new Date(serviceNow()).toISOString(),
     token_budget: { limit: maxTokens, used: 0, truncated: false },
   };
 }

@@ -1,6 +1,7 @@
 /** What a model's task falls back on when the service fails it: the last selection for the same task and folder. */
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { serviceNow } from '@tarrowind/shared/network/service-clock.ts';
 import { isSha256Hex, sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { MAX_CONTEXT_DOCUMENTS } from '../../run-context/context-document.ts';
 import type { InventorySelection } from '../../run-context/inventory-selection.ts';
@@ -40,7 +41,7 @@ export function isRetryableNetworkError(failure: unknown): boolean {
 }
 
 export function isRecentEnough(timestamp: string): boolean {
-  const age = Date.now() - Date.parse(timestamp);
+  const age = serviceNow() - Date.parse(timestamp);
   return age <= MAX_AGE_MS && age >= -MAX_CLOCK_SKEW_MS;
 }
 
@@ -58,7 +59,7 @@ export async function cachedSelection(run: NativeRun): Promise<InventorySelectio
 export function cacheSelection(run: NativeRun, selection: InventorySelection): Promise<void> {
   const { store } = run;
   const key = cacheKey(run);
-  const stamp = { taskHash: sha256Hex(run.request.task), syncedAt: new Date().toISOString() };
+  const stamp = { taskHash: sha256Hex(run.request.task), syncedAt: new Date(serviceNow()).toISOString() };
   return store.exclusive(INDEX_KEY, async () => {
     const others = ((await store.read<string[]>(INDEX_KEY)) ?? []).filter((listed) => listed !== key);
     for (const oldest of others.splice(0, others.length + 1 - MAX_CACHED)) await store.remove(oldest);

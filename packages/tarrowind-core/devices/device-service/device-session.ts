@@ -7,6 +7,7 @@ import { sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { clockLagMs } from '@tarrowind/shared/network/service-clock.ts';
 import { between, type Refusal, refusal } from '@tarrowind/shared/refusal.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
@@ -125,11 +126,17 @@ export class DeviceSessions {
       tokenKey: `${name}:token`,
       onPassedOver: (count) =>
         log.warn(
-          `devices: passed over ${count} relay message(s) that were replayed, expired, altered or from an unapproved device`,
+          `devices: passed over ${count} relay message(s) that were replayed, expired, altered or from an unapproved device${clockNote()}`,
         ),
     });
     return { cwd, identity, deviceId, client, sodium, store, vault, request, current };
   }
+}
+
+/** By a clock that is minutes off, what a peer has just sent has expired, or is yet to come. */
+function clockNote(): string {
+  const minutes = Math.round(clockLagMs() / 60_000);
+  return minutes === 0 ? '' : `; this computer's clock is ${Math.abs(minutes)} min ${minutes > 0 ? 'slow' : 'fast'}`;
 }
 
 /** A computer is one device for each account and user. */

@@ -6,13 +6,23 @@ import { linkFolder } from '../../agent/service/testing/start-agent.ts';
 import { editPlan, planText, seedPlan } from '../../context/plans/testing/plan-files.ts';
 import { startWorkflows } from '../testing/start-workflows.ts';
 
-const HOUR_MS = 3_600_000;
-
-test.each([-1, 1])('with this clock %i h off, what the service has a part in goes on as ever', async (hours) => {
-  // In a process of its own, it keeps the right time.
+/** The service runs in a process of its own, where it keeps the right time. */
+async function rightService() {
   const { standIn, close } = await spawnStandIn(temporaryFolder());
   onTestFinished(close);
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * HOUR_MS, shouldAdvanceTime: true });
+  return standIn;
+}
+
+function putClockOff(hours: number): void {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000, shouldAdvanceTime: true });
+}
+
+test.each([
+  [-1, 'slow'],
+  [1, 'fast'],
+])('with this clock %i h off, what the service has a part in goes on as ever', async (hours, name) => {
+  const standIn = await rightService();
+  putClockOff(hours);
   process.env.VEXTAL_PLAN_SETTLE_MS = '0';
   const runtime = runtimeIn(temporaryFolder());
   // It is paired here.
@@ -30,6 +40,10 @@ test.each([-1, 1])('with this clock %i h off, what the service has a part in goe
   for (const _ of ['prepare', 'command']) await computer.answer(task, 'allow');
   expect(await computer.ended(task)).toMatchObject({ state: 'completed', codingCommands: [{ exitCode: 0 }] });
 
+  // By the service's word alone, a message that the relay has held back would pass for a new one.
+  await computer.phone.send('catalog');
+  await expect.poll(() => computer.log.lines.join()).toContain(`this computer's clock is 60 min ${name}`);
+
   const { sync } = engine.services.workspaces;
   const plan = await seedPlan(standIn, { project_id: projectId });
   await sync.syncNow('first');
@@ -41,4 +55,18 @@ test.each([-1, 1])('with this clock %i h off, what the service has a part in goe
   expect(await standIn.read('documents', { id: plan.id })).toMatchObject([
     { body: 'Step of a colleague\nMy own step' },
   ]);
+});
+
+test('a clock that is hours ahead for seconds ends neither a stage nor its role', async () => {
+  const standIn = await rightService();
+  const beside = { standIn, ...(await linkFolder(standIn, 'shop')) };
+  const { approveRole, phone, roleStatus, someTicks } = await startWorkflows({ beside });
+  const role = await approveRole({ approvalLifetime: 'until_revoked' });
+  const stage = await phone.startStage(role, { task: 'wait: 5\nsay: marzipan' });
+  await stage.claimed();
+  putClockOff(2);
+  await someTicks();
+  vi.useRealTimers();
+  expect(await stage.result()).toMatchObject({ text: 'marzipan', output: { passed: true } });
+  expect(await roleStatus(role.approvalId)).toMatchObject({ state: 'ready' });
 });

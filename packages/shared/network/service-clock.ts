@@ -18,10 +18,10 @@ export function serviceTimeAt(moment: number): number {
   return (startedAt ?? Date.now() - sinceStart()) + moment;
 }
 
-/** What this computer's clock lacks, for times that it gave, such as those of files. A second is within doubt. */
+/** What this computer's clock lacks, for times that it gave, such as those of files. Replies, and Macs, count whole seconds. */
 export function clockLagMs(now = Date.now()): number {
   const lag = serviceNow() - now;
-  return Math.abs(lag) > 1000 ? lag : 0;
+  return Math.abs(lag) > 2000 ? lag : 0;
 }
 
 /** Milliseconds on a clock that nobody sets, and that goes on while the computer sleeps. */

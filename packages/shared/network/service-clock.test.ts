@@ -6,11 +6,17 @@ import { serviceFetch } from './service-fetch.ts';
 
 const HOUR = 3_600_000;
 
+const computer = vi.hoisted(() => ({ passedMs: 0 }));
+vi.mock('node:os', async (original) => ({
+  ...(await original<typeof import('node:os')>()),
+  uptime: () => (performance.now() + computer.passedMs) / 1000,
+}));
+
 test('the service’s time is what its own replies say, to the second, however this clock is set', async () => {
   const { now } = Date;
-  let aheadMs = 0;
+  let [aheadMs, status] = [0, 200];
   const server = createServer((_, response) =>
-    response.setHeader('date', new Date(now() + aheadMs).toUTCString()).end(),
+    response.writeHead(status, { date: new Date(now() + aheadMs).toUTCString() }).end(),
   );
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   onTestFinished(() => void server.close().closeAllConnections());
@@ -26,15 +32,39 @@ test('the service’s time is what its own replies say, to the second, however t
   expect(offBy(HOUR)).toBeLessThan(100);
   await ask();
   expect(offBy(HOUR), 'a model server is not believed').toBeLessThan(100);
-  for (aheadMs of [0, -HOUR, 2 * HOUR]) {
-    await ask({ 'Vextal-Account-Id': 'a' });
-    expect(offBy(aheadMs)).toBeLessThan(1100);
-    for (const ms of [0, -5 * HOUR, 5 * HOUR]) {
-      setClock(ms);
-      expect(offBy(aheadMs)).toBeLessThan(1100);
-    }
+  const askService = () => ask({ 'Vextal-Account-Id': 'a' });
+  await askService();
+  for (const ms of [0, -5 * HOUR, 5 * HOUR]) {
+    setClock(ms);
+    expect(offBy(0)).toBeLessThan(1100);
   }
   expect(serviceTimeAt(began)).toBeLessThanOrEqual(serviceNow());
+
+  status = 503;
+  aheadMs = 5 * HOUR;
+  await askService();
+  expect(offBy(0), 'a proxy is not believed').toBeLessThan(1100);
+  status = 200;
+  await askService();
+  expect(offBy(aheadMs), 'both clocks say so').toBeLessThan(1100);
+});
+
+test('a server whose clock is wrong for seconds is not believed, and one that stays an hour ahead is', () => {
+  const tell = (aheadMs: number) => noteServiceTime(new Date(Date.now() + aheadMs).toUTCString(), sinceStart());
+  const pass = (ms: number) => {
+    computer.passedMs += ms;
+    vi.setSystemTime(Date.now() + ms);
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const isAhead = () => serviceNow() - Date.now() > HOUR / 2;
+  const heard = [0, HOUR, -HOUR, 0, HOUR, HOUR, HOUR].map((aheadMs) => {
+    tell(aheadMs);
+    pass(40_000);
+    return isAhead();
+  });
+  expect(heard).toEqual([false, false, false, false, false, false, true]);
+  tell(0);
+  expect(isAhead()).toBe(false);
 });
 
 test('a slow reply, or one without a readable date, takes nothing back that is known', () => {

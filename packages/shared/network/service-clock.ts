@@ -5,8 +5,13 @@
  */
 import { uptime } from 'node:os';
 
+/** How far a reply may correct what is known, and how long it takes to be believed beyond that. */
+const [SURE_MS, DOUBT_MS] = [10_000, 60_000];
+
 /** When this computer was started, by the service's clock. */
 let startedAt: number | undefined;
+/** Since when each reply has told another time, if it has. */
+let doubtedSince: number | undefined;
 
 /** This computer's own time until the service has answered. */
 export function serviceNow(): number {
@@ -29,9 +34,20 @@ export function sinceStart(): number {
   return Math.round(uptime() * 1000);
 }
 
-/** A reply's `Date` names the second in which it was written, at some moment between the request and now. */
+/**
+ * A reply's `Date` names the second in which it was written, at some moment between the request and now. One that is
+ * far from what is known counts at once only if this computer's clock bears it out: a server whose clock is wrong for
+ * seconds would otherwise end what has been granted for hours.
+ */
 export function noteServiceTime(date: string | undefined, askedAt: number): void {
   const second = Date.parse(date ?? '');
   if (Number.isNaN(second)) return;
-  startedAt = Math.min(Math.max(serviceTimeAt(0), second - sinceStart()), second + 1000 - askedAt);
+  const now = sinceStart();
+  const told = Math.min(Math.max(serviceTimeAt(0), second - now), second + 1000 - askedAt);
+  const isFarFrom = (known: number) => Math.abs(told - known) > SURE_MS;
+  if (startedAt !== undefined && isFarFrom(startedAt) && isFarFrom(Date.now() - now)) {
+    doubtedSince ??= now;
+    if (now - doubtedSince < DOUBT_MS) return;
+  }
+  [startedAt, doubtedSince] = [told, undefined];
 }

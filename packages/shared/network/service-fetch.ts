@@ -55,9 +55,9 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
   for (let redirects = 0; ; redirects++) {
     const askedAt = sinceStart();
     const reply = await send(outgoing, signal);
-    // Only the service is asked in an account's name.
-    if (outgoing.headers['vextal-account-id']) noteServiceTime(reply.headers.date, askedAt);
     const status = reply.statusCode ?? 0;
+    // Only the service is asked in an account's name, but a proxy on the way may be what fails.
+    if (outgoing.headers['vextal-account-id'] && status < 300) noteServiceTime(reply.headers.date, askedAt);
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
       return responseOf(reply, outgoing, signal);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import { type PairedPhone, startPhone } from '@tarrowind/stand-ins/phone/paired-phone.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test } from 'vitest';
@@ -17,7 +18,7 @@ async function pair() {
   const pass = async (ms: number) => {
     clock.aheadMs += ms;
     await standIn.switches({ deviceClockAheadMs: clock.aheadMs });
-    await a.client.devices();
+    tellServiceTime(clock.aheadMs);
   };
   const say = (text: unknown, { id = randomUUID() as string, by = a, lifeMs = 5 * MINUTE } = {}) =>
     by.client.send(b.identity, id, id, text, lifeMs);

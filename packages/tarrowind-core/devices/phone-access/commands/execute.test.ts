@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { stillRunning, uniqueSleep } from '@tarrowind/shared/testing/running-sleeps.ts';
+import { tellServiceTime } from '@tarrowind/shared/testing/tell-service-time.ts';
 import type { SentCommand } from '@tarrowind/stand-ins/phone/phone-access-client.ts';
 import { describe, expect, test } from 'vitest';
 import { expectTrustToDecide } from '../../../agent/cli/sessions/testing/untrusted-clone.ts';
@@ -61,6 +62,7 @@ test.each(['claude-code', 'cursor'] as const)(
 test('a command is run in its time, though this clock is an hour ahead of the service’s', async () => {
   const { phone, standIn, ended } = await startPhoneAccess();
   await standIn.switches({ deviceClockAheadMs: -3_600_000 });
+  tellServiceTime(-3_600_000);
   const expires_at = new Date(Date.now() - 3_500_000).toISOString();
   expect(await ended(await phone.start('codex', 'say: done', { expires_at }))).toMatchObject({ status: 'idle' });
 });

@@ -11,8 +11,8 @@ export const whileLeased: RetryPolicy = {
   totalMs: LONGEST_LEASE_MS,
 };
 
-/** For whoever is waited for: with the pause before the last attempt, they give up within ten seconds. */
-export const SOON_MS = 4000;
+/** For whoever is waited for. Three attempts fit in, and a few seconds later they have given up. */
+export const SOON_MS = 3000;
 
 /** It says nothing of what was asked for, and may pass by itself. */
 export function isOutage(failure: unknown): boolean {

@@ -49,6 +49,7 @@ export class CliTask {
   #bridge: TaskMemoryBridge | undefined;
   #session: CliSession | undefined;
   #processNoted: Promise<void> | undefined;
+  #timeLimit: NodeJS.Timeout | undefined;
   #isOutOfTime = false;
   #wasAsked = false;
 
@@ -74,25 +75,30 @@ export class CliTask {
   }
 
   #armWatchers(): () => void {
-    const { controller } = this.#run.attempt;
     const over = new AbortController();
     // At once, whatever the task is waiting for. Whether it worked, `#close` finds out.
     this.#stop.addEventListener('abort', () => this.#session?.close().catch(() => {}), { signal: over.signal });
     this.#watch.keepChecking(over.signal).catch((failure) => this.#events.abortWith(failure));
-    const minutes = this.#run.localAgent.definition.cliTimeLimitMinutes;
-    const timeUp = () => {
-      this.#isOutOfTime = !this.#stop.aborted;
-      controller.abort();
-    };
-    const timer = minutes === undefined ? undefined : setTimeout(timeUp, minutes * 60_000).unref();
     return () => {
       over.abort();
-      clearTimeout(timer);
+      clearTimeout(this.#timeLimit);
     };
+  }
+
+  /** It is the agent's. What waits for the service before and after its work takes none of it. */
+  #armTimeLimit(): void {
+    const minutes = this.#run.localAgent.definition.cliTimeLimitMinutes;
+    if (minutes === undefined) return;
+    const timeUp = () => {
+      this.#isOutOfTime = !this.#stop.aborted;
+      this.#run.attempt.controller.abort();
+    };
+    this.#timeLimit = setTimeout(timeUp, minutes * 60_000).unref();
   }
 
   async #work(): Promise<CliEnding> {
     await this.#registerTurn();
+    this.#armTimeLimit();
     this.#bridge = await openTaskTools(this.#services, this.#run, this.#plan);
     const session = await this.#createSession(this.#bridge);
     await unlessAborted(session.initialize(), this.#stop);
@@ -101,6 +107,7 @@ export class CliTask {
     this.#wasAsked = true;
     await unlessAborted(session.send(this.#plan.prompt, this.#run.snapshot.id), this.#stop);
     while (isAtWork(session)) await sleep(POLL_MS, undefined, { signal: this.#stop });
+    clearTimeout(this.#timeLimit);
 
     await unlessAborted(this.#events.handled(), this.#stop);
     if (this.#events.failure) throw this.#events.failure;

@@ -169,4 +169,17 @@ describe('a limit', () => {
     expect(await ended(runId)).toMatchObject({ ...limited('time'), text: 'Begun.' });
     await expectGone(taskPids());
   });
+
+  test('of time is over with the agent’s work, however long its result waits for the service', async () => {
+    const limited = { cliTimeLimitMinutes: 7 };
+    const { atWork, ended, standIn } = await startCliAgent('codex', limited, { settings: { checkFreshMs: 0 } });
+    const armed = vi.spyOn(globalThis, 'setTimeout');
+    const disarmed = vi.spyOn(globalThis, 'clearTimeout');
+    const runId = await atWork('wait: 0.5', 'say: Done.');
+    await standIn.stop();
+    const limit = armed.mock.results[armed.mock.calls.findIndex(([, ms]) => ms === 7 * 60_000)]!.value;
+    await expect.poll(() => disarmed.mock.calls.some(([timer]) => timer === limit)).toBe(true);
+    await standIn.start();
+    expect(await ended(runId)).toMatchObject({ state: 'completed' });
+  });
 });

@@ -5,9 +5,12 @@ import { isRetryableError, type RetryOptions, type RetryPolicy, withRetry } from
 /** Fifteen minutes, and half a minute for the two clocks. */
 export const LONGEST_LEASE_MS = 930_000;
 
-/** Work may hang on it for as long as its lease can last. Whoever waits longer than that has lost it anyway. */
+/**
+ * Work may hang on it for as long as its lease can last. Whoever waits longer than that has lost it anyway. In the first
+ * minute the pauses stay short: a person sees at once that the service is back, and then waits for the work to go on.
+ */
 export const whileLeased: RetryPolicy = {
-  delaysMs: [1000, 2000, 4000, 8000, ...Array<number>(LONGEST_LEASE_MS / 15_000).fill(15_000)],
+  delaysMs: [1000, 2000, ...Array<number>(12).fill(5000), ...Array<number>(LONGEST_LEASE_MS / 15_000).fill(15_000)],
   totalMs: LONGEST_LEASE_MS,
 };
 

@@ -34,6 +34,14 @@ test('an outage is borne for a quarter of an hour, and the service left alone me
   await expect(watching(16 * MINUTE_MS).watch.keepChecking(signal)).rejects.toBe(offline);
 });
 
+test('a finished task has waited no more than some seconds too long when the service is back within a minute', async () => {
+  for (let awayForMs = 1000; awayForMs < MINUTE_MS; awayForMs += 1000) {
+    const began = performance.now();
+    await watching(awayForMs).watch.confirmed(signal);
+    expect(performance.now() - began - awayForMs).toBeLessThanOrEqual(5000);
+  }
+});
+
 test('a refusal is not borne, nor a sign-out during an outage', async () => {
   const { watch, live, local } = watching(MINUTE_MS);
   live.mockRejectedValueOnce(nativeStatusError(403));

@@ -190,9 +190,9 @@ export class LiveAuthority {
   }
 }
 
-function patienceOf({ attempt, snapshot }: NativeRun): number {
+function patienceOf({ attempt }: NativeRun): number {
   // The person who has just started the task wants to hear of an outage.
-  if (snapshot.state === 'starting' && !attempt.isStage) return SOON_MS;
+  if (!attempt.isAtWork && !attempt.isStage) return SOON_MS;
   return attempt.cliSession ? TOOL_MS : LONGEST_LEASE_MS;
 }
 

@@ -128,6 +128,8 @@ export interface RunAttempt {
   cliSession?: CliSession | undefined;
   /** The coding action of a model that waits for the user. */
   approval?: { view: WaitingApproval; answer(allowed: boolean): void } | undefined;
+  /** Its agent or its first call to a model has begun: from then on an outage is waited out. */
+  isAtWork?: boolean;
   /** A workflow's: no person waits in front of it. */
   isStage?: boolean;
   workflowTools?: readonly ModelTool[] | undefined;

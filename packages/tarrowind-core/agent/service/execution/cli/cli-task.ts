@@ -158,6 +158,7 @@ export class CliTask {
     await this.#watch.check();
     run.cli.dispatched = true;
     run.snapshot.state = 'running';
+    run.attempt.isAtWork = true;
     await this.#saveAndCheck();
     return session;
   }

@@ -32,6 +32,7 @@ export function checkedProvider(model: ModelRun, credit: CreditAdapter | undefin
         await model.recheck();
       });
       model.startedAt.set(options.invocationId, performance.now());
+      model.run.attempt.isAtWork = true;
       const request = new ModelRequest();
       const adapter = credit?.adapter ?? createProviderAdapter({ ...settings, fetch: request.send });
       try {

@@ -165,6 +165,19 @@ test('a reply that came in is kept through an outage', async () => {
   expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 1 }] });
 });
 
+test('who has just started a task hears of an outage before its first call, and can resume it', async () => {
+  const agent = await startModelAgent();
+  const helper = await agent.agentPlaying('says-hello');
+  // The context's receipt passes.
+  await agent.standIn.fault({ path: '/agent/native/sessions/*', delayMs: 0, times: 1 });
+  await agent.standIn.fault({ path: '/agent/native/sessions/*', status: 503 });
+  const runId = await agent.startTask(helper, 'Go.');
+  expect(await agent.ended(runId)).toMatchObject({ state: 'needs_attention', recovery: { state: 'available' } });
+  await agent.standIn.clearFaults();
+  await agent.request('agent.local.resume', { agentId: helper.id, runId });
+  expect(await agent.ended(runId)).toMatchObject({ state: 'completed', results: [{ turns: 1 }] });
+});
+
 test('a refused usage report stops the task; resumed, it goes on where it was and is counted once', async () => {
   const agent = await startModelAgent({ server: { plays } });
   const { standIn, models } = agent;

@@ -75,7 +75,7 @@ export class ReviewedChildren {
 
   /** Waits a while for the result, and consumes it. */
   async observe(id: string, call: AbortSignal) {
-    const deadline = this.#parent.now() + OBSERVE_MS;
+    const deadline = performance.now() + OBSERVE_MS;
     for (;;) {
       const listed = rowOf(await this.#listing(call), id);
       await this.#parent.guard(call);
@@ -87,7 +87,7 @@ export class ReviewedChildren {
       reviewed.need(row.status !== 'stale');
       if (row.protected_result) return this.#consume(row, row.protected_result, call);
 
-      const left = deadline - this.#parent.now();
+      const left = deadline - performance.now();
       if (left <= 0) return waitingReply(row);
       await sleep(Math.min(POLL_MS, left), undefined, { signal: this.#parent.until(call) }).catch(() => {
         throw reviewed.error();

@@ -48,7 +48,7 @@ function parseBody(body: string, type = ''): unknown {
 
 async function sendReply(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
   if (typeof body === 'string' || body instanceof Uint8Array) {
-    response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
+    response.writeHead(status, { 'content-length': Buffer.byteLength(body), ...headers }).end(body);
     return;
   }
   response.writeHead(status, headers).flushHeaders();

@@ -1,8 +1,9 @@
-import { codedError, failureFacts } from '@tarrowind/shared/agent/errors.ts';
+import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { nativeHttpFailure } from '@tarrowind/shared/agent/http-failures.ts';
 import {
   nativeRequestTimeoutMs,
   nativeResponseLimitBytes,
+  networkUnavailable,
   readNativeJson,
 } from '@tarrowind/shared/agent/reply-reader.ts';
 import { serviceFetch } from '@tarrowind/shared/network/service-fetch.ts';
@@ -24,7 +25,7 @@ export function identityRequests(access: IdentityAccess): FolderIdentity['reques
     const request = { method, headers, signal, body: method === 'POST' ? JSON.stringify(body) : null };
     const send = () =>
       serviceFetch(access.baseUrl + path, { ...request, redirect: 'error' }).catch(() => {
-        throw codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable');
+        throw networkUnavailable();
       });
     try {
       const reply = await sendWithToken(headers, access.checkedToken, send);

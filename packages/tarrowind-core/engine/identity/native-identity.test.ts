@@ -128,6 +128,9 @@ test('a request goes to the owning account, follows no redirect, and tells a tim
 
   await standIn.fault({ path: STATUS, status: 302, headers: { location: '/api/v1/me' }, times: 1 });
   await expect(ask()).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
+  const brokenOff = { 'content-length': '1000', connection: 'close' };
+  await standIn.fault({ path: STATUS, status: 200, headers: brokenOff, times: 1 });
+  await expect(ask()).rejects.toHaveProperty('code', 'NATIVE_NETWORK_UNAVAILABLE');
   await standIn.fault({ path: STATUS, delayMs: 5000, times: 1 });
   const soon = AbortSignal.timeout(50);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(soon);

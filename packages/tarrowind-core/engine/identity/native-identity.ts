@@ -1,6 +1,7 @@
 /** Finds out who works in a folder. */
 
-import { codedError, nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
+import { nativeCodeError } from '@tarrowind/shared/agent/errors.ts';
+import { networkUnavailable } from '@tarrowind/shared/agent/reply-reader.ts';
 import { memoized } from '@tarrowind/shared/agent/request-memo.ts';
 import type { WorkspaceResolution } from '@tarrowind/shared/app-records/workspaces.ts';
 import { creditFundingBuiltIn } from '@tarrowind/shared/build-settings.ts';
@@ -30,8 +31,6 @@ export interface IdentitySources {
 }
 
 const signInRequired = () => nativeCodeError('NATIVE_SIGN_IN_REQUIRED');
-
-const networkUnavailable = () => codedError('NATIVE_NETWORK_UNAVAILABLE', 'Native audit network unavailable');
 
 /** The signed-in user's configuration. */
 export async function nativeAccount(tokens: TokenKeeper): Promise<AccountConfig> {

@@ -125,7 +125,8 @@ export class SyncPasses {
     return names;
   }
 
-  async #pull({ allGroups, state, result, signal }: Pass, group: SyncGroup): Promise<void> {
+  async #pull(pass: Pass, group: SyncGroup): Promise<void> {
+    const { allGroups, state, result, signal } = pass;
     signal.throwIfAborted();
     const key = groupKey(group);
     const since = startOfDelta(state, key);
@@ -143,6 +144,8 @@ export class SyncPasses {
       this.#log.warn(`a plan changed at Vextal; what only its file here held, an unsent edit or a key, is in ${path}`);
     await this.#edits.selfWrites.recordSelfWrites(pulled.map((each) => join(this.#host.homeDir(), each)));
     if (!complete) return;
+    // The app's first reply may have told that the cursor lies ahead: of a clock that was wrong, it has skipped changes.
+    if (since && !startOfDelta(state, key)) return this.#pull(pass, group);
     // From before the listing, or a plan that changes during the pull would be missed until the next full one.
     const cursor = new Date(serviceTimeAt(began)).toISOString();
     state.plan_cursors[key] = cursor;

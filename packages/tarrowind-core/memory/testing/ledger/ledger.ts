@@ -281,14 +281,16 @@ export class Ledger {
         this.#accountOf(machine).seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
       }
       if (homes.length > 0) continue;
-      if (picks[item.item_key] === 'exclude' || isForgotten(item)) {
+      const row = rowOf(report, item);
+      // A question may be about another item with the same text, or answered by now.
+      const takesPart = row && !['archived', 'excluded'].includes(row.state);
+      if (!takesPart && (picks[item.item_key] === 'exclude' || isForgotten(item))) {
         expect(
           this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
         continue;
       }
-      const row = rowOf(report, item);
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.
       const isEarlier = versions.some(
         ({ document_id, body }) => document_id === row?.document_id && body.includes(word),

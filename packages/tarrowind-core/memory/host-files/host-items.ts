@@ -66,6 +66,8 @@ export interface HostReadResult {
   /** Further statuses that hold. */
   flags: HostReadStatus[];
   items: HostItem[];
+  /** How the keys of all memories in its folder begin, also where none is left. */
+  keyPrefix?: string | undefined;
   skipped: SkipRecord[];
   /** Display paths of the folders and files that were read. */
   sources: string[];

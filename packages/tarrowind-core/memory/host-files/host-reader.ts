@@ -56,6 +56,7 @@ export class HostReader {
   readonly notes: string[] = [];
   readonly items: HostItem[] = [];
   readonly counts: Record<string, number> = {};
+  keyPrefix: string | undefined;
   #files = 0;
   #bytes = 0;
   /** An index gives thousands of items from one path. */
@@ -207,9 +208,9 @@ export class HostReader {
     status: HostReadStatus,
     { flags = [], experimental = false }: { flags?: HostReadStatus[]; experimental?: boolean } = {},
   ): HostReadResult {
-    const { host, kind, items, skipped, sources, notes, counts } = this;
+    const { host, kind, items, keyPrefix, skipped, sources, notes, counts } = this;
     const others = [...new Set(flags)].filter((flag) => flag !== status);
-    return { host, kind, status, flags: others, items, skipped, sources, experimental, notes, counts };
+    return { host, kind, status, flags: others, items, keyPrefix, skipped, sources, experimental, notes, counts };
   }
 
   #failed(abs: string, error: unknown): null {

@@ -63,6 +63,7 @@ async function firstFolder(reader: HostReader, candidates: string[]): Promise<st
 
 async function readFolder(reader: HostReader, folder: string, keyPrefix: string): Promise<void> {
   reader.addSource(folder);
+  reader.keyPrefix = keyPrefix;
   const entries = (await reader.list(folder)).filter(({ name }) => isMarkdownName(name));
   const index = entries.find(({ name }) => name === INDEX);
   const topics = entries.filter((entry) => entry !== index).sort((a, b) => compareTexts(a.name, b.name));

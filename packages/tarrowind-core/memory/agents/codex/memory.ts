@@ -39,6 +39,7 @@ export async function readCodexMemory(
 ): Promise<HostReadResult> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('codex', 'memory', home, root);
+  reader.keyPrefix = 'codex:memory:';
   const isInRoot = inRootTest(home, [root, (await resolveGitWorkspaceIdentity(root)).repository_root]);
   const isShadowed = (await reader.lstat(join(root, 'AGENTS.override.md'))) !== null;
   if (isShadowed) reader.notes.push('AGENTS.override.md at the root hides the shared AGENTS.md section from Codex.');
@@ -55,7 +56,7 @@ export async function readCodexMemory(
   };
   const keys = new DistinctKeys();
   const add = ({ name, abs, mtime }: MemoryFile, { anchor, ...memory }: Memory) =>
-    reader.addItem({ ...memory, item_key: keys.take(`codex:memory:${name}#${anchor}`), abs, updated_at: mtime });
+    reader.addItem({ ...memory, item_key: keys.take(`${reader.keyPrefix}${name}#${anchor}`), abs, updated_at: mtime });
   let otherRoot = 0;
 
   const groupsFile = await readFile(GROUPS);

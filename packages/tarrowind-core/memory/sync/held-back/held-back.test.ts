@@ -227,6 +227,48 @@ test.for([
   expect((await scene.liveTexts()).join()).toContain(other);
 });
 
+test.for([
+  ['line', 'claude', lines],
+  ['group', 'codex', groups],
+] as const)(
+  'a long %s is shared though the only one, left out before any was shared, is gone',
+  async ([, host, write]) => {
+    const { scene, computer, coordinator } = await setUp();
+    write(computer, leaving('March'));
+    await coordinator.setItemPick((await coordinator.previewHost(host)).items[0]!.item_key, 'exclude');
+    await coordinator.setHostIncluded(host, true);
+    write(computer);
+    await coordinator.syncNow();
+    const other =
+      'The vendor told us that she leaves all prices as they are, which the finance team has planned for in March';
+    write(computer, other);
+    await coordinator.syncNow();
+    expect((await scene.liveTexts()).join()).toContain(other);
+  },
+);
+
+test('a left-out group may grow while work goes on in another checkout, whose pass does not see it', async () => {
+  const { standIn, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  const [shop, clone] = [computer.ferylRoot, join(computer.home, 'clone')];
+  const write = (text: string) =>
+    computer.write(
+      '.codex/memories/MEMORY.md',
+      `# Task Group: Team\napplies_to: cwd=${shop}\n${text}\n\n# Task Group: Tests\napplies_to: cwd=${clone}\n${fact(1)}`,
+    );
+  write(leaving('March'));
+  const [note] = (await coordinator.syncNow())!.notes;
+  await coordinator.setItemPick(note!.item_keys, 'exclude');
+  await standIn.clearRequests();
+  mkdirSync(clone);
+  computer.ferylRoot = clone;
+  await coordinator.syncNow();
+  write(`${leaving('April')}. Until then Ann learns how the refunds work, and Tom takes over all of her reviews`);
+  computer.ferylRoot = shop;
+  await coordinator.syncNow();
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
+});
+
 test('a text that comes beside a like one that was left out is another', async () => {
   const { scene, computer, coordinator } = await setUp();
   lines(computer, leaving('March'));

@@ -78,7 +78,7 @@ export function noteKnownTexts(run: Run): void {
     ...[...notes, ...plans].filter(waits).flatMap(({ item_keys }) => item_keys),
     ...skills.filter(waits).flatMap(({ copies }) => copies.map(({ item_key }) => item_key)),
   ]);
-  const texts = itemsRead(run).flatMap((item) => (waiting.has(item.item_key) ? [] : knownTextOf(item)));
+  const texts = itemsRead(run).flatMap((item) => (waiting.has(item.item_key) ? [] : knownTextOf(item.content_hash)));
   run.state.knownTexts = [...new Set(texts)];
 }
 

@@ -24,13 +24,13 @@ export class Here {
   readonly #byHash: Map<string, HostItem[]>;
   /** What the decisions were about of which some wording stands here. */
   readonly #standing: ReadonlySet<string>;
-  readonly #keys: MemorySyncState['keys'];
+  readonly #run: Run;
   /** Made where a text is held back: of thousands of items it takes its time. */
   #folders: Set<string> | undefined;
 
   constructor(run: Run) {
     this.items = itemsRead(run);
-    this.#keys = run.state.keys;
+    this.#run = run;
     const texts = Object.entries(run.state.heldTexts);
     this.stoodAt = new Map(texts.flatMap(([hash, { item_keys }]) => item_keys.map((key) => [key, hash] as const)));
     this.#byHash = Map.groupBy(this.items, ({ content_hash }) => content_hash);
@@ -46,10 +46,17 @@ export class Here {
    * be empty by now.
    */
   covers(itemKey: string): boolean {
-    const { memory, plan } = this.#keys;
-    const places = () => [...this.items.map(({ item_key }) => item_key), ...Object.keys(memory), ...Object.keys(plan)];
-    this.#folders ??= new Set(places().map(folderOf));
+    this.#folders ??= new Set(this.#places().map(folderOf));
     return this.#folders.has(folderOf(itemKey));
+  }
+
+  #places(): string[] {
+    const { memories, state } = this.#run;
+    return [
+      ...this.items.map(({ item_key }) => item_key),
+      ...[...memories.values()].flatMap(({ keyPrefix }) => keyPrefix ?? []),
+      ...Object.values(state.keys).flatMap(Object.keys),
+    ];
   }
 
   /**

@@ -24,14 +24,16 @@ interface HeldMarks {
   hash: string;
   item_keys: readonly string[];
   words: Marks;
+  /** A pass in another checkout may have missed it since this one's last pass found it. */
+  stoodUntilNow: boolean;
 }
 
 const marks = new KeptValues<Marks>();
 const headingMarks = new KeptValues<Marks>();
 
 /** As the state keeps it of all that a pass has found. */
-export function knownTextOf({ content_hash }: HostItem): string {
-  return content_hash.slice(0, 12);
+export function knownTextOf(contentHash: string): string {
+  return contentHash.slice(0, 12);
 }
 
 /** @param gone the hashes of the held texts that left a place */
@@ -62,8 +64,10 @@ async function findAlike(
   items: readonly HostItem[],
   gone: ReadonlySet<string>,
 ): Promise<LaterWording[]> {
+  const known = run.state.knownTexts && new Set(run.state.knownTexts);
   const held = Object.entries(run.state.heldTexts).map(([hash, { item_keys, trace }]): HeldMarks => {
-    return { hash, item_keys, words: marksIn(trace) };
+    const stoodUntilNow = here.copiesOf(hash).length === 0 && known?.has(knownTextOf(hash)) === true;
+    return { hash, item_keys, words: marksIn(trace), stoodUntilNow };
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
@@ -73,7 +77,6 @@ async function findAlike(
     const earlier = here.stoodAt.get(item_key);
     return earlier && (gone.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
   };
-  const known = run.state.knownTexts && new Set(run.state.knownTexts);
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
   for (const item of items) {
@@ -81,7 +84,7 @@ async function findAlike(
     if (own.has(item.content_hash)) continue;
     const replaced = replacedBy(item);
     // In a new checkout everything has just come, and what another computer has shared is none of ours.
-    const isNew = replaced || (known ? !known.has(knownTextOf(item)) : !shared.has(item.content_hash));
+    const isNew = replaced || (known ? !known.has(knownTextOf(item.content_hash)) : !shared.has(item.content_hash));
     if (!isNew && shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
@@ -108,8 +111,8 @@ function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number
   const kept = shareKept(held.words, words);
   if (kept < REWORDED) return kept;
   const taken = shareTaken(held.words, words);
-  const isMuchLonger = taken < kept / 2;
-  const isSamePlace = (key: string) => fileOf(key) === fileOf(item_key) && !(isMuchLonger && key.endsWith('#'));
+  const mayHaveGrown = held.stoodUntilNow || taken >= kept / 2;
+  const isSamePlace = (key: string) => fileOf(key) === fileOf(item_key) && (mayHaveGrown || !key.endsWith('#'));
   return sharesItsFile(item_key) && held.item_keys.some(isSamePlace) ? kept : Math.min(kept, taken);
 }
 

@@ -27,7 +27,7 @@ export function isOutage(failure: unknown): boolean {
 
 interface Wait extends Pick<RetryOptions, 'policy' | 'signal'> {
   /** How long after the first attempt began another may. So what hung in the network for that long is not repeated. */
-  patienceMs?: number;
+  patienceMs?: number | undefined;
 }
 
 /** For a call that is harmless to repeat. */

@@ -47,3 +47,15 @@ test('a clock that is set meanwhile ends no retries', async () => {
   }
   expect(await withRetry(step, { policy: { delaysMs: [1, 1], totalMs: 60_000 } })).toBe('done');
 });
+
+test('hours that the computer slept during a pause do not count', async () => {
+  const now = performance.now.bind(performance);
+  let sleptMs = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + sleptMs);
+  const step = vi.fn().mockRejectedValueOnce({ status: 503 }).mockRejectedValueOnce({ status: 503 });
+  const onRetry = () => {
+    sleptMs += 3_600_000;
+  };
+  await withRetry(step, { policy: { delaysMs: [1, 1], totalMs: 60_000 }, onRetry });
+  expect(step).toHaveBeenCalledTimes(3);
+});

@@ -55,6 +55,8 @@ export async function withRetry<T>(
       if (!state) throw failure;
       onRetry?.(failure);
       await sleep(state.retryAt - now, undefined, { signal }).catch(() => signal?.throwIfAborted());
+      // A computer that was asleep meanwhile has not waited. Its network is only coming back.
+      state.firstFailureAt += performance.now() - state.retryAt;
     }
   }
 }

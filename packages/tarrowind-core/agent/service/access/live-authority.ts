@@ -5,7 +5,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { unlessAborted } from '@tarrowind/shared/async/unless-aborted.ts';
 import { within } from '@tarrowind/shared/async/within.ts';
 import { type FolderIdentity, sameLoginAccount } from '../../../engine/identity/folder-identity.ts';
-import { LONGEST_LEASE_MS, SOON_MS, throughOutage } from '../../outages.ts';
+import { SOON_MS, throughOutage } from '../../outages.ts';
 import { isStopped, type NativeRun, type RunAttempt } from '../run/run.ts';
 import { accessChange } from '../run/stop-causes.ts';
 import { assertCaptureWritable } from './capture-policy.ts';
@@ -190,10 +190,10 @@ export class LiveAuthority {
   }
 }
 
-function patienceOf({ attempt }: NativeRun): number {
+function patienceOf({ attempt }: NativeRun): number | undefined {
   // The person who has just started the task wants to hear of an outage.
   if (!attempt.isAtWork && !attempt.isStage) return SOON_MS;
-  return attempt.cliSession ? TOOL_MS : LONGEST_LEASE_MS;
+  return attempt.cliSession ? TOOL_MS : undefined;
 }
 
 /** What was used is told even of a stopped run, but not once the user has lost access or turned on Private mode. */

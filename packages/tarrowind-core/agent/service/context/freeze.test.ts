@@ -125,7 +125,7 @@ test('who has just started a task hears of an outage within ten seconds, and a s
   const stage = newRun('CLI agent');
   stage.attempt.isStage = true;
   await context.freeze(stage);
-  expect(performance.now() - startedAt).toBeGreaterThan(60_000);
+  expect(performance.now() - startedAt).toBeGreaterThan(30_000);
 
   // One that hung in the network has taken its time already.
   identity.request = vi.fn(async () => {

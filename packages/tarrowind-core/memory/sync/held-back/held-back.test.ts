@@ -208,24 +208,30 @@ test('what stood beside a left-out line is no later wording of it, though there 
 test.for([
   ['line', lines],
   ['group', groups],
-] as const)('a left-out %s may grow, but a long one that comes after it was deleted is another', async ([, write]) => {
-  const { scene, standIn, computer, coordinator } = await setUp();
-  await coordinator.setHostIncluded('codex', true);
-  const notesNow = async () => (await coordinator.syncNow())!.notes.flatMap(({ item_keys }) => item_keys);
-  write(computer, leaving('March'), 'Bob is on leave until March');
-  await coordinator.setItemPick(await notesNow(), 'exclude');
-  await standIn.clearRequests();
-  const more = 'Until then Ann learns how the refunds work, and Tom takes over all of her reviews';
-  write(computer, `${leaving('April')}. ${more}`);
-  expect(await notesNow()).toEqual([]);
-  expect(JSON.stringify(await standIn.requests())).not.toContain('refunds');
+] as const)(
+  'a left-out %s may grow and shrink, but a long one that comes after it was deleted is another',
+  async ([, write]) => {
+    const { scene, standIn, computer, coordinator } = await setUp();
+    await coordinator.setHostIncluded('codex', true);
+    const notesNow = async () => (await coordinator.syncNow())!.notes.flatMap(({ item_keys }) => item_keys);
+    write(computer, leaving('March'), 'Bob is on leave until March');
+    await coordinator.setItemPick(await notesNow(), 'exclude');
+    await standIn.clearRequests();
+    const more = 'Until then Ann learns how the refunds work, and Tom takes over all of her reviews';
+    write(computer, `${leaving('April')}. ${more}`);
+    expect(await notesNow()).toEqual([]);
+    expect(JSON.stringify(await standIn.requests())).not.toContain('refunds');
+    write(computer, leaving('May'));
+    expect(await notesNow()).toEqual([]);
+    expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
 
-  const other =
-    'The staging server is on port 4000 until it moves to the new rack, which the hosting team plans for March';
-  write(computer, other);
-  await coordinator.syncNow();
-  expect((await scene.liveTexts()).join()).toContain(other);
-});
+    const other =
+      'The staging server is on port 4000 until it moves to the new rack, which the hosting team plans for March';
+    write(computer, other);
+    await coordinator.syncNow();
+    expect((await scene.liveTexts()).join()).toContain(other);
+  },
+);
 
 test.for([
   ['line', 'claude', lines],

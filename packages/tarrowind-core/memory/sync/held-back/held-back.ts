@@ -6,7 +6,7 @@
  * | What happens to a held-back text              | What holds then                                                     |
  * | --------------------------------------------- | ------------------------------------------------------------------- |
  * | It moves, or is renamed or copied             | Held back there too, also in another checkout                       |
- * | A line or group is reworded, or grows         | Held back while it has half of its words                            |
+ * | A line or group is reworded, or grows         | Held back while it has half of its words, or an earlier wording's   |
  * | A file of its own is rewritten                | Held back, whatever it says, unless its text is in another file now |
  * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
  * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |

@@ -21,7 +21,8 @@ import type { Here, LaterWording } from './held-places.ts';
 type Marks = ReadonlySet<string>;
 
 interface HeldMarks {
-  hash: string;
+  /** The hash of the text, or of the later wording that is gone now: that may have been changed back. */
+  speaksFor: string;
   item_keys: readonly string[];
   words: Marks;
   /** A pass in another checkout may have missed it since this one's last pass found it. */
@@ -65,9 +66,12 @@ async function findAlike(
   gone: ReadonlySet<string>,
 ): Promise<LaterWording[]> {
   const known = run.state.knownTexts && new Set(run.state.knownTexts);
-  const held = Object.entries(run.state.heldTexts).map(([hash, { item_keys, trace }]): HeldMarks => {
+  const { heldTexts } = run.state;
+  const goneOf = new Map([...gone].map((hash) => [heldTexts[hash]?.of, hash]));
+  const held = Object.entries(heldTexts).map(([hash, { of, item_keys, trace }]): HeldMarks => {
+    const speaksFor = (item_keys.length === 0 && goneOf.get(of)) || hash;
     const stoodUntilNow = here.copiesOf(hash).length === 0 && known?.has(knownTextOf(hash)) === true;
-    return { hash, item_keys, words: marksIn(trace), stoodUntilNow };
+    return { speaksFor, item_keys, words: marksIn(trace), stoodUntilNow };
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
@@ -90,7 +94,7 @@ async function findAlike(
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
     const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(gone.has(earlier)));
     const [best] = held
-      .map((one) => ({ earlier: one.hash, share: likeness(one, item, words), near: nearness(one.hash) }))
+      .map((one) => ({ earlier: one.speaksFor, share: likeness(one, item, words), near: nearness(one.speaksFor) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
       .sort((a, b) => b.share - a.share || b.near - a.near);

@@ -128,10 +128,8 @@ export class Ledger {
   /** The user wants a text shared, and takes back that it was left out, and with it every wording that is gone. */
   sharesAgain(machine: Machine, word: string): void {
     const first = (one: string) => this.#wordingsUpTo(one).at(-1);
-    const { leftOut, agentFiles } = this.#accountOf(machine);
-    const standing = new Set(
-      Object.entries(agentFiles).flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))),
-    );
+    const { leftOut } = this.#accountOf(machine);
+    const standing = this.#standingOn(machine);
     // Nobody left it out: it was held back for being like one that is gone.
     const isOnlyAlike = !leftOut.has(word);
     if (this.reworded.delete(word)) this.unsure.add(word);
@@ -141,6 +139,21 @@ export class Ledger {
       leftOut.delete(one);
       this.unsure.add(one);
     }
+  }
+
+  /**
+   * A text comes back before a pass has seen what became of it. That looks as if it had moved, and a like one were new
+   * beside it.
+   */
+  comesBack(machine: Machine, word: string): void {
+    const seen = this.seenHeld(machine).map(([, one]) => one);
+    const unseen = this.#standingOn(machine).difference(new Set(seen));
+    for (const one of unseen) if (one !== word && this.#wordingsUpTo(one).includes(word)) this.releases(one);
+  }
+
+  #standingOn(machine: Machine): Set<string> {
+    const files = Object.entries(this.#accountOf(machine).agentFiles);
+    return new Set(files.flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))));
   }
 
   releases(word: string): void {
@@ -244,11 +257,12 @@ export class Ledger {
     const suppressed = await standIn.read('suppressions');
     const served = (await standIn.read('suggestions')).filter(({ status }) => status !== 'accepted');
     const questions = [...report.suggestions, ...served].filter(({ reason }) => reason === 'suppressed_changed');
-    const isForgotten = ({ content_hash }: HostItem) =>
-      suppressed.some((suppression) => suppression.content_hash === content_hash) ||
-      // Dismissing the question leaves it forgotten.
-      dismissed.some((question) => question.endsWith(content_hash)) ||
-      questions.some((asked) => asked.content_hash === content_hash);
+    const isForgotten = (item: HostItem) =>
+      suppressed.some(({ content_hash }) => content_hash === item.content_hash) ||
+      // Dismissing the question leaves it forgotten. It may also stay open when the other machine has lifted that.
+      (!isTakingPart(report, item) &&
+        (dismissed.some((question) => question.endsWith(item.content_hash)) ||
+          questions.some(({ content_hash }) => content_hash === item.content_hash)));
     const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
     // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
@@ -313,6 +327,11 @@ function rowOf({ notes, plans, skills }: FerylSyncReport, { item_key }: HostItem
     [...notes, ...plans].find(({ item_keys }) => item_keys.includes(item_key)) ??
     skills.find(({ copies }) => copies.some((copy) => copy.item_key === item_key))
   );
+}
+
+function isTakingPart(report: FerylSyncReport, item: HostItem): boolean {
+  const row = rowOf(report, item);
+  return row !== undefined && row.state !== 'excluded' && row.state !== 'archived';
 }
 
 function handLines({ computer }: Machine): string[][] {

@@ -257,12 +257,11 @@ export class Ledger {
     const suppressed = await standIn.read('suppressions');
     const served = (await standIn.read('suggestions')).filter(({ status }) => status !== 'accepted');
     const questions = [...report.suggestions, ...served].filter(({ reason }) => reason === 'suppressed_changed');
-    const isForgotten = (item: HostItem) =>
-      suppressed.some(({ content_hash }) => content_hash === item.content_hash) ||
-      // Dismissing the question leaves it forgotten. It may also stay open when the other machine has lifted that.
-      (!isTakingPart(report, item) &&
-        (dismissed.some((question) => question.endsWith(item.content_hash)) ||
-          questions.some(({ content_hash }) => content_hash === item.content_hash)));
+    const isForgotten = ({ content_hash }: HostItem) =>
+      suppressed.some((suppression) => suppression.content_hash === content_hash) ||
+      // Dismissing the question leaves it forgotten.
+      dismissed.some((question) => question.endsWith(content_hash)) ||
+      questions.some((asked) => asked.content_hash === content_hash);
     const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
     // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
@@ -327,11 +326,6 @@ function rowOf({ notes, plans, skills }: FerylSyncReport, { item_key }: HostItem
     [...notes, ...plans].find(({ item_keys }) => item_keys.includes(item_key)) ??
     skills.find(({ copies }) => copies.some((copy) => copy.item_key === item_key))
   );
-}
-
-function isTakingPart(report: FerylSyncReport, item: HostItem): boolean {
-  const row = rowOf(report, item);
-  return row !== undefined && row.state !== 'excluded' && row.state !== 'archived';
 }
 
 function handLines({ computer }: Machine): string[][] {

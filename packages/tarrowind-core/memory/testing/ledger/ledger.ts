@@ -113,7 +113,8 @@ export class Ledger {
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
-    if (this.unsure.has(old)) this.unsure.add(word);
+    // It may also have been held back for being like another.
+    if (this.unsure.has(old) || (!isAlike && this.#mayBeHeld(machine, old))) this.unsure.add(word);
   }
 
   /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { writeCodexHome, writeCursorHome } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { describe, expect, test } from 'vitest';
-import { fact, SyncScene } from '../testing/sync-scene.ts';
+import { fact, MEMORY_FOLDER, SyncScene } from '../testing/sync-scene.ts';
 import { coordinatorOf } from '../testing/test-coordinator.ts';
 import { addMemoryNote } from './add-note.ts';
 import { forgetSyncedItem } from './forget.ts';
@@ -59,6 +60,21 @@ test('of a private folder that a repository names, only what the user picks is s
   expect((await coordinator.syncNow())?.hosts[0]).toMatchObject({ items: { found: 1, skipped: 1 } });
   const sent = JSON.stringify(await standIn.requests());
   for (const secret of [fact(1), fact(4)]) expect(sent).not.toContain(secret);
+});
+
+test('forgetting a memory leaves the one alone whose file once had its name', async () => {
+  const { scene, computer, coordinator } = await setUp();
+  const file = (name: string) => join(computer.home, MEMORY_FOLDER, `${name}.md`);
+  computer.remember('notes', fact(1));
+  await coordinator.syncNow();
+  renameSync(file('notes'), file('refunds'));
+  await coordinator.syncNow();
+  computer.remember('notes', fact(2));
+  const { notes } = (await coordinator.syncNow())!;
+  await coordinator.forget({ key: notes.find(({ title }) => title === 'notes')!.key });
+  computer.remember('refunds', fact(3));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([fact(3)]);
 });
 
 test('a Cursor export stays after its one pass, and an empty one starts none', async () => {

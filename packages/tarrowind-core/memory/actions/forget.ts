@@ -22,6 +22,8 @@ interface Target {
   key: string;
   record: MemorySyncDocRecord | undefined;
   document: ListedDocument | undefined;
+  /** The live documents of the others. */
+  others: ListedDocument[];
 }
 
 /**
@@ -81,20 +83,24 @@ function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: S
     documents.find(({ id }) => id === record?.document_id) ??
     live.find((listed) => listed.path === path) ??
     live.find(({ custom }) => custom?.vextal_note_key === key);
-  return { kind, key, record, document };
+  return { kind, key, record, document, others: live.filter((listed) => listed !== document) };
 }
 
-function sourcesOf({ kind, record, document }: Target, itemKeys: string[], present: HostItem[]): Suppression[] {
+function sourcesOf(target: Target, itemKeys: string[], present: HostItem[]): Suppression[] {
+  const { record, document } = target;
   const hashes = new Map(present.map(({ item_key, content_hash }) => [item_key, content_hash]));
-  const fallback = document
+  const textHash = document
     ? (customText(document, 'vextal_content_hash') ?? contentHash(document.content))
     : record?.content_hash;
 
   const here = itemKeys.flatMap((item_key) => {
-    const content_hash = hashes.get(item_key) ?? fallback;
+    const content_hash = hashes.get(item_key) ?? textHash;
     return content_hash ? [{ host: hostOf(item_key), item_key, content_hash }] : [];
   });
-  return document ? [...here, ...sourcesNamedBy(document, kind)] : here;
+  // A document goes on naming a file whose text has a document of its own by now: that is another memory.
+  const ofOthers = new Set(target.others.map((other) => customText(other, 'vextal_content_hash')));
+  const named = document ? sourcesNamedBy(document, target.kind) : [];
+  return [...here, ...named.filter(({ content_hash: hash }) => hash === textHash || !ofOthers.has(hash))];
 }
 
 function itemKeysOf({ lastReport, keys }: MemorySyncState, { kind, key }: Target): string[] {

@@ -264,13 +264,14 @@ export class Ledger {
       dismissed.some((question) => question.endsWith(content_hash)) ||
       questions.some((asked) => asked.content_hash === content_hash);
     const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
-    // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
+    // Of a deleted text nothing is left but its key and title, which another text may have on this machine. Nor does a pass
+    // know more that could not read the documents; it sends nothing.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
     const hasKeyOfDeleted = ({ item_key }: HostItem) =>
       suppressed.some(
         (one) =>
           titleIn(one.item_key) === titleIn(item_key) &&
-          !documents.some(({ body }) => contentHash(body) === one.content_hash),
+          (report.blocked === 'pull_failed' || !documents.some(({ body }) => contentHash(body) === one.content_hash)),
       );
     // A file is the same memory whatever it says now, also when it was forgotten on the other machine.
     const isFileOfForgotten = ({ kind, item_key, displayPath }: HostItem) =>

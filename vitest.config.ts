@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -50,8 +50,18 @@ const EACH_TEST: ProjectConfig = {
   restoreMocks: true,
 };
 
+const ALL = '{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}';
+
 /** Here everything hangs on how disks behave, which other systems' do otherwise. */
 const AT_THE_MERCY_OF_DISKS = 'packages/tarrowind-core/{integrations,memory}/**/*.test.ts';
+
+/**
+ * These put something in a module's place. In a shared process that can come too late: what an earlier file has left
+ * running may load that module's users just before.
+ */
+const REPLACE_MODULES = globSync(ALL, { cwd: import.meta.dirname, exclude: ['**/node_modules'] }).filter((file) =>
+  readFileSync(join(import.meta.dirname, file), 'utf8').includes('vi.mock('),
+);
 
 const RULES_OF_WINDOWS = ['ntfs-file-numbers', 'windows-renames'];
 
@@ -73,10 +83,11 @@ export default defineConfig({
         test: {
           ...EACH_TEST,
           name: 'plain',
-          include: ['{app,bench,packages,platform,scripts,stand-ins,tests}/**/*.test.{ts,tsx}'],
-          exclude: [...defaultExclude, AT_THE_MERCY_OF_DISKS],
+          include: [ALL],
+          exclude: [...defaultExclude, AT_THE_MERCY_OF_DISKS, ...REPLACE_MODULES],
         },
       },
+      { test: { ...EACH_TEST, name: 'alone', include: REPLACE_MODULES, isolate: true } },
       ...RULES_OF_WINDOWS.map(underRuleOf),
     ],
     globalSetup: ['packages/shared/testing/folder-of-the-run.ts'],

@@ -9,8 +9,8 @@ import { failureFacts, isStatusBetween } from './errors.ts';
 export class DeviceFailure extends Failure {
   readonly code: DeviceCode | undefined;
 
-  constructor(message: string, code?: DeviceCode) {
-    super(code ? deviceCodeMessages[code] : UNEXPLAINED, message);
+  constructor(message: string, code?: DeviceCode, options?: ErrorOptions) {
+    super(code ? deviceCodeMessages[code] : UNEXPLAINED, message, options);
     this.code = code;
   }
 }

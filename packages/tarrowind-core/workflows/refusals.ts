@@ -23,8 +23,8 @@ export const unavailable: Refusal = refusal(() => new NativeWorkflowError());
 export class WorkflowSetupError extends DeviceFailure {
   override readonly name = 'WorkflowSetupError';
 
-  constructor(code?: DeviceCode) {
-    super('Workflow setup needs review. Check the project, paired computer and provider sign-in.', code);
+  constructor(code?: DeviceCode, cause?: unknown) {
+    super('Workflow setup needs review. Check the project, paired computer and provider sign-in.', code, { cause });
   }
 }
 

@@ -4,11 +4,12 @@ import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
-import { setupRefusal } from '../../refusals.ts';
+import { setupRefusal, WorkflowSetupError } from '../../refusals.ts';
 import { agentOf } from '../../role-approval.ts';
 import { coverSkills } from '../../skills.ts';
 import { leavesRoomForStage } from '../../stage/assignment-text.ts';
 import { assertPeer, type RoleSession } from '../sessions.ts';
+import { roleFailureReason } from '../status/attention.ts';
 import { FileHashes, MAX_RUNTIME_BYTES, MAX_TEST_FILE_BYTES } from './file-hashes.ts';
 import { actionHashOf, hostKeyOf, type RoleGrant } from './grant.ts';
 
@@ -32,7 +33,7 @@ export class GrantValidity {
     return withRequestMemo(async () => {
       await assertStands(session, grant, now);
       await this.#assertFiles(grant);
-    });
+    }).catch(asSetupChange);
   }
 
   /**
@@ -44,7 +45,7 @@ export class GrantValidity {
       const key = `workflow-role:${hostKeyOf(grant)}:${grant.review.actionHash}:${idle}`;
       await memoized(key, () => assertStands(session, grant, this.#surroundings(session, idle)));
       await this.#assertFiles(grant);
-    });
+    }).catch(asSetupChange);
   }
 
   #surroundings({ authorize, peer, cwd }: RoleSession, idle: boolean): Surroundings {
@@ -66,6 +67,12 @@ export class GrantValidity {
       );
     }
   }
+}
+
+/** A phone that was revoked or an agent that is paused fails to be read, but its setup has changed. An outage says nothing of that. */
+function asSetupChange(failure: unknown): never {
+  const saysMore = failure instanceof WorkflowSetupError ? failure.code : roleFailureReason(failure) !== 'check_failed';
+  throw saysMore ? failure : new WorkflowSetupError('NATIVE_WORKFLOW_SETUP_CHANGED', failure);
 }
 
 async function assertStands(session: RoleSession, grant: RoleGrant, now: Surroundings): Promise<void> {

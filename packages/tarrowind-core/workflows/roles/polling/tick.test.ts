@@ -154,6 +154,26 @@ test('a changed agent holds its own role and no other', async () => {
   });
 });
 
+test('a role whose agent is paused or whose phone was revoked names its setup as the cause, also when it is retried', async () => {
+  const { approveRole, saveCliAgent, saveAgent, standIn, phone, roleStatusWhen, devices, cwd } = await startWorkflows();
+  const agent = await saveCliAgent('codex');
+  const [ofAgent, ofPhone] = [await approveRole({ agent }), await approveRole()];
+  const heldFor = async ({ approvalId }: typeof ofAgent) => {
+    const { roles } = await roleStatusWhen(approvalId, ({ roles }) =>
+      roles?.some(({ id, attentionSince }) => id === approvalId && attentionSince),
+    );
+    await expect(devices.workflowRetry({ cwd, approvalId })).rejects.toHaveProperty(
+      'code',
+      'NATIVE_WORKFLOW_SETUP_CHANGED',
+    );
+    return roles!.map(({ attentionReason }) => attentionReason);
+  };
+  await saveAgent({ ...agent, paused: true });
+  expect(await heldFor(ofAgent)).toEqual(['setup_changed', undefined]);
+  await standIn.update('devices', phone.identity.deviceId, { revoked_at: new Date().toISOString() });
+  expect(await heldFor(ofPhone)).toEqual(['setup_changed', 'setup_changed']);
+});
+
 test('in private mode nothing is set up, but a role can still be seen and disabled', async () => {
   const { approveRole, setPrivateMode, devices, cwd, roleStatus } = await startWorkflows();
   await approveRole({ agent: 'codex' });

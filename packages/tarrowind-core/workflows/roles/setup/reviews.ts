@@ -51,7 +51,7 @@ export class RoleReviews {
     const grant = await draftGrant({ ...this.#options, hashes: this.#validity.hashes }, session, choice);
     setupRefusal.need(!controller || worksFor(grant, controller));
     const intentId = await between(() => this.#assertRoom())(async () => {
-      await this.#validity.valid(session, grant);
+      await this.#validity.valid(session, grant).catch(changedSinceReview);
       return this.#options.agent.approvals.createLocalIntent(session.cwd);
     });
     this.#pending.set(grant.approval.id, { grant, intentId, controller });

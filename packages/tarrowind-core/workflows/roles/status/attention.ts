@@ -3,7 +3,7 @@ import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import { isOutage } from '../../../agent/outages.ts';
-import { defaultRetryPolicy, isRetryableError, nextRetry, type RetryState } from '../../../agent/retry.ts';
+import { defaultRetryPolicy, nextRetry, type RetryState } from '../../../agent/retry.ts';
 import { WorkflowSetupError } from '../../refusals.ts';
 import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
 
@@ -14,16 +14,13 @@ export interface Attention {
   since?: string | undefined;
 }
 
-export function roleFailureReason(
-  failure: unknown,
-  fallback: RoleAttentionReason = 'check_failed',
-): RoleAttentionReason {
+export function roleFailureReason(failure: unknown): RoleAttentionReason {
   const { status, code } = failureFacts(failure);
   if (code === 'NATIVE_DEVICE_PRIVATE_MODE' || status === 423) return 'private_mode';
   if (failure instanceof WorkflowSetupError) return 'setup_changed';
   if (status === 401 || status === 403 || code === 'NATIVE_SIGN_IN_REQUIRED') return 'access_refused';
   if (typeof status === 'number') return status === 429 || status >= 500 ? 'server_unavailable' : 'request_refused';
-  return isRetryableError(failure) ? 'server_unreachable' : fallback;
+  return isOutage(failure) ? 'server_unreachable' : 'check_failed';
 }
 
 /** Which roles wait for their next attempt, and which for the user. A restart forgets both. */

@@ -20,10 +20,7 @@ export interface RoleStatus {
 
 export async function roleStatus(parts: RoleParts, observation: Observation, grant: RoleGrant): Promise<RoleStatus> {
   const { session } = observation;
-  const unusable = await parts.validity.valid(session, grant, observation).then(
-    () => undefined,
-    (failure) => roleFailureReason(failure, 'setup_changed'),
-  );
+  const unusable = await parts.validity.valid(session, grant, observation).then(() => undefined, roleFailureReason);
   // Read before the activity: a role is held only once the end of its stage has been noted.
   const held = parts.attention.held(grant);
   const activity = unusable ? [] : await shownActivity(parts, session, grant);

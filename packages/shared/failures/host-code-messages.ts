@@ -17,7 +17,7 @@ export const deviceCodeMessages = sentences({
   NATIVE_DEVICE_CHANGED:
     'The device connection changed. Refresh paired devices and review the current request before trying again.',
   NATIVE_DEVICE_PRIVATE_MODE:
-    'Private mode is preventing this device request. Review the project and account privacy settings.',
+    'Private or read-only mode is preventing this device request. Review the project and account privacy settings.',
   NATIVE_DEVICE_RATE_LIMITED: 'Too many device requests. Wait a moment before trying again.',
   NATIVE_DEVICE_SERVICE_UNAVAILABLE: 'The device connection service is unavailable. Try again later.',
   NATIVE_DEVICE_NETWORK_UNAVAILABLE:

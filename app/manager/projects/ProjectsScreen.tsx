@@ -7,9 +7,10 @@ import { ErrorLine } from '../../windows/look/feedback/ErrorLine.tsx';
 import { Spinner } from '../../windows/look/feedback/Progress.tsx';
 import { Card } from '../../windows/look/layout/Card.tsx';
 import { Heading } from '../../windows/look/layout/Heading.tsx';
+import { FolderCard } from './folders/FolderCard.tsx';
 import { linkFolder } from './link-folder.ts';
 import { loadingProjects, loadProjects, projectErrors, projectTree, remoteControlSettings } from './load-projects.ts';
-import { applyProjectFilter, isSearching, searchCounts, searchText } from './search.ts';
+import { applyProjectFilter, isSearching, searchCounts, searchText, workspaceMatches } from './search.ts';
 import { projectsSummary } from './summary.ts';
 import { AccountTree } from './tree/AccountTree.tsx';
 import { UnlinkedFolders } from './tree/UnlinkedFolders.tsx';
@@ -109,6 +110,9 @@ function Cards() {
     <>
       {tree.accounts.map((account) => (
         <AccountTree key={account.id} account={account} />
+      ))}
+      {tree.unreadWorkspaces.map((workspace) => (
+        <FolderCard key={workspace.owner_root} workspace={workspace} hidden={!workspaceMatches(workspace)} />
       ))}
       <UnlinkedFolders workspaces={tree.unlinkedWorkspaces} />
     </>

@@ -39,7 +39,8 @@ test('in an outage the folders stay under the reason; a failed load leaves only 
     [`${OFFLINE_TEXT} Your local folders are still shown below.`],
     ['shop'],
   ]);
-  await page.getByText('1 local folder across 1 linked project · Some items need attention').waitFor();
+  await page.getByText('1 local folder across 1 linked project', { exact: true }).waitFor();
+  expect(await page.getByText('Needs linking').count()).toBe(0);
   await button('Scan again').click();
   await expect.poll(cards).toEqual([]);
   expect(await alerts()).toHaveLength(1);
@@ -58,6 +59,31 @@ test('an account that could not be read is named until it can be, and is asked f
   await page.clock.runFor(1_000);
   await page.getByRole('heading', { name: 'Acme' }).waitFor();
   expect(await alerts()).toEqual([]);
+});
+
+test('"Review projects" leads to an account that says, closed and to a screen reader too, what is the matter', async () => {
+  const { page, button } = await openProjects(catalogOf(shopFolder({ hazard: 'block' }), folder('Acme', 'Portal')));
+  await button('Home').click();
+  await button('Review projects').click();
+  const marked = page.getByRole('button', { name: /Needs attention/, expanded: false });
+  expect(await marked.getByText('Harbor').count()).toBe(1);
+  const colourOf = (account: string) =>
+    page
+      .getByRole('heading', { level: 2, name: account })
+      .getByText('1 project')
+      .evaluate((badge) => getComputedStyle(badge).color);
+  expect(await colourOf('Harbor')).not.toBe(await colourOf('Acme'));
+});
+
+test('in the smallest window the line under the heading has the whole width', async () => {
+  const { page, button } = await openProjects(catalogOf(shopFolder()), {}, { size: { width: 760, height: 560 } });
+  const [line, last] = await Promise.all(
+    [page.getByText('Browse Personal and Organization projects'), button('Scan again')].map((part) =>
+      part.boundingBox(),
+    ),
+  );
+  expect(line!.y).toBeGreaterThanOrEqual(last!.y + last!.height);
+  expect(line!.x + line!.width).toBe(last!.x + last!.width);
 });
 
 test('vanished checkouts are forgotten one after another without opening anything again', async () => {

@@ -54,7 +54,7 @@ export const searchCounts = computed(() => {
   if (!tree || !isSearching.value) return undefined;
   const items = [
     ...tree.accounts.flatMap((account) => account.projects.map((project) => projectMatches(account, project))),
-    ...tree.unlinkedWorkspaces.map(workspaceMatches),
+    ...[...tree.unreadWorkspaces, ...tree.unlinkedWorkspaces].map(workspaceMatches),
   ];
   return { shown: items.filter(Boolean).length, total: items.length };
 });

@@ -25,13 +25,12 @@ export function ModelsScreen() {
     <div class="models">
       <div>
         <p class="eyebrow">Vextal Agent</p>
-        <Heading actions={<Button onClick={() => send('vextal:return-to-agent', null)}>Back to Vextal Agent</Button>}>
+        <Heading
+          subtitle="Use a provider API key or a model server. Coding app CLIs use their own sign-in and do not need a model connection here. API keys stay in this computer’s protected storage."
+          actions={<Button onClick={() => send('vextal:return-to-agent', null)}>Back to Vextal Agent</Button>}
+        >
           Your models
         </Heading>
-        <p class="models-lead muted">
-          Use a provider API key or a model server. Coding app CLIs use their own sign-in and do not need a model
-          connection here. API keys stay in this computer’s protected storage.
-        </p>
       </div>
       <ProjectChooser>
         <RefreshButton />

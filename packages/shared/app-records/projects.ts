@@ -45,6 +45,8 @@ export interface AccountProjectCatalog {
   accounts: CatalogAccount[];
   /** Why accounts are missing. Without any, the service could not be read. */
   catalogError?: Sentence;
+  /** The ids of the missing accounts, where it is known which these are. */
+  unreadAccounts?: string[];
 }
 
 /** The accounts' projects beside the folders that this computer knows. */

@@ -1,8 +1,10 @@
-import type { CatalogAccount } from '@tarrowind/shared/app-records/projects.ts';
+import type { CatalogAccount, ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import type { WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
+import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { describe, expect, test } from 'vitest';
 import { bindingMode, type FolderRow, gitTopologyKind } from './checkout.ts';
 import { groupLogicalWorkspaces } from './logical-workspace.ts';
-import { buildProjectTree, partitionUnlinkedWorkspaces } from './project-tree.ts';
+import { buildProjectTree, partitionUnlinkedWorkspaces, projectTreeOf } from './project-tree.ts';
 
 const folder = (root: string, fields: Partial<FolderRow> = {}): FolderRow => ({
   root,
@@ -102,6 +104,8 @@ describe('the tree', () => {
     account('acme', 'team', { web: ['/app', '/app/', '/shared', 'C:\\Work\\App\\'], api: ['/shared'] }),
     account('zoe', 'personal', {}),
   ];
+  const unread = { account_id: 'harbor', project_id: 'shop' };
+  const gone = { root_exists: false };
 
   test('lists personal accounts first and projects by name, leaving the catalog as it was', () => {
     const before = structuredClone(accounts);
@@ -118,14 +122,28 @@ describe('the tree', () => {
     ['a path that two projects claim', [folder('/shared', pin('gone'))], 'needsLinking'],
     ['a conflict', [folder('/app', pin('web')), worktree('/b', pin(null))], 'needsLinking'],
     ['no checkout left', [folder('/app', { root_exists: false })], 'needsLinking'],
+    // Not by its path, which belongs to another account's project.
+    ['an account that could not be read', [folder('/app', unread), worktree('/b', gone)], 'unread'],
+    ['a conflict there', [folder('/app', { ...unread, hazard: 'warn' })], 'needsLinking'],
+    ['no checkout left there', [folder('/app', { ...unread, ...gone })], 'needsLinking'],
   ])('places a folder by %s', (_name, rows, place) => {
-    const tree = buildProjectTree(accounts, groupLogicalWorkspaces(rows));
+    const tree = buildProjectTree(accounts, groupLogicalWorkspaces(rows), (id) => id === unread.account_id);
     const linked = tree.accounts.flatMap(({ projects }) =>
       projects.flatMap(({ id, linkedWorkspaces }) => linkedWorkspaces.map(() => id)),
     );
     const unlinked = Object.entries(partitionUnlinkedWorkspaces(tree.unlinkedWorkspaces)).flatMap(([name, list]) =>
       list.map(() => name),
     );
-    expect([...linked, ...unlinked]).toEqual([place]);
+    expect([...linked, ...tree.unreadWorkspaces.map(() => 'unread'), ...unlinked]).toEqual([place]);
+  });
+
+  test.each<[string, Partial<ProjectCatalog>, string[]]>([
+    ['none while all could be read', {}, []],
+    ['each that is missing while nobody knows which', { catalogError: appFailures.outage }, ['/harbor', '/left']],
+    ['those that are named', { catalogError: appFailures.outage, unreadAccounts: ['harbor'] }, ['/harbor']],
+  ])('takes for unread accounts %s', (_name, missing, roots) => {
+    const workspaces = ['acme', 'harbor', 'left'].map((id) => folder(`/${id}`, { account_id: id, project_id: 'web' }));
+    const catalog = { defaultAccountId: null, accounts, workspaces: workspaces as WorkspaceRow[], ...missing };
+    expect(projectTreeOf(catalog).unreadWorkspaces.map(({ owner_root }) => owner_root)).toEqual(roots);
   });
 });

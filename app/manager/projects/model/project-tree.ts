@@ -14,20 +14,34 @@ export interface TreeAccount extends CatalogAccount {
 /** Accounts, their projects, and the folders linked to each. Every folder stands in exactly one place. */
 export interface ProjectTree {
   accounts: TreeAccount[];
+  /** Those in order but for an account that could not be read, so that nobody can say what their links lead to. */
+  unreadWorkspaces: LogicalWorkspace[];
   unlinkedWorkspaces: LogicalWorkspace[];
 }
+
+/** Stands in place of a project's key. */
+const UNREAD = 'unread';
+
+type AccountTest = (accountId: string) => boolean;
 
 /** The folders of a catalog and their tree. Home and Projects both start here, so they count the same folders. */
 export function projectTreeOf(catalog: ProjectCatalog): ProjectTree & { workspaces: LogicalWorkspace[] } {
   const workspaces = groupLogicalWorkspaces(catalog.workspaces.filter(isObservedWorkspace));
-  return { workspaces, ...buildProjectTree(catalog.accounts, workspaces) };
+  return { workspaces, ...buildProjectTree(catalog.accounts, workspaces, unreadTest(catalog)) };
+}
+
+/** Makes the function that tells whether an account could not be read. */
+function unreadTest({ accounts, catalogError, unreadAccounts }: ProjectCatalog): AccountTest {
+  if (!catalogError) return () => false;
+  return (accountId) => unreadAccounts?.includes(accountId) ?? !accounts.some(({ id }) => id === accountId);
 }
 
 export function buildProjectTree(
   accounts: readonly CatalogAccount[],
   workspaces: readonly LogicalWorkspace[],
+  isUnread: AccountTest = () => false,
 ): ProjectTree {
-  const byProject = Map.groupBy(workspaces, projectFinder(accounts));
+  const byProject = Map.groupBy(workspaces, projectFinder(accounts, isUnread));
   const withWorkspaces = (account: CatalogAccount): TreeAccount => ({
     ...account,
     projects: account.projects.toSorted(byName).map((project) => ({
@@ -37,12 +51,16 @@ export function buildProjectTree(
   });
   return {
     accounts: accounts.toSorted(personalFirst).map(withWorkspaces),
+    unreadWorkspaces: byProject.get(UNREAD) ?? [],
     unlinkedWorkspaces: byProject.get(undefined) ?? [],
   };
 }
 
 /** Makes the function that gives the association key of the project a folder is listed under, if any. */
-function projectFinder(accounts: readonly CatalogAccount[]): (workspace: LogicalWorkspace) => string | undefined {
+function projectFinder(
+  accounts: readonly CatalogAccount[],
+  isUnread: AccountTest,
+): (workspace: LogicalWorkspace) => string | undefined {
   const projectKeys = new Set<string>();
   const projectsByPath = new Map<string, Set<string>>();
   for (const account of accounts) {
@@ -58,6 +76,8 @@ function projectFinder(accounts: readonly CatalogAccount[]): (workspace: Logical
   return (workspace) => {
     if (workspace.has_project_conflict || workspace.active_checkout_count === 0) return undefined;
     const { consensus_account_id: accountId, consensus_project_id: projectId } = workspace;
+    // Its project is not gone, so no other project's path may claim it.
+    if (accountId && isUnread(accountId)) return workspace.needs_attention ? undefined : UNREAD;
     const pinned = accountId && projectId && associationKey(accountId, projectId);
     if (pinned && projectKeys.has(pinned)) return pinned;
     const claimants = [...(projectsByPath.get(normalizedLocalPath(workspace.owner_root)) ?? [])];

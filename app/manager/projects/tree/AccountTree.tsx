@@ -9,15 +9,21 @@ import { accountTexts } from './texts.ts';
 
 export function AccountTree({ account }: { account: TreeAccount }) {
   const { title, detail, empty } = accountTexts(account);
+  const folders = account.projects.flatMap(({ linkedWorkspaces }) => linkedWorkspaces);
+  const needsAttention = folders.some(({ needs_attention }) => needs_attention);
   const head = (
     <>
       <span class="tile-art account-initials" data-tone="accent" aria-hidden="true">
         {accountInitials(account)}
       </span>
       <span class="fold-title">
-        {title} <span class="caption">{detail}</span>
+        {title}{' '}
+        <span class="caption">
+          {detail}
+          {needsAttention && ' · Needs attention'}
+        </span>
       </span>
-      <Badge>{formatCount(account.projects.length, 'project')}</Badge>
+      <Badge tone={needsAttention ? 'warn' : 'muted'}>{formatCount(account.projects.length, 'project')}</Badge>
     </>
   );
   const hidden = isSearching.value && !account.projects.some((project) => projectMatches(account, project));

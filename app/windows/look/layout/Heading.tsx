@@ -20,12 +20,10 @@ export function Heading({ focusKey, subtitle, actions, children }: HeadingProps)
 
   return (
     <header class="heading">
-      <div class="heading-text">
-        <h1 ref={title} tabIndex={-1}>
-          {children}
-        </h1>
-        {subtitle && <p>{subtitle}</p>}
-      </div>
+      <h1 ref={title} tabIndex={-1}>
+        {children}
+      </h1>
+      {subtitle && <p>{subtitle}</p>}
       {actions && <div class="cluster">{actions}</div>}
     </header>
   );

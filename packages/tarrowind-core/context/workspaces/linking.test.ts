@@ -319,8 +319,9 @@ describe('the catalog', () => {
     const root = folderAtHome('app');
 
     await refuseFirst();
-    const { accounts, catalogError } = await engine.projects.listProjectCatalog();
+    const { accounts, catalogError, unreadAccounts } = await engine.projects.listProjectCatalog();
     expect(accounts).toMatchObject([{ name: 'Acme, Inc.', projects: [{ name: 'Portal' }] }]);
+    expect(unreadAccounts).toEqual([demo.accountId]);
     expect(catalogError).toMatch(/^The projects of Robin Vale can’t be read/);
     expect(isOwnSentence(catalogError!)).toBe(true);
     await refuseFirst();

@@ -68,7 +68,8 @@ export class ProjectsFacade {
     const { defaultAccountId, accounts, unread } = await this.#readAccounts();
     if (unread.length === 0) return { defaultAccountId, accounts };
     const names = unread.map(({ account }) => account.name).join(', ');
-    return { defaultAccountId, accounts, catalogError: accountsUnread.of({ accounts: names }) };
+    const unreadAccounts = unread.map(({ account }) => account.id);
+    return { defaultAccountId, accounts, catalogError: accountsUnread.of({ accounts: names }), unreadAccounts };
   }
 
   async listWorkspaces(): Promise<WorkspaceRow[]> {

@@ -116,3 +116,10 @@ test.each([
     stderr,
   });
 });
+
+test.each([
+  ['runtime', () => ({ HOME: homedir() })],
+  ['home', () => ({})],
+])('the POSIX launcher without a %s fails, but not as a hook does to block its agent', (_, env) => {
+  expect(spawnSync('/bin/sh', ['-c', posix, 'vextal', 'hook.js'], { env: env() }).status).toBe(1);
+});

@@ -3,8 +3,14 @@
  * change here makes the app refuse all that is published.
  */
 
-/** Its lines are also joined with "; " into the user's `vextal` command: each is one whole command, and none a comment. */
+/**
+ * Its lines are also joined with "; " into the user's `vextal` command: each is one whole command, and none a comment.
+ *
+ * An agent's open session goes on calling its hooks when the runtime is gone, and takes 2 for "block this". Some shells
+ * end with just that when they lack a file or a variable, and the trap makes it 1.
+ */
 const posix = `#!/bin/sh
+trap 'exit 1' EXIT
 set -eu
 unset NODE_OPTIONS NODE_PATH LD_PRELOAD DYLD_INSERT_LIBRARIES ELECTRON_RUN_AS_NODE
 root="$HOME/.config/vextal/runtimes"

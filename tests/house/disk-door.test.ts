@@ -2,16 +2,17 @@ import { Visitor } from 'vite';
 import { expect, test } from 'vitest';
 import { importsOf, parse, readProductSources } from './testing/sources.ts';
 
-/** The files that may change the disk by themselves, and why. All others go through the first. */
+/** The files that may change or watch the disk by themselves, and why. All others go through them. */
 const MAY_WRITE = {
   'packages/shared/files/disk.ts': 'It is the door.',
   'packages/shared/logging/logger.ts': 'The log is of no lasting worth, and last words are written synchronously.',
+  'packages/shared/files/watch.ts': 'It only watches, and knows how each system tells that a folder was lost.',
 };
 
 const FILE_SYSTEM = /^(node:)?fs(\/promises)?$/;
 /** What is known to change nothing. Any other name counts as writing, and so does taking the module whole. */
 const READING =
-  /^((access|close|exists|f?stat|glob|lstat|opendir|read|readdir|readFile|readlink|realpath|statfs)(Sync)?|constants|createReadStream|openAsBlob|(un)?watch(File)?)$/;
+  /^((access|close|exists|f?stat|glob|lstat|opendir|read|readdir|readFile|readlink|realpath|statfs)(Sync)?|constants|createReadStream|openAsBlob)$/;
 const OPENING = /^open(Sync)?$/;
 
 function waysToWrite(path: string, text: string): string[] {
@@ -43,7 +44,7 @@ function isReadOnly(flags: string): boolean {
   return flags === "'r'" || (flags.includes('O_RDONLY') && !/O_(WRONLY|RDWR|CREAT|TRUNC|APPEND)/.test(flags));
 }
 
-test('only the door and its named exceptions change the disk', () => {
+test('only the door and its named exceptions change or watch the disk', () => {
   const writers = Object.entries(readProductSources())
     .filter(([path]) => /^(app|packages)\//.test(path))
     .map(([path, text]) => ({ path, ways: waysToWrite(path, text) }))

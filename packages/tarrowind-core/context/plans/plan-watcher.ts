@@ -1,7 +1,7 @@
-import { type FSWatcher, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
+import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 
 const STABLE_MS = 750;
@@ -16,7 +16,7 @@ export class PlanWatcher {
   /** The files that may still be being written, each with its last size and the time since which it has had it. */
   readonly #growing = new Map<string, { size: number; since: number }>();
   readonly #batch = new Set<string>();
-  #watcher: FSWatcher | undefined;
+  #watch: Watch | undefined;
   #pollTimer: NodeJS.Timeout | undefined;
   #batchTimer: NodeJS.Timeout | undefined;
 
@@ -35,18 +35,21 @@ export class PlanWatcher {
 
   /** Watches the folder that is there now. A watch cannot wait for a folder, nor outlive one that is made anew. */
   renew(): void {
-    const previous = this.#watcher;
     const warn = (error: unknown) => this.#log.warn(`plan watcher error: ${errorMessage(error)}`);
+    const onLoss = (error: unknown) => {
+      this.#watch = undefined;
+      warn(error);
+    };
+    this.#watch?.look();
     try {
-      this.#watcher = watch(this.#folder, { persistent: false }, (_, name) => this.#onEvent(name)).on('error', warn);
-      previous?.close();
+      this.#watch ??= watch(this.#folder, (name) => this.#onEvent(name), onLoss);
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') warn(error);
     }
   }
 
   close(): void {
-    this.#watcher?.close();
+    this.#watch?.close();
     clearTimeout(this.#pollTimer);
     clearTimeout(this.#batchTimer);
     this.#growing.clear();

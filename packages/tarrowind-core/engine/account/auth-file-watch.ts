@@ -1,10 +1,11 @@
-import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 
 const POLL_MS = 1000;
+const LOOK_MS = 60_000;
 
 type OnChange = (reason: 'auth-file-changed' | 'auth-file-poll') => void;
 
@@ -12,7 +13,8 @@ type OnChange = (reason: 'auth-file-changed' | 'auth-file-poll') => void;
 export class AuthFileWatch {
   readonly #log: Logger;
   readonly #onChange: OnChange;
-  readonly #watchers = new Set<FSWatcher>();
+  readonly #watches = new Set<Watch>();
+  #looks: NodeJS.Timeout | undefined;
   #poll: NodeJS.Timeout | undefined;
   #stopped = false;
 
@@ -37,24 +39,23 @@ export class AuthFileWatch {
   stop(): void {
     this.#stopped = true;
     clearInterval(this.#poll);
-    for (const watcher of this.#watchers) watcher.close();
-    this.#watchers.clear();
+    clearInterval(this.#looks);
+    for (const each of this.#watches) each.close();
   }
 
   #watch(folder: string, names: Set<string>): void {
-    const giveUp = (why: string) => {
-      this.#log.warn(`auth file watch stopped for ${folder}: ${why}`);
-      watcher.close();
-      this.#watchers.delete(watcher);
-      this.#startPolling();
-    };
-    const watcher = watch(folder, { persistent: false }, (event, name) => {
+    const onEvent = (name: string | null) => {
       if (!name || names.has(name)) this.#onChange('auth-file-changed');
-      // Linux reports the loss of the folder like this, not as an error, and is silent ever after.
-      else if (event === 'rename' && name === basename(folder)) giveUp('the folder was moved or removed');
+    };
+    const watching = watch(folder, onEvent, (error) => {
+      this.#log.warn(`auth file watch stopped for ${folder}: ${error.message}`);
+      this.#watches.delete(watching);
+      this.#startPolling();
     });
-    watcher.on('error', (error) => giveUp(error.message));
-    this.#watchers.add(watcher);
+    this.#watches.add(watching);
+    this.#looks ??= setInterval(() => {
+      for (const each of this.#watches) each.look();
+    }, LOOK_MS).unref();
   }
 
   #startPolling(): void {

@@ -1,6 +1,7 @@
-import { type Dirent, type FSWatcher, watch } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
 
 const LEVELS = 3;
 /** For each agent's folder. The system has only so many watches to give, and the regular pass finds the rest. */
@@ -12,7 +13,7 @@ const MOST_WATCHES = 500;
  */
 export class FolderWatch {
   readonly #onChange: () => void;
-  #watchers: FSWatcher[] = [];
+  #watchers: Watch[] = [];
 
   constructor(onChange: () => void) {
     this.#onChange = onChange;
@@ -46,11 +47,11 @@ export class FolderWatch {
   }
 
   #watch(folder: string, onlyName?: string): boolean {
+    const onEvent = (name: string | null) => {
+      if (onlyName === undefined || name === onlyName) this.#onChange();
+    };
     try {
-      const watcher = watch(folder, { persistent: false }, (_, name) => {
-        if (onlyName === undefined || name === onlyName) this.#onChange();
-      });
-      this.#watchers.push(watcher.on('error', () => watcher.close()));
+      this.#watchers.push(watch(folder, onEvent, this.#onChange));
       return true;
     } catch {
       return false;

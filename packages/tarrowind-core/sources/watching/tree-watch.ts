@@ -1,8 +1,8 @@
 /** Hears of what comes, changes and goes below a folder, also once the folder was away or was made anew. */
-import { type BigIntStats, type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { isSameFolder } from '@tarrowind/shared/files/link-status.ts';
+import { type Watch, watch } from '@tarrowind/shared/files/watch.ts';
 
 /**
  * Whether the system itself watches all that lies below a folder. Elsewhere each folder gets a watch of its own: Node's
@@ -12,7 +12,7 @@ const SEES_WHOLE_TREES = process.platform === 'darwin' || process.platform === '
 /** The system has only so many watches to give, and the person's editor needs them too. */
 const MOST_FOLDERS = 10_000;
 /** No scan starts within minutes of a change, so until then nothing is missed. */
-const RENEWED_AFTER_MS = 60_000;
+const LOOK_MS = 60_000;
 
 interface Listener {
   /** Whether to pass over whatever has this name, and all below it. */
@@ -27,34 +27,37 @@ export class TreeWatch {
   readonly #root: string;
   readonly #listener: Listener;
   /** By path from the root. */
-  readonly #watchers = new Map<string, FSWatcher>();
-  /** The root as it was last watched. */
-  #watched: BigIntStats | undefined;
+  readonly #watchers = new Map<string, Watch>();
+  readonly #looks: NodeJS.Timeout;
   #isDeaf = false;
-  #renewal: NodeJS.Timeout | undefined;
+  /** Whether the next look has to find the folders anew. */
+  #isStale = false;
 
   constructor(root: string, listener: Listener) {
     this.#root = root;
     this.#listener = listener;
+    this.#looks = setInterval(() => this.#look(), LOOK_MS);
     this.#renew();
   }
 
   close(): void {
-    clearTimeout(this.#renewal);
-    this.#renewal = undefined;
-    for (const folder of this.#watchers.keys()) this.#unwatch(folder);
+    clearInterval(this.#looks);
+    this.#unwatchAll();
+  }
+
+  /** At rest this asks only for the root's status, which the system knows without waking the disk. */
+  #look(): void {
+    this.#watchers.get('')?.look();
+    if (this.#isStale) this.#renew();
   }
 
   #renew(): void {
-    this.#renewal = undefined;
+    this.#isStale = false;
     const previous = [...this.#watchers];
     try {
-      const root = statSync(this.#root, { bigint: true });
       this.#follow('');
-      const hasGap = this.#isDeaf || (this.#watched !== undefined && !isSameFolder(root, this.#watched));
+      if (this.#isDeaf) this.#listener.onEvent('', true);
       this.#isDeaf = false;
-      this.#watched = root;
-      if (hasGap) this.#listener.onEvent('', true);
       // What has no new watch by now was moved or removed.
       for (const [folder, watcher] of previous) if (this.#watchers.get(folder) === watcher) this.#unwatch(folder);
     } catch (error) {
@@ -62,16 +65,12 @@ export class TreeWatch {
     }
   }
 
-  #renewLater(): void {
-    this.#renewal ??= setTimeout(() => this.#renew(), RENEWED_AFTER_MS);
-  }
-
   #fail(error: unknown): void {
-    this.close();
+    this.#unwatchAll();
     if (!this.#isDeaf) this.#listener.onFailure(error);
     this.#isDeaf = true;
     // At the system's limit, each try would take the last watches from the person's other programs.
-    if (errorCode(error) !== 'ENOSPC') this.#renewLater();
+    this.#isStale = errorCode(error) !== 'ENOSPC';
   }
 
   /** With the folders in it, level by level: of too many, the deepest are left out. */
@@ -93,15 +92,23 @@ export class TreeWatch {
   }
 
   #watch(folder: string): void {
-    const watcher = watch(join(this.#root, folder), { recursive: SEES_WHOLE_TREES }, (kind, name) => {
+    const onEvent = (name: string | null, cameOrWent: boolean) => {
       // Windows gives no name when there was too much to tell.
-      if (name) this.#take(join(folder, name), kind === 'rename');
+      if (name) this.#take(join(folder, name), cameOrWent);
       else this.#listener.onEvent('', true);
-    });
-    watcher.on('error', (error) => this.#fail(error));
+    };
+    const onLoss = (error: unknown) => {
+      // The loss of any other folder is told by the one above it.
+      if (!folder) this.#fail(error);
+    };
+    const watcher = watch(join(this.#root, folder), onEvent, onLoss, { recursive: SEES_WHOLE_TREES });
     // Only now, so that nothing is missed in between.
     this.#unwatch(folder);
     this.#watchers.set(folder, watcher);
+  }
+
+  #unwatchAll(): void {
+    for (const folder of this.#watchers.keys()) this.#unwatch(folder);
   }
 
   #unwatch(folder: string): void {
@@ -110,8 +117,8 @@ export class TreeWatch {
   }
 
   #take(path: string, cameOrWent: boolean): void {
-    // The root itself may be another folder now, which is told under its own name; and of too much, some is not told.
-    if (cameOrWent && !SEES_WHOLE_TREES) this.#renewLater();
+    // Of too much, some is not told.
+    if (cameOrWent && !SEES_WHOLE_TREES) this.#isStale = true;
     if (path.split(/[\\/]/).some(this.#listener.ignores)) return;
     const mayBeFolder = cameOrWent && (SEES_WHOLE_TREES ? !extname(path) : this.#isFolder(path));
     this.#listener.onEvent(path, mayBeFolder);

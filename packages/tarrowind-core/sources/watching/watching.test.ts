@@ -45,7 +45,7 @@ test('what no scan reads is no change; a folder of sources that is moved in is o
 });
 
 test('edits are heard after folders were made anew, moved or replaced, and beside one that may not be read', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const all = temporaryFolder();
   const move = (from: string, to: string) => renameSync(join(all, from), join(all, to));

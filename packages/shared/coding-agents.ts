@@ -13,3 +13,10 @@ export const codingAgentIds = Object.keys(codingAgentNames) as readonly (keyof t
 
 /** Those whose command line can run a task, in the order in which they are offered for one. */
 export const codingCliIds = ['codex', 'claude-code', 'cursor'] as const satisfies typeof codingAgentIds;
+
+/** The program of each that runs a task, as a person calls it in a terminal. */
+export const codingCliPrograms = {
+  codex: 'codex',
+  'claude-code': 'claude',
+  cursor: 'cursor-agent',
+} as const satisfies Record<(typeof codingCliIds)[number], string>;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { statusMessages, taskFailures } from '../failures/tasks.ts';
 import type { ServiceResponse } from '../network/service-fetch.ts';
 import { contextStageError, resolverFailure } from './context-failures.ts';
@@ -98,6 +98,14 @@ test.each([
   ],
 ] as const)('a failure at the stage %s, %j, has its sentence', (stage, failure, sentence) => {
   expect(nativeErrorMessage(contextStageError(stage, failure))).toBe(sentence);
+});
+
+test.each([
+  ['darwin', /^Codex’s .*choose Sign in/],
+  ['linux', /^Codex’s .*from a terminal with the codex program,.* use Check again/],
+] as const)('a refused sign-in is told with the way to a new one on %s', (platform, sentence) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+  expect(nativeErrorMessage({ code: 'NATIVE_CLI_SIGN_IN', provider: 'codex' })).toMatch(sentence);
 });
 
 test('what is not known is told without a word of its own', () => {

@@ -11,6 +11,7 @@ import {
   type NativeCode,
   nativeCodeMessages,
   signInRefusals,
+  signInRefusalsOnMac,
   statusMessages,
   taskFailures,
 } from '../failures/tasks.ts';
@@ -51,7 +52,8 @@ export function isStatusBetween(status: unknown, lowest: number, highest: number
 }
 
 export function cliSignInRefusedMessage(provider: unknown): Sentence {
-  return isKeyOf(signInRefusals, provider) ? signInRefusals[provider] : signInRefusals.other;
+  const refusals = process.platform === 'darwin' ? signInRefusalsOnMac : signInRefusals;
+  return isKeyOf(refusals, provider) ? refusals[provider] : refusals.other;
 }
 
 /** One sentence of the app's own for any failure. The failure's message is never used: it may quote a key or a path. */

@@ -36,6 +36,7 @@ import {
   modelFailures,
   nativeCodeMessages,
   signInRefusals,
+  signInRefusalsOnMac,
   statusMessages,
   taskFailures,
 } from './tasks.ts';
@@ -50,7 +51,8 @@ const tables = [
   ...[removalFailures, updateFailures],
   ...[pluginFailures, ...Object.values(agentFailures), programFailures],
   ...[settingsFailures, setupFailures, signInFailures],
-  ...[taskFailures, nativeCodeMessages, statusMessages, signInRefusals, modelFailures, copyFailures],
+  ...[taskFailures, nativeCodeMessages, statusMessages, modelFailures, copyFailures],
+  ...[signInRefusals, signInRefusalsOnMac],
   ...[inventoryFailureMessages, resolverFailureMessages],
   ...[creditRefusals, creditTexts],
 ];

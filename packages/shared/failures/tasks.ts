@@ -1,5 +1,5 @@
 /** Why an agent's task ended, or was not begun. */
-import { codingAgentNames } from '../coding-agents.ts';
+import { codingAgentNames, codingCliPrograms } from '../coding-agents.ts';
 import { agentCodeMessages } from './host-code-messages.ts';
 import { sentences } from './sentence.ts';
 
@@ -38,15 +38,28 @@ export const statusMessages = sentences({
   other: 'Vextal Agent could not reach its server support. Check your connection and try again.',
 });
 
-const signInRefused = (agent: string) =>
-  `${agent}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. Edit this agent in Agents and choose Sign in, then start a new task.`;
+const signInRefused = (agent: string, remedy: string) =>
+  `${agent}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. ${remedy}`;
+const BY_BUTTON = 'Edit this agent in Agents and choose Sign in, then start a new task.';
+const inTerminal = (program: string) =>
+  `Sign in again from a terminal with ${program}, then edit this agent in Agents and use Check again before you start a new task.`;
 
-/** By the coding agent whose command line worked on the task. */
+/** By the coding agent whose command line worked on the task, on a Mac. No other system has the button "Sign in". */
+export const signInRefusalsOnMac = sentences({
+  codex: signInRefused(codingAgentNames.codex, BY_BUTTON),
+  'claude-code': signInRefused(codingAgentNames['claude-code'], BY_BUTTON),
+  cursor: signInRefused(codingAgentNames.cursor, BY_BUTTON),
+  other: signInRefused('The coding agent', BY_BUTTON),
+});
+
 export const signInRefusals = sentences({
-  codex: signInRefused(codingAgentNames.codex),
-  'claude-code': signInRefused(codingAgentNames['claude-code']),
-  cursor: signInRefused(codingAgentNames.cursor),
-  other: signInRefused('The coding agent'),
+  codex: signInRefused(codingAgentNames.codex, inTerminal(`the ${codingCliPrograms.codex} program`)),
+  'claude-code': signInRefused(
+    codingAgentNames['claude-code'],
+    inTerminal(`the ${codingCliPrograms['claude-code']} program`),
+  ),
+  cursor: signInRefused(codingAgentNames.cursor, inTerminal(`the ${codingCliPrograms.cursor} program`)),
+  other: signInRefused('The coding agent', inTerminal('its own program')),
 });
 
 /** What a model, its server or a limit put an end to. */

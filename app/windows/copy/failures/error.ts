@@ -10,6 +10,7 @@ import {
   modelFailures,
   nativeCodeMessages,
   signInRefusals,
+  signInRefusalsOnMac,
   taskFailures,
 } from '@tarrowind/shared/failures/tasks.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
@@ -25,7 +26,14 @@ export interface ErrorOptions {
 }
 
 /** The way from the main process may put a prefix in front of a message, which ends in "Error: ". */
-const thrownMessages = [hostCodeMessages, memoryFailures, nativeCodeMessages, signInRefusals, modelFailures]
+const thrownMessages = [
+  hostCodeMessages,
+  memoryFailures,
+  nativeCodeMessages,
+  signInRefusals,
+  signInRefusalsOnMac,
+  modelFailures,
+]
   .flatMap((table): string[] => Object.values(table))
   .concat(taskFailures.cliStopUnconfirmed);
 

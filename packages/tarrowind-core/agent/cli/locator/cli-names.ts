@@ -1,5 +1,5 @@
 import type { CodingCliId } from '@tarrowind/shared/app-records/integrations.ts';
-import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { codingAgentNames, codingCliPrograms } from '@tarrowind/shared/coding-agents.ts';
 import { isKeyOf } from '@tarrowind/shared/json.ts';
 
 export interface CliNames {
@@ -13,17 +13,22 @@ export interface CliNames {
 export const CLI_NAMES: Record<CodingCliId, CliNames> = {
   codex: {
     displayName: codingAgentNames.codex,
-    program: 'codex',
+    program: codingCliPrograms.codex,
     desktopApp: 'ChatGPT or Codex',
     loginArguments: ['login'],
   },
   'claude-code': {
     displayName: codingAgentNames['claude-code'],
-    program: 'claude',
+    program: codingCliPrograms['claude-code'],
     desktopApp: 'Claude',
     loginArguments: ['auth', 'login'],
   },
-  cursor: { displayName: 'Cursor CLI', program: 'cursor-agent', desktopApp: 'Cursor', loginArguments: ['login'] },
+  cursor: {
+    displayName: 'Cursor CLI',
+    program: codingCliPrograms.cursor,
+    desktopApp: 'Cursor',
+    loginArguments: ['login'],
+  },
 };
 
 export function isCodingCli(value: unknown): value is CodingCliId {

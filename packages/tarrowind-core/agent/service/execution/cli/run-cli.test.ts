@@ -83,6 +83,13 @@ test.each(['claude-code', 'codex'] as const)(
   },
 );
 
+test('after a refused sign-in, the next task runs once the user has signed in elsewhere and had that checked', async () => {
+  const { perform, handlers, cwd } = await startCliAgent('codex');
+  await perform('end: signed-out');
+  await handlers['agent.local.runtimes']({ cwd, recheck: 'codex' });
+  expect(await perform('say: Again.')).toMatchObject({ state: 'completed', text: 'Again.' });
+});
+
 test('a note is saved only when its task completes', async () => {
   const { perform, standIn, projectId } = await startCliAgent('claude-code', { memoryMode: 'read-write' });
   const note = 'tool: write_memory {"title":"Tides","content":"They turn twice a day."}';

@@ -64,8 +64,8 @@ export const ferylHandlers = {
   answerSuggestion: (suggestion: MemorySyncSuggestion, action: SuggestionAction) =>
     runFerylAction(async () => (await bridge.feryl.resolveSuggestion({ action, suggestion })).report),
 
-  async forget(key: string, { reason, deleteDocument, confirm }: NoteAction) {
-    if (confirm && !(await askToConfirm({ ...confirm, confirmLabel: 'Continue', dangerous: true }))) return;
+  async forget(key: string, { label, reason, deleteDocument, confirm }: NoteAction) {
+    if (confirm && !(await askToConfirm({ ...confirm, confirmLabel: label, dangerous: true }))) return;
     await runFerylAction(async () => {
       const result = await bridge.feryl.forget({
         kind: 'memory',

@@ -138,7 +138,7 @@ test('only a confirmed "Delete" deletes, and the keyboard goes on from the cardâ
   await page.getByRole('alertdialog', { name: 'Forget "<img src=x>"?' }).waitFor();
   await button('Cancel').click();
   await rowButton('Staging', 'Delete').click();
-  await button('Continue').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
   await expectFocusOn(page.getByRole('heading', { name: 'Notes' }));
   expect(callsOf('feryl.forget')).toEqual([
     [{ kind: 'memory', key: 'staging', reason: 'delete', deleteDocument: true }],

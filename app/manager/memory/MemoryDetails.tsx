@@ -37,8 +37,8 @@ export function MemoryDetails({ view: { projectRows, archiveRows, foreignRows } 
           <Group title="Other AI tools on this machine">
             <List>
               {foreignRows.map(({ label, stateLine, actionLine }) => (
-                <Row key={label} title={label} detail={stateLine}>
-                  <p class="memory-steps caption selectable">{actionLine}</p>
+                <Row key={label} title={label} detail={withCode(stateLine)}>
+                  <p class="memory-steps caption selectable">{withCode(actionLine)}</p>
                 </Row>
               ))}
             </List>
@@ -47,6 +47,11 @@ export function MemoryDetails({ view: { projectRows, archiveRows, foreignRows } 
       </div>
     </Disclosure>
   );
+}
+
+/** The facts name files and settings between backticks. One that stands alone is drawn as it is. */
+function withCode(text: string) {
+  return text.split(/`([^`]+)`/).map((part, index) => (index % 2 ? <code key={index}>{part}</code> : part));
 }
 
 function ArchiveRow({ row }: { row: MemoryView['archiveRows'][number] }) {

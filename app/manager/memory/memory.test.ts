@@ -141,3 +141,16 @@ test('the edition is offered no takeover, but the way to its own screen once tha
   await button('Open Vextal Feryl').click();
   await expect.poll(title).toBe('Vextal Feryl');
 });
+
+test('files and settings of other tools stand as code, and all else as it came', async () => {
+  const facts = { native: '', storedAt: '`~/m`', hasToggle: false, verifiedAt: '2026-07-20' };
+  const steps = 'Set `on = "<b>"` in `<img src=x>`, not <i>`here</i>.';
+  const foreignHosts = [{ hostId: 'codex', exists: false, approxTokens: 0, fileCount: 0, facts: { ...facts, steps } }];
+  const { page } = await openMemory(memoryStateOf({ foreignHosts }));
+  await page.getByText('Advanced memory details').click();
+  const row = page.getByRole('listitem').filter({ hasText: 'Codex' });
+  expect(await row.locator('code').allTextContents()).toEqual(['~/m', 'on = "<b>"', '<img src=x>']);
+  expect(await row.getByText('Set').textContent()).toBe(
+    'Set on = "<b>" in <img src=x>, not <i>`here</i>. (facts verified 2026-07-20)',
+  );
+});

@@ -2,7 +2,6 @@ import { render } from 'preact';
 import { useEffect } from 'preact/hooks';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
-import { Progress } from '../../../windows/look/feedback/Progress.tsx';
 import { Dialog } from '../../../windows/look/overlays/Dialog.tsx';
 import { showView } from '../../frame/navigation.ts';
 import { AttentionPath } from '../card/AttentionPath.tsx';
@@ -44,7 +43,6 @@ function PlanDialog({ view }: { view: PlanDialogView }) {
       </Banner>
     ),
     attentionPath && <AttentionPath key="attention" path={attentionPath} />,
-    isWorking && <Progress key="progress" label={applying ? 'Applying' : 'Preparing'} />,
   ].filter(Boolean);
 
   return (
@@ -53,6 +51,7 @@ function PlanDialog({ view }: { view: PlanDialogView }) {
       description={copy || undefined}
       onClose={applying ? undefined : closeDialog}
       actions={<Buttons view={view} />}
+      working={isWorking ? (applying ? 'Applying' : 'Preparing') : undefined}
     >
       {body.length > 0 && body}
     </Dialog>

@@ -119,6 +119,22 @@ describe('one plan', () => {
   });
 });
 
+test.each([
+  ['Connect Vextal to Codex', 'Install', 'Install Vextal', NOT_INSTALLED],
+  ['Update Vextal for 2 agents', 'Update all (2)', 'Update 2 agents', OUTDATED],
+])('"%s" stays where it is when its button is pressed', async (title, opener, label, state) => {
+  const agents = [inspectionOf('codex', state), inspectionOf('cursor', state)];
+  const { page, button, dialog } = await openConnections(agents, { applyIntegration: () => new Promise(() => {}) });
+  await button(opener).first().click();
+  await dialog.getByRole('heading', { name: title }).waitFor();
+  const places = async () => [await dialog.boundingBox(), await button(label).boundingBox()];
+  await button(label).click({ trial: true });
+  const before = await places();
+  await button(label).click();
+  await page.getByRole('progressbar', { name: 'Applying' }).waitFor();
+  expect(await places()).toEqual(before);
+});
+
 describe('"Update all"', () => {
   const OUTDATED_AGENTS = (['claude-code', 'codex', 'cursor'] as const).map((hostId) => inspectionOf(hostId, OUTDATED));
 

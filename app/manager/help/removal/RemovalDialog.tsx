@@ -5,7 +5,6 @@ import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
 import { Banner } from '../../../windows/look/feedback/Banner.tsx';
 import { ErrorLine } from '../../../windows/look/feedback/ErrorLine.tsx';
-import { Progress } from '../../../windows/look/feedback/Progress.tsx';
 import { Dialog } from '../../../windows/look/overlays/Dialog.tsx';
 import {
   chooseMode,
@@ -52,6 +51,7 @@ function RemovalDialog() {
       title="Uninstall Tarrowind"
       description="Choose what to remove. Tarrowind previews every change before anything happens."
       onClose={isRemoving ? undefined : closeRemoval}
+      working={busy ? (isRemoving ? 'Uninstalling' : 'Reviewing') : undefined}
       actions={
         <>
           <Button busy={busy} onClick={closeRemoval}>
@@ -83,7 +83,6 @@ function RemovalDialog() {
       <div class="removal-outcome stack" ref={outcome}>
         {preview.value && <Preview shown={preview.value} />}
         <ErrorLine place={removalErrors} />
-        {busy && <Progress label={isRemoving ? 'Uninstalling' : 'Reviewing'} />}
       </div>
     </Dialog>
   );

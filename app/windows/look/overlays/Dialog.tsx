@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
+import { Progress } from '../feedback/Progress.tsx';
 import './dialog.css';
 
 interface DialogProps {
@@ -10,11 +11,13 @@ interface DialogProps {
   /** The buttons, the main one last. */
   actions: ComponentChildren;
   role?: 'dialog' | 'alertdialog';
+  /** What it is busy with. The bar that says so has its place above the buttons, and so moves nothing. */
+  working?: string | undefined;
   children?: ComponentChildren;
 }
 
 /** A modal dialog, open for as long as it is drawn. Its title takes the focus, which afterwards returns whence it came. */
-export function Dialog({ title, description, onClose, actions, role = 'dialog', children }: DialogProps) {
+export function Dialog({ title, description, onClose, actions, role = 'dialog', working, children }: DialogProps) {
   const id = useId();
   const dialog = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
@@ -42,7 +45,10 @@ export function Dialog({ title, description, onClose, actions, role = 'dialog', 
         {description && <p id={`${id}-description`}>{description}</p>}
       </header>
       {children && <div class="dialog-body stack">{children}</div>}
-      <footer class="cluster">{actions}</footer>
+      <footer class="cluster">
+        {working && <Progress label={working} />}
+        {actions}
+      </footer>
     </dialog>
   );
 }

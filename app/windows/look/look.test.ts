@@ -9,6 +9,19 @@ async function openGallery() {
   return { page, button, asked: () => page.locator('output').textContent() };
 }
 
+test('words on a status dot stand level with those beside them', async () => {
+  const { page } = await openGallery();
+  const heights = ['On a dot', 'in a line'].map((words) =>
+    page.getByText(words).evaluate((element) => {
+      const range = document.createRange();
+      range.selectNodeContents(element);
+      return range.getBoundingClientRect().top;
+    }),
+  );
+  const [onDot, beside] = await Promise.all(heights);
+  expect(onDot).toBe(beside);
+});
+
 test('a control asks for a value but shows only the one that it is given', async () => {
   const { page, asked } = await openGallery();
   await page.getByRole('switch', { name: 'Off' }).click();

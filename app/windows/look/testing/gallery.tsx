@@ -105,6 +105,9 @@ function Feedback() {
         ))}
         <Spinner />
       </div>
+      <p>
+        <StatusDot tone="ok">On a dot</StatusDot> <span>in a line</span>
+      </p>
       <Banner tone="private" actions={<Button size="small">Turn off</Button>}>
         Private mode is on.
       </Banner>
@@ -138,9 +141,11 @@ function Gallery() {
       <Controls />
       <Feedback />
       {working.value && (
-        <Dialog title="Working" actions={<Button onClick={() => (working.value = false)}>Finish</Button>}>
-          <Progress label="Working" />
-        </Dialog>
+        <Dialog
+          title="Working"
+          actions={<Button onClick={() => (working.value = false)}>Finish</Button>}
+          working="Working"
+        />
       )}
     </main>
   );

@@ -46,7 +46,7 @@ test('someone with more memories than fit chooses among them, and deletes one on
   await press(manager, 'Cancel');
   await deleteButton.click();
   expect(await liveTitles()).toContain(wanted);
-  await press(manager, 'Continue');
+  await manager.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await manager.getByText('Deleted · Claude Code').first().waitFor();
   expect(await standIn.read('documents', { title: wanted })).toEqual([]);
   expect(await standIn.requests({ method: 'DELETE', path: '/feryl/memory' })).toHaveLength(1);

@@ -37,7 +37,7 @@ test('what is forgotten in one checkout is gone from the next, and private mode 
   manager.setDefaultTimeout(15_000);
   await press(manager, 'Vextal Feryl');
   await manager.getByRole('list', { name: 'Notes', exact: true }).getByRole('button', { name: 'Delete' }).click();
-  await press(manager, 'Continue');
+  await manager.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await manager.getByText('Deleted · Claude Code').first().waitFor();
   expect([tells(shop), tells(second)]).toEqual([false, true]);
   await startAgentIn(second);

@@ -2,13 +2,13 @@ import { resolve } from 'node:path';
 import type { ProjectResolution, WorkspaceHazard } from '@tarrowind/shared/app-records/workspaces.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import { apiErrorStatus, classifyApiFailure } from '../../engine/api/errors.ts';
+import { classifyApiFailure, refusesAccount } from '../../engine/api/errors.ts';
 import type { ProjectMatch } from '../../engine/api/operations/account.ts';
 import { collectGitRemotes } from './git-origin.ts';
 
 type ProjectMatcher = Pick<ApiClient, 'resolveProject'>;
 
-/** "refused": the user has no right to the client's account. "unanswered": any other failure, be it only a rate limit. */
+/** "refused": the user has no right to the client's account. "unanswered": any other failure. */
 export type QuestionOutcome = 'answered' | 'refused' | 'unanswered';
 
 export interface FolderAnswer {
@@ -48,7 +48,7 @@ export async function askForFolderProject(
     const resolution = await matchedByBinding(cwd, fallbackProjectId, hasGitRemote);
     return {
       resolution: { ...resolution, ...(server_failure && { server_failure }) },
-      outcome: apiErrorStatus(error) === 403 ? 'refused' : 'unanswered',
+      outcome: refusesAccount(error) ? 'refused' : 'unanswered',
     };
   }
 }

@@ -267,13 +267,14 @@ describe('the cycle', () => {
     expect(await noticesAfterRestart([root])).toHaveLength(1);
   });
 
-  test('a rate limit clears no project and raises no alarm', async () => {
+  // The 403 names no account that is refused: a proxy may have sent it.
+  test.each([429, 403])('a mere %i clears no project and raises no alarm', async (status) => {
     const { registry, standIn, notices } = await signedIn();
     const [automatic, bound] = [checkoutAtHome('automatic', shop.remote), checkoutAtHome('bound', shop.remote)];
     await bind(bound, shop.id);
     for (const root of [automatic, bound]) await registry.resolveWorkspace(root);
     const before = registry.list();
-    await standIn.fault({ ...RESOLVE, status: 429 });
+    await standIn.fault({ ...RESOLVE, status });
     await registry.proactiveCycle();
     expect([registry.list(), notices]).toEqual([before, []]);
   });

@@ -66,6 +66,11 @@ export function isFinalRefusal(failure: unknown): failure is VextalApiError {
   return failure instanceof VextalApiError && !isOutageStatus(failure.status);
 }
 
+/** Whether the user has no right to the account. Any other 403 tells nothing of that: a proxy gives it too. */
+export function refusesAccount(failure: unknown): boolean {
+  return failure instanceof VextalApiError && Object.hasOwn(OF_ACCOUNT, failure.code ?? '');
+}
+
 /** Whether a sign-in is known to be over. Any other failure to get a token says only that it can't be had right now. */
 export function endsSignIn(failure: unknown): boolean {
   return sentenceOf(failure) === appFailures.signInEnded;

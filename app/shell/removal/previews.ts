@@ -79,6 +79,7 @@ export function plannedEntry(agent: IntegrationInspection, plan: IntegrationPlan
     steps: Object.freeze(plan.steps.map((step) => step.description)),
     ...(plan.status !== 'ready' && plan.blockedReason && { blockedReason: plan.blockedReason }),
     ...(plan.sentence && { sentence: plan.sentence }),
+    ...(plan.attentionPath && { attentionPath: plan.attentionPath }),
   };
 }
 

@@ -83,6 +83,11 @@ test.each<[Codex, string, number]>([
   await expect(planner.apply(planId!)).rejects.toThrow(MISSING);
 });
 
+test('a blocked preview names the file that is in the way of a plan', async () => {
+  const { prepare } = plannerWith({ plan: { status: 'blocked', attentionPath: '/a/link' } });
+  expect((await prepare()).integrations).toMatchObject([{}, { attentionPath: '/a/link' }]);
+});
+
 test.each<[Codex, string]>([
   [{ plan: new Error('No room.') }, 'No room.'],
   [{ plan: { action: 'install' } }, 'Tarrowind prepared an unexpected install plan for codex.'],

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { IntegrationAction, IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import { codingAgentIds } from '@tarrowind/shared/coding-agents.ts';
-import { agentFolderLinked, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
+import { agentFailures, agentFolderLinked, settingsInTheWay } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { type FolderContents, readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
@@ -25,6 +25,8 @@ interface Home {
   linked?: string[];
   /** What the person puts into the plugin's own folder. */
   addedLater?: FolderContents;
+  /** Those of it that are links into `dotfiles`. */
+  linkedLater?: string[];
   /** Once installed, the plugin is turned off. */
   disabled?: true;
   /** The agents that it concerns, each with what is refused there, and the sentence or path that names the cause. */
@@ -64,16 +66,46 @@ const unsafeSettings = (agent: string, path: string): Refusal => ({
   sentence: settingsInTheWay.of({ agent, file: basename(path) }),
   attentionPath: path,
 });
+/** What is kept of the plugin at a change has its limits, and knows no links. */
+function notKept(hostId: IntegrationHostId, attentionPath: string) {
+  const refusal = { sentence: agentFailures[hostId].blocked, attentionPath };
+  return { update: refusal, uninstall: refusal };
+}
+
+const CURSOR_SKILLS = '.cursor/plugins/local/vextal/skills';
+const ANTIGRAVITY_SKILLS = '.gemini/antigravity-cli/plugins/vextal/skills';
 
 const HOMES: Record<string, Home> = {
   'that is tidy': { agents: ALL },
   'with servers, hooks and skills of its own': {
     files: OWN,
     addedLater: {
-      '.cursor/plugins/local/vextal/skills/mine/SKILL.md': 'Mine, in Cursor.',
-      '.gemini/antigravity-cli/plugins/vextal/skills/mine/SKILL.md': 'Mine, in Antigravity.',
+      [`${CURSOR_SKILLS}/mine/SKILL.md`]: 'Mine, in Cursor.',
+      [`${ANTIGRAVITY_SKILLS}/mine/SKILL.md`]: 'Mine, in Antigravity.',
     },
     agents: ALL,
+  },
+  'with skills that it has linked into the plugin': {
+    addedLater: {
+      [`${CURSOR_SKILLS}/mine/SKILL.md`]: 'Mine, in Cursor.',
+      [`${ANTIGRAVITY_SKILLS}/mine/SKILL.md`]: 'Mine, in Antigravity.',
+    },
+    linkedLater: [`${CURSOR_SKILLS}/mine`, `${ANTIGRAVITY_SKILLS}/mine`],
+    agents: {
+      cursor: notKept('cursor', `${CURSOR_SKILLS}/mine`),
+      antigravity: notKept('antigravity', `${ANTIGRAVITY_SKILLS}/mine`),
+    },
+  },
+  'with more files in the plugin than can be kept': {
+    addedLater: Object.fromEntries(
+      [CURSOR_SKILLS, ANTIGRAVITY_SKILLS].flatMap((skills) =>
+        Array.from({ length: 160 }, (_, index) => [`${skills}/mine/${index}.md`, `${index} of ${skills}`]),
+      ),
+    ),
+    agents: {
+      cursor: notKept('cursor', CURSOR_SKILLS),
+      antigravity: notKept('antigravity', ANTIGRAVITY_SKILLS),
+    },
   },
   'with folders from its dotfiles': {
     files: OWN,
@@ -100,6 +132,11 @@ const HOMES: Record<string, Home> = {
       '.gemini/config/mcp_config.json',
     ],
     agents: ALL,
+  },
+  'where Cursor shares its extensions with another editor': {
+    files: { '.cursor/extensions/a.theme-1.0.0/package.json': '{}' },
+    linked: ['.cursor/extensions'],
+    agents: { cursor: {} },
   },
   'with plugins from its dotfiles': {
     files: { '.claude/plugins/config.json': '{}', '.codex/plugins/notes': 'mine' },
@@ -146,7 +183,7 @@ const HOMES: Record<string, Home> = {
   'where the plugin is disabled': { files: OWN, disabled: true, agents: { 'claude-code': {}, codex: {} } },
 };
 
-function layOut({ files = {}, linked = [] }: Home): void {
+function layOut(files: FolderContents = {}, linked: string[] = []): void {
   const home = homedir();
   writeFiles(home, files);
   for (const path of linked) {
@@ -163,7 +200,7 @@ async function sceneIn(home: Home) {
   standInAgents();
   if (home.agents.cursor) writeCleanCursor(homedir());
   if (home.agents.antigravity) writeCleanAntigravity(homedir());
-  layOut(home);
+  layOut(home.files, home.linked);
   const own = ownFiles();
   layOutRuntime();
   const folder = process.cwd();
@@ -208,8 +245,9 @@ test.each(Object.entries(HOMES))('a home %s', async (_, home) => {
   }
   for (const hostId of agents) await end('install', hostId);
   const installed = agents.filter((hostId) => !home.agents[hostId]?.install);
-  writeFiles(homedir(), home.addedLater ?? {});
-  own.push(...Object.entries(home.addedLater ?? {}));
+  layOut(home.addedLater, home.linkedLater);
+  const added = Object.values(home.addedLater ?? {});
+  own.push(...ownFiles().filter(([, text = '']) => added.includes(text)));
   await standIn.publishPlugin({ version: '1.1.0' });
   for (const hostId of installed) {
     if (home.disabled) {

@@ -6,6 +6,7 @@ import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type ContentDescriptor, verifyFileDescriptor } from './file-contents.ts';
+import { PathFailure } from './path-failure.ts';
 
 export interface ManifestFileEntry extends ContentDescriptor {
   relativePath: string;
@@ -39,17 +40,26 @@ export async function walkTree(root: string, label: string, limits: WalkLimits):
   const files: string[] = [];
   let entries = 0;
   async function enter(prefix: string, depth: number): Promise<void> {
-    if (depth > maxDepth) throw new Error(`${label} tree is too deep`);
+    const refuse = (what: string, name = '') => new PathFailure(`${label} ${what}`, join(root, prefix, name));
+    if (depth > maxDepth) throw refuse('tree is too deep');
     for await (const entry of await opendir(join(root, prefix))) {
-      if (++entries > maxEntries) throw new Error(`${label} tree contains too many entries`);
-      if (entry.isSymbolicLink()) throw new Error(`${label} tree contains a symlink`);
+      if (++entries > maxEntries) throw refuse('tree contains too many entries');
+      if (entry.isSymbolicLink()) throw refuse('tree contains a symlink', entry.name);
       if (entry.isDirectory()) await enter(`${prefix}${entry.name}/`, depth + 1);
-      else if (!entry.isFile()) throw new Error(`${label} tree contains an unsupported entry`);
-      else if (files.push(prefix + entry.name) > maxFiles) throw new Error(`${label} contains too many files`);
+      else if (!entry.isFile()) throw refuse('tree contains an unsupported entry', entry.name);
+      else if (files.push(prefix + entry.name) > maxFiles) {
+        throw new PathFailure(`${label} contains too many files`, join(root, fullestIn(files)));
+      }
     }
   }
   await enter('', 0);
   return files.sort();
+}
+
+/** What of a folder's own entries has the most files. */
+function fullestIn(files: string[]): string {
+  const byEntry = Map.groupBy(files, (path) => path.replace(/\/.*/, ''));
+  return [...byEntry].reduce((a, b) => (b[1].length > a[1].length ? b : a))[0];
 }
 
 /** For trees that we wrote ourselves, so without limits. */
@@ -70,7 +80,7 @@ export async function snapshotTree(
     const seen = await linkStatus(path);
     if (!seen?.isFile()) throw new Error(`${label} is unsafe`);
     total += Number(seen.size);
-    if (total > limits.maxTotalBytes) throw new Error(`${label} is too large`);
+    if (total > limits.maxTotalBytes) throw new PathFailure(`${label} is too large`, path);
     const original = await readSeenFile(path, seen);
     if (!original) throw new Error(`${label} changed while being inspected`);
     snapshot.push({ relativePath, original, sha256: sha256Hex(original) });

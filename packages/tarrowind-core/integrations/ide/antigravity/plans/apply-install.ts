@@ -28,7 +28,7 @@ import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import { recoverAntigravityOuterTransaction } from '../settle-all.ts';
 import type { AntigravityLegacySnapshot } from '../wiring/snapshot.ts';
 
-const INSTALLED = 'installed Antigravity Vextal plugin';
+export const INSTALLED = 'installed Antigravity Vextal plugin';
 
 /** All that the preview rested on. */
 export interface PreparedInstall {

@@ -16,9 +16,10 @@ import { managedAntigravityPluginPath } from '../../managed-roots.ts';
 import { validateAntigravityArtifact } from '../../prepared-tree.ts';
 import { archivesFolder } from '../archives.ts';
 import { captureAntigravityInstalledGuards } from '../installed-guard.ts';
+import { snapshotAntigravityPlugin } from '../owned-plugin.ts';
 import type { InstallMode } from '../plugin-roots.ts';
 import { prepareAntigravityLegacyWiring } from '../wiring/snapshot.ts';
-import { applyAntigravityInstall, type PreparedInstall } from './apply-install.ts';
+import { applyAntigravityInstall, INSTALLED, type PreparedInstall } from './apply-install.ts';
 
 type Action = 'install' | 'update';
 
@@ -71,6 +72,8 @@ export async function prepareAntigravityInstallPlan(
     if (legacy && maintenance) {
       return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');
     }
+    // Both ways note each of its files first; without them its folder moves as it is.
+    if (target.plugin && (legacy || throughAgy)) await snapshotAntigravityPlugin(target.destination, INSTALLED);
     artifact = await releases.ideArtifact('antigravity');
     validateAntigravityArtifact(artifact);
     const needless = action === 'update' && target.plugin && whyNoUpdate(target.plugin.version, artifact.version);

@@ -1,6 +1,8 @@
 /** Who makes Cursor load the plugin: we, its marketplace, or both. An install that was cut short is settled first. */
 import { type FileIdentity, readDirectoryState } from '../../../files/entry-identity.ts';
+import { snapshotTree } from '../../../files/file-trees.ts';
 import { namePath, PathFailure } from '../../../files/path-failure.ts';
+import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { managedCursorPaths, managedCursorPluginPath } from '../../managed-roots.ts';
 import { mayHoldUnfinishedWork } from '../../unfinished-work.ts';
 import {
@@ -44,7 +46,11 @@ export async function readCursorInstalledPlugin(home: string): Promise<CursorIns
 }
 
 export async function guardInstalledPlugin(home: string, version: string): Promise<CursorInstalledGuard> {
-  return { state: 'installed', identity: await pinPluginDirectory(managedCursorPluginPath(home), INSTALLED), version };
+  const folder = managedCursorPluginPath(home);
+  const identity = await pinPluginDirectory(folder, INSTALLED);
+  // What cannot be kept is better known before anything moves.
+  await snapshotTree(folder, INSTALLED, installedTreeLimits.cursor);
+  return { state: 'installed', identity, version };
 }
 
 export async function assertCursorInstalledGuard(home: string, guard: CursorInstalledGuard): Promise<void> {

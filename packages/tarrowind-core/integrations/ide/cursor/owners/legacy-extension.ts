@@ -4,15 +4,16 @@ import { join } from 'node:path';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { commandFailureText, failureOf } from '../../../failures.ts';
+import { MAX_METADATA_BYTES, readSafeTextFile } from '../../../files/bounded-reads.ts';
 import { identityOf, isSameIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { snapshotTree } from '../../../files/file-trees.ts';
-import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
+import { realPathOrNull, resolveCursorLegacyPath } from '../../../files/home-paths.ts';
 import { namePath, PathFailure } from '../../../files/path-failure.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { installedTreeLimits } from '../../../releases/artifact-allowlist.ts';
 import { succeeded } from '../../../runtime/command-runner.ts';
 import { isStrictVersion } from '../../../versions.ts';
-import { type LegacyDirectoryEntry, listCursorFolder, readCursorLegacyFile } from './legacy-entries.ts';
+import { type LegacyDirectoryEntry, listCursorFolder } from './legacy-entries.ts';
 
 export const LEGACY_EXTENSION_ID = 'vextal.vextal-cursor';
 export const CURSOR_EXTENSIONS = '.cursor/extensions';
@@ -83,8 +84,9 @@ export async function readCursorExtensionRegistry(
 ): Promise<string | null> {
   const realHome = await realpath(home);
   const present = await listLegacyCursorExtensions(realHome);
-  const registry = await readCursorLegacyFile(realHome, `${CURSOR_EXTENSIONS}/extensions.json`);
-  const entries = registry ? ourRegistryEntries(registry.original) : [];
+  // It is only read, so the folder may be a link: people share it with another editor, or keep it on another disk.
+  const registry = await realPathOrNull(join(realHome, CURSOR_EXTENSIONS, 'extensions.json'));
+  const entries = registry ? await ourRegistryEntries(registry) : [];
   const isRegistered = (folder: LegacyDirectoryEntry) => entries.some(({ version }) => version === folder.version);
   const folders = registry && afterRemoval ? present.filter(isRegistered) : present;
   const [[entry], [folder]] = [entries, folders];
@@ -103,8 +105,8 @@ export async function readCursorExtensionRegistry(
   return IDENTITY_PREFIX + version;
 }
 
-function ourRegistryEntries(bytes: Buffer): Record<string, unknown>[] {
-  const registry = parseJson(bytes.toString('utf8'));
+async function ourRegistryEntries(path: string): Promise<Record<string, unknown>[]> {
+  const registry = parseJson(await readSafeTextFile(path, MAX_METADATA_BYTES, 'Cursor extension registry'));
   if (registry === undefined) throw new Error('Cursor extension registry is not valid JSON');
   if (!Array.isArray(registry) || registry.length > MAX_REGISTRY_ENTRIES) {
     throw new Error('Cursor extension registry has an unsafe shape');

@@ -1,7 +1,7 @@
 /** The pages and routes of an app that names them by its folders. */
 
-export const ROUTE_FILE = /apps\/.+\/app\/api\/.+route\.[tj]sx?$/;
-export const COMPONENT_PAGE = /apps\/.+\/app\/.+page\.(?:tsx?|jsx)$/;
+export const ROUTE_FILE = /apps\/.+\/app\/api\/.+\/route\.[tj]sx?$/;
+export const COMPONENT_PAGE = /apps\/.+\/app\/.+\/page\.(?:tsx?|jsx)$/;
 export const ANY_PAGE = /(?:^|\/)app\/(?:.*\/)?page\.[tj]sx?$/;
 
 const HTTP_METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS', 'HEAD'];

@@ -37,6 +37,8 @@ export interface LocalSource extends LocalFolder {
   accountId: string;
   projectId: string;
   autoRefresh: boolean;
+  /** Nobody turned it off: the service did not know the source. What it accepts next turns it on again. */
+  autoRefreshPaused?: boolean;
   lastScanAt: string | null;
   lastChangedAt: string | null;
   documents: LocalDocumentCandidate[];

@@ -32,7 +32,7 @@ export const projectFailures = sentences({
 
   sourcesSignedOut: 'Sign in to Vextal before linking a local source.',
   sourceRemoved:
-    'This folder’s source was removed in Vextal. Choose “Scan again” at the top, then “Add as local source” to make a new one.',
+    'Vextal didn’t find this folder’s source. Try “Scan now” once more. If it was removed there, choose “Scan again” at the top, then “Add as local source” to make a new one.',
   sourceNotHere: 'This local source is not connected on this device.',
   documentsSignedOut: 'Sign in to Vextal before syncing selected knowledge.',
   documentNotOffered: 'One of these files is not in the latest scan. Scan the folder again, then choose your files.',

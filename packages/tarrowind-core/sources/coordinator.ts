@@ -37,9 +37,8 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     const common = { log, store, statuses: this.#statuses };
     this.#log = log;
     this.#store = store;
-    this.#linker = new SourceLinker(store, (source, isNew) => {
-      // What became of it before it was disconnected is not its state now.
-      if (isNew) this.#statuses.delete(source.sourceId);
+    this.#linker = new SourceLinker(store, async (source, isNewThere) => {
+      if (isNewThere) await this.#leaveOldFolder(source.sourceId);
       this.#watched.watch(source);
     });
     this.#scans = new RunningScans({
@@ -125,6 +124,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
   async setAutoRefresh(sourceId: string, enabled: boolean): Promise<LocalSource> {
     const source = this.#store.requireSource(sourceId);
     source.autoRefresh = enabled;
+    delete source.autoRefreshPaused;
     if (!enabled) this.#automatic.forget(sourceId);
     await this.#store.persist();
     return structuredClone(source);
@@ -134,6 +134,16 @@ export class LocalSourceCoordinator implements SourceCoordinator {
     // First what can fail; from the removal on, no work under way finds the source again.
     await unbindSource(this.#store.requireSource(sourceId));
     await this.#forget(sourceId);
+  }
+
+  /** What became of a source in another folder, or before it was disconnected, is not its state now. */
+  async #leaveOldFolder(sourceId: string): Promise<void> {
+    if (this.#scans.isScanning(sourceId)) {
+      await this.#scans.cancel(sourceId);
+      this.#automatic.noteChange(sourceId);
+    }
+    // What waits to be sent still does.
+    if (this.#statuses.get(sourceId)?.finishedAt) this.#statuses.delete(sourceId);
   }
 
   async #forget(sourceId: string): Promise<void> {

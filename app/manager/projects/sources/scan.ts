@@ -6,6 +6,7 @@ import { action } from '../../../windows/kit/action.ts';
 import { errorPlace } from '../../../windows/kit/error-place.ts';
 import { askToConfirm } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import { bridge } from '../../frame/bridge.ts';
+import { projectCatalog } from '../../frame/page-state.ts';
 import { keptFor } from '../kept-for.ts';
 import { loadProjects, localScanStatuses } from '../load-projects.ts';
 import { DISCONNECT, FIRST_SCAN, isScanning, syncLine } from './texts.ts';
@@ -22,8 +23,9 @@ export const sourceStateOf = keptFor((sourceId) => {
     const status = localScanStatuses.value[sourceId];
     return `${status?.startedAt} ${status?.phase}`;
   }).subscribe(note.clear);
-  /** What was asked for and is not reloaded yet. */
+  /** What is newer than the catalog: asked for by the person, or ended by the service. */
   const autoRefresh = signal<boolean | undefined>();
+  projectCatalog.subscribe(() => (autoRefresh.value = undefined));
   /** The boxes that were changed since the last sync, by path. */
   const ticks = signal<Record<string, boolean>>({});
 

@@ -64,8 +64,8 @@ test('a scan that waits for the service does not look so for ever', async () => 
   await page.getByText('Scan complete.').waitFor();
 });
 
-test('why a source that was removed in Vextal is scanned no more stays in sight', async () => {
-  const { page, answers, unfold } = await openProjects(catalogWithSource(SCANNED), {
+test('why a source that was removed in Vextal is scanned no more stays in sight, until it is there again', async () => {
+  const { page, answers, button, unfold } = await openProjects(catalogWithSource(SCANNED), {
     getLocalSourceStatus: () => [scanStatus('uploading')],
   });
   await unfold('Harbor');
@@ -73,6 +73,12 @@ test('why a source that was removed in Vextal is scanned no more stays in sight'
   answers.getLocalSourceStatus = () => [scanStatus('failed', projectFailures.sourceRemoved)];
   await page.getByText(projectFailures.sourceRemoved).waitFor();
   await page.getByRole('checkbox', { name: 'Refresh when idle', checked: false, disabled: false }).waitFor();
+
+  answers.getProjectCatalog = () => catalogWithSource(SCANNED);
+  answers.getLocalSourceStatus = () => [scanStatus('completed')];
+  await button('Home').click();
+  await button('Projects').click();
+  await page.getByRole('checkbox', { name: 'Refresh when idle', checked: true }).waitFor();
 });
 
 test('what a sync did stays in sight after the reload; a refused switch goes back', async () => {

@@ -1,13 +1,14 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
+import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test, vi } from 'vitest';
-import { link, linkedSource, startCoordinator } from '../testing/linked-source.ts';
+import { link, linkedSource, scanToRest, startCoordinator } from '../testing/linked-source.ts';
 
 const origin = (name: string) => `[remote "origin"]\n\turl = git@host:${name}.git\n`;
 
@@ -40,6 +41,21 @@ test('of two clones of one remote the later is linked, and the result says so', 
   const folder = temporaryFolder();
   writeFiles(folder, { 'a/.git/config': origin('shop'), 'b/.git/config': origin('shop') });
   expect((await link(coordinator, folder)).map(({ root }) => basename(root))).toEqual(['b']);
+});
+
+test.each([
+  ['gone', true],
+  ['being scanned', false],
+])('a folder that was moved, and then added again, is no longer called %s', async (_state, fails) => {
+  const { coordinator, sourceId, root } = await linkedSource({ '.git/config': origin('shop') });
+  const moved = join(temporaryFolder(), 'shop');
+  if (!fails) await coordinator.scan(sourceId);
+  renameSync(root, moved);
+  if (fails) expect((await scanToRest(coordinator, sourceId)).message).toBe(projectFailures.sourceGone);
+
+  expect(await link(coordinator, moved)).toMatchObject([{ sourceId, root: moved }]);
+  expect(coordinator.status(sourceId)).toEqual([]);
+  expect((await scanToRest(coordinator, sourceId)).phase).toBe('completed');
 });
 
 test('a source that was removed in Vextal makes way for the new one of its folder', async () => {

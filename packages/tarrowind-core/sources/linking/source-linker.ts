@@ -24,13 +24,16 @@ import type { SourceStore } from '../source-store.ts';
 
 const LINK_PLAN_TTL_MS = 300_000;
 
+/** Hears also whether the source has come to this folder only now. */
+type OnLinked = (source: LocalSource, isNewThere: boolean) => Promise<void>;
+
 /** Shows what linking a folder would do, and then does just that: registers its sources and binds their folders. */
 export class SourceLinker {
   readonly #store: SourceStore;
-  readonly #onLinked: (source: LocalSource, isNew: boolean) => void;
+  readonly #onLinked: OnLinked;
   readonly #plans = new Map<string, LocalSourcePlan>();
 
-  constructor(store: SourceStore, onLinked: (source: LocalSource, isNew: boolean) => void) {
+  constructor(store: SourceStore, onLinked: OnLinked) {
     this.#store = store;
     this.#onLinked = onLinked;
   }
@@ -70,7 +73,7 @@ export class SourceLinker {
         if (!isUuid(entry?.id)) throw new Failure(UNEXPLAINED, `Vextal did not register ${candidate.displayName}.`);
         await writeWorkspaceBinding(candidate.root, { account_id: accountId, project_id: projectId });
         const names = { sourceId: entry.id, accountId, projectId, displayName: entry.display_name };
-        linked.set(entry.id, this.#record(names, candidate));
+        linked.set(entry.id, await this.#record(names, candidate));
       }
       this.#plans.delete(planId);
     } finally {
@@ -79,28 +82,29 @@ export class SourceLinker {
     return { projectId, sources: structuredClone([...linked.values()]) };
   }
 
-  #record(
+  async #record(
     names: Pick<LocalSource, 'sourceId' | 'accountId' | 'projectId' | 'displayName'>,
     { root, sourceType, provider, remoteIdentity, fingerprint }: LocalSourceCandidate,
-  ): LocalSource {
+  ): Promise<LocalSource> {
     const earlier = this.#store.find(names.sourceId);
     // Without its consent, the next sync would write over what was changed at the service.
     const kept = earlier?.accountId === names.accountId && earlier.projectId === names.projectId ? earlier : undefined;
     const source: LocalSource = {
+      autoRefresh: false,
+      lastScanAt: null,
+      documents: [],
+      consent: {},
+      ...kept,
       ...names,
       root,
       sourceType,
       provider,
       remoteIdentity,
       fingerprint,
-      autoRefresh: kept?.autoRefresh ?? false,
-      lastScanAt: kept?.lastScanAt ?? null,
       lastChangedAt: null,
-      documents: kept?.documents ?? [],
-      consent: kept?.consent ?? {},
     };
     this.#store.state.sources[source.sourceId] = source;
-    this.#onLinked(source, !earlier);
+    await this.#onLinked(source, earlier?.root !== root);
     return source;
   }
 

@@ -214,6 +214,21 @@ test('a source that was removed at the service is scanned no more, until its fol
   expect((await scanToRest(coordinator, linked!.sourceId)).message).toBe(COMPLETED);
 });
 
+test.each([true, false])('a stray 404 leaves automatic refresh as the person had it: %s', async (enabled) => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource();
+  await scanToRest(coordinator, sourceId);
+  await coordinator.setAutoRefresh(sourceId, enabled);
+  await standIn.fault({ path: SCANNER, status: 404, body: '<html>no such route</html>', times: 2 });
+  for (let scans = 0; scans < 2; scans++) await scanToRest(coordinator, sourceId);
+  await link(coordinator, root);
+  expect(coordinator.list()[0]?.autoRefresh).toBe(false);
+  await coordinator.stop();
+
+  const next = await startCoordinator();
+  expect((await scanToRest(next, sourceId)).message).toBe(COMPLETED);
+  expect(next.list()[0]?.autoRefresh).toBe(enabled);
+});
+
 test.each([
   [410, { error: 'gone' }, 'failed', projectFailures.sourceRemoved, 'gone', 0],
   [413, { error: 'too large' }, 'failed', projectFailures.scanTooLarge, 'too large', 0],

@@ -89,8 +89,11 @@ export class UploadQueue {
       const error = scrubLocalPathError(failure, source.root);
       log[failure instanceof HeldBack ? 'debug' : 'warn'](`local scan not uploaded: ${error}`);
       if (failure instanceof HopelessUpload) {
-        // No later scan would arrive either.
-        if (failure.sentence === projectFailures.sourceRemoved) source.autoRefresh = false;
+        if (failure.sentence === projectFailures.sourceRemoved) {
+          // No later scan would arrive either, unless it was only a proxy that did not know the way.
+          source.autoRefreshPaused ||= source.autoRefresh;
+          source.autoRefresh = false;
+        }
         await this.#drop(entry);
         const ending = { phase: 'failed', message: failure.sentence, error, finishedAt: new Date().toISOString() };
         Object.assign(status, ending);
@@ -109,8 +112,9 @@ export class UploadQueue {
     const finishedAt = new Date().toISOString();
     const scanned = store.find(entry.sourceId);
     if (scanned) {
-      // Only the first upload turns it on: a person who has turned it off since means it.
-      scanned.autoRefresh ||= scanned.lastScanAt === null;
+      // Else only the first upload turns it on: a person who has turned it off since means it.
+      scanned.autoRefresh ||= scanned.autoRefreshPaused || scanned.lastScanAt === null;
+      delete scanned.autoRefreshPaused;
       scanned.lastScanAt = finishedAt;
     }
     await this.#drop(entry);

@@ -55,7 +55,7 @@ const STILL_ASKED = {
 test.runIf(process.platform === 'linux')(
   'a first day leads from an empty home through setup, agents, phone and workflow into private mode, and goes on after a night',
   async () => {
-    const { home, standIn, claude, browser, checkout } = await layOut();
+    const { home, standIn, claude, browser, checkout, known } = await layOut();
     const app = await launchWithRuntime();
     await signIn(app, browser);
     await browser.close();
@@ -117,6 +117,7 @@ test.runIf(process.platform === 'linux')(
     await press(morning, 'New task');
     await sendTask(morning, 'wait: 600');
     await taskIs(morning, 'Working');
+    await addKnownFolder(next, morning, known);
     await quit(next, home);
 
     expect([app.output, next.output, next.log().match(/^\S+ (warn|error|fatal) .*$/gm)]).toEqual(['', '', null]);
@@ -136,7 +137,8 @@ async function layOut() {
   const { claude, codex } = standInAgents();
   claude.install();
   codex.install();
-  const [browser, [checkout = '']] = await Promise.all([usersBrowser(), ensureDemoCheckouts(home)]);
+  const [browser, [checkout = '', known = '']] = await Promise.all([usersBrowser(), ensureDemoCheckouts(home)]);
+  writeFiles(home, { '.claude.json': JSON.stringify({ projects: { [known]: {} } }) });
   // So that what the app leaves there is found too.
   process.env.TMPDIR = join(home, 'tmp');
   mkdirSync(process.env.TMPDIR);
@@ -144,7 +146,7 @@ async function layOut() {
   onTestFinished(() => {
     for (const pid of processesOf(home).keys()) process.kill(pid, 'SIGKILL');
   });
-  return { home, standIn, claude, browser, checkout };
+  return { home, standIn, claude, browser, checkout, known };
 }
 
 async function onlyPatientWindow(app: LaunchedApp, file: string): Promise<Page> {
@@ -229,6 +231,21 @@ async function giveCauseToSpeak(app: LaunchedApp, manager: Page, checkout: strin
   await press(manager, 'Projects');
   await press(manager, 'Scan now');
   await manager.getByText('Queued', { exact: true }).waitFor();
+}
+
+/** Until then, nothing has taken the folder for linked that only Claude Code's own list names. */
+async function addKnownFolder({ desktop }: LaunchedApp, manager: Page, folder: string): Promise<void> {
+  await press(manager, 'Open navigation');
+  await press(manager, 'Home');
+  const linked = manager.getByRole('region', { name: 'Linked projects' }).getByRole('listitem');
+  expect(await linked.count()).toBe(1);
+  desktop.queuePick(folder);
+  await press(manager, 'Add project');
+  await manager.getByRole('radio', { name: /^Tide Tables/, checked: true }).waitFor();
+  await press(manager, 'Link project');
+  await manager.getByText('2 local folders across 2 linked projects').waitFor();
+  await press(manager, 'Home');
+  await linked.filter({ hasText: 'Tide Tables' }).waitFor();
 }
 
 async function expectSilence(standIn: StandIn): Promise<void> {

@@ -1,5 +1,6 @@
 /** The picker's rules: what it offers, in which order, and in which words. */
 import type { ProjectCatalog, ProjectLinkTarget } from '@tarrowind/shared/app-records/projects.ts';
+import { isObservedWorkspace, type WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
@@ -51,9 +52,18 @@ export function isSameProject(a: ProjectRef | undefined, b: ProjectRef | undefin
   return a !== undefined && a.id === b?.id && a.accountId === b.accountId;
 }
 
-/** The project that all checkouts of the folder agree on, if it is among those offered. */
-export function projectPickerCurrentLink(catalog: ProjectCatalog, root: string, projects: readonly ProjectEntry[]) {
-  const rows = catalog.workspaces.filter(
+/** The project that the folder is linked to, as Projects shows it, if it is among those offered. */
+export function projectPickerCurrentLink(
+  { workspaces }: ProjectCatalog,
+  root: string,
+  projects: readonly ProjectEntry[],
+): ProjectEntry | undefined {
+  return agreedProject(workspaces.filter(isObservedWorkspace), root, projects);
+}
+
+/** The project that all checkouts of the folder agree on. */
+function agreedProject(workspaces: readonly WorkspaceRow[], root: string, projects: readonly ProjectEntry[]) {
+  const rows = workspaces.filter(
     (row) => row.root_exists !== false && [row.root, row.canonical_root, row.owner_root].includes(root),
   );
   if (rows.length === 0 || rows.some(({ hazard }) => hazard === 'block')) return undefined;
@@ -71,7 +81,11 @@ export function firstChoices(
   const allowed = accounts.map(({ id }) => id);
   const projects = targets.projects.filter(({ accountId }) => allowed.includes(accountId));
   const currentLink = projectPickerCurrentLink(catalog, targets.root, projects);
-  const selected = projects.find((project) => isSameProject(project, preferred)) ?? currentLink;
+  const selected =
+    projects.find((project) => isSameProject(project, preferred)) ??
+    currentLink ??
+    // What the service has matched with a folder that only an agent's list names is no link yet, but a good guess.
+    agreedProject(catalog.workspaces, targets.root, projects);
   const accountId = [selected?.accountId, preferred?.accountId, defaultAccountId, ...allowed].find(
     (id) => id && allowed.includes(id),
   );

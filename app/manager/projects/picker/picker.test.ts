@@ -1,4 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
+import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
@@ -143,6 +144,7 @@ test.each([
   [{ root: '/trees/a' }, 'Shop'],
   [{ root: '/trees/a', project_id: 'P10' }, undefined],
   [{ root: '/trees/a', project_id: 'P10', root_exists: false }, 'Shop'],
+  [{ root: '/trees/a', project_id: 'P10', last_seen_at: NEVER_SEEN }, 'Shop'],
   [{ root: '/trees/a', hazard: 'block' as const }, undefined],
 ])('with a worktree %j the current link is %s', (worktree, id) => {
   const { projects } = targetsOf(manyProjects());

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { checkoutAtHome } from '@tarrowind/core/context/workspaces/testing/folders.ts';
 import { tokenFilePath } from '@tarrowind/core/engine/account/token-file.ts';
 import type { RunStatus } from '@tarrowind/shared/agent/views/run-status.ts';
 import { agentCodeMessages, hostCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, test, vi } from 'vitest';
@@ -134,7 +137,12 @@ test('a declined sign-in asks for no plan', async () => {
 });
 
 test('only a linked folder can be chosen, and it is remembered', async () => {
-  const { shell, cwd } = await inLinkedFolder();
+  const known = checkoutAtHome('tides', demo.projects[1].remote);
+  writeFiles(homedir(), { '.claude.json': JSON.stringify({ projects: { [known]: {} } }) });
+  const { shell, engine, cwd } = await inLinkedFolder();
+  expect(await engine.status.scanWorkspaces()).toContainEqual(
+    expect.objectContaining({ root: known, project_id: demo.projects[1].id }),
+  );
   const send = pretendWindow(shell, 'manager');
   expect(await send('nativeAgent.selectWorkspace', temporaryFolder())).toEqual({
     refused: `${agentCodeMessages.NATIVE_PROJECT_REQUIRED} [NATIVE_PROJECT_REQUIRED]`,
@@ -142,9 +150,7 @@ test('only a linked folder can be chosen, and it is remembered', async () => {
   expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: null });
   await send('nativeAgent.selectWorkspace', cwd);
   expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: cwd });
-  expect(await send('nativeAgent.workspaces')).toContainEqual(
-    expect.objectContaining({ root: cwd, project_id: demo.projects[0].id }),
-  );
+  expect(await send('nativeAgent.workspaces')).toMatchObject([{ root: cwd, project_id: demo.projects[0].id }]);
   expect(await send('nativeAgent.projectCatalog')).toEqual({
     defaultAccountId: demo.accountId,
     accounts: [{ id: demo.accountId, name: expect.any(String) }],

@@ -11,7 +11,8 @@ export const projectFailures = sentences({
 
   folderGone: 'This folder is no longer there. Choose another one.',
   linkedFolderGone: 'This folder is no longer there. Choose “Scan again” to bring the list up to date.',
-  sourceGone: 'This folder is no longer there. Put it back, or disconnect it.',
+  sourceGone:
+    'This folder is no longer there. Put it back, or disconnect it. If you moved it, link it at its new place and choose “Add as local source” there.',
   folderTooBroad: 'This is your home folder or a folder above it. Choose a project folder inside it instead.',
   gitUnreadable: 'This folder’s Git data can’t be read. Repair its .git folder, then try again.',
   linkFileBlocked:

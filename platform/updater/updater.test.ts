@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { downloadToCache } from './download.ts';
+import { type DownloadProgress, downloadToCache } from './download.ts';
 import { handOverCommand, launchDetached, requireReplaceable } from './hand-over.ts';
 
 async function serve(listener: RequestListener): Promise<URL> {
@@ -35,6 +35,22 @@ test('a download that falls silent is given up', async () => {
   const address = await serve((_, response) => response.write('all, but no end'));
   const download = downloadToCache(address, 15, join(homedir(), 'cache'), () => vi.advanceTimersByTime(60_000));
   await expect(download).rejects.toThrow('stalled');
+});
+
+test('a download may take minutes while some of it still comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let sendMore!: () => void;
+  const address = await serve((_, response) => {
+    response.setHeader('content-length', 3);
+    sendMore = () => {
+      vi.advanceTimersByTime(40_000);
+      response.write('a');
+    };
+    sendMore();
+  });
+  const whenSome = ({ percent }: DownloadProgress) => percent < 100 && sendMore();
+  await downloadToCache(address, 3, join(homedir(), 'cache'), whenSome);
 });
 
 test('an installer that cannot start is a failure of the hand-over', async () => {

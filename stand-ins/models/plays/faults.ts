@@ -25,4 +25,5 @@ export const faultPlays: Record<string, Play> = {
   'rejects-the-key': withFault({ status: 401 }),
   'is-busy': withFault({ status: 429 }),
   'is-down': withFault({ status: 503 }),
+  'is-given-up-by-its-gateway': withFault({ status: 408 }),
 };

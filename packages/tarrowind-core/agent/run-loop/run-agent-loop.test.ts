@@ -65,15 +65,16 @@ test.each<[string, Partial<AgentLoopOptions>, string]>([
 
 describe('the budget', () => {
   const RESPONSES = { ...MODEL, protocol: 'openai-responses' } as const;
-  async function firstInputBound(): Promise<number> {
-    const run = scriptedRun([says('')]);
+  /** The most tokens that the last request of such a run may be counted as. */
+  async function lastInputBound(...replies: Reply[]): Promise<number> {
+    const run = scriptedRun(replies);
     await run.start();
-    const { messages, tools } = run.requests[0]!;
-    return Buffer.byteLength(JSON.stringify({ messages, tools })) + 256 + 64 * 3;
+    const { messages, tools } = run.requests.at(-1)!;
+    return Buffer.byteLength(JSON.stringify({ messages, tools })) + 256 + 64 * (messages.length + 1);
   }
 
   test('limits the output to what is left, and starts no call that it cannot cover', async () => {
-    const bound = await firstInputBound();
+    const bound = await lastInputBound(says(''));
     const cases: [Partial<AgentLoopOptions>, number | RegExp][] = [
       [{ budget: { ...BUDGET, maxTokens: bound + 1 } }, 1],
       [{ budget: { ...BUDGET, maxTokens: bound } }, /token budget cannot cover/],
@@ -96,6 +97,17 @@ describe('the budget', () => {
       else
         expect([result.status, result.reason, run.reports]).toEqual(['limited', expect.stringMatching(expected), []]);
     }
+  });
+
+  test.each([
+    ['tokens', (bound: number) => ({ maxTokens: bound + 110 + 20 })],
+    ['money', (bound: number) => ({ maxCostUsd: (bound + 120 + 41) / 1e6 })],
+  ])('leaves a turn only the %s that the one before it did not use', async (_, limitFor) => {
+    const replies = [calls(['echo', {}]), says('')];
+    const limit = limitFor(await lastInputBound(...replies));
+    const run = scriptedRun(replies);
+    await run.start({ budget: { ...BUDGET, ...limit } });
+    expect(run.requests[1]?.maxOutputTokens).toBe(20);
   });
 
   test('judges the context window by what the provider counted last', async () => {

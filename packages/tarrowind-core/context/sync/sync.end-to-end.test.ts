@@ -40,7 +40,8 @@ function syncNow(): Promise<SyncPassResult> {
   return callSocket('sync.now', { reason: 'test' });
 }
 
-async function startWithTwoProjects() {
+/** Resolves when all plans have come but for the one that cannot be read. */
+async function startWithTwoProjects({ unreadable }: { unreadable?: string } = {}) {
   const started = await startAndSettle();
   for (const project of demo.projects) {
     mkdirSync(rootOf(project), { recursive: true });
@@ -48,8 +49,8 @@ async function startWithTwoProjects() {
     await callSocket('workspace.resolve', { cwd: rootOf(project) });
   }
   const plans = await plansAtService();
-  const arePulled = () => syncNow().then(() => plans.map((plan) => existsSync(planPath(plan))));
-  await expect.poll(arePulled).toEqual([true, true, true]);
+  const pulled = () => syncNow().then(() => plans.filter((plan) => existsSync(planPath(plan))));
+  await expect.poll(pulled).toEqual(plans.filter(({ id }) => id !== unreadable));
   return { ...started, plans };
 }
 
@@ -118,4 +119,14 @@ test('in private mode no plan and no contract leaves this computer; both follow 
     return (await standIn.read('documents')).filter(({ body }) => /My own step|Rules of the harbor/.test(body)).length;
   };
   await expect.poll(arrived).toBe(2);
+});
+
+test('a plan that cannot be read in the first pull comes with a later one, though nobody has changed it since', async () => {
+  const { id } = (await plansAtService())[0]!;
+  await standIn.update('documents', id, { updated_at: '2025-01-01T00:00:00.000Z' });
+  await standIn.fault({ path: `/plans/${id}`, status: 429 });
+  const { plans } = await startWithTwoProjects({ unreadable: id });
+  await standIn.clearFaults();
+  await syncNow();
+  expect(existsSync(planPath(plans[0]!))).toBe(true);
 });

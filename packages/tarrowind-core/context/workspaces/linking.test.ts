@@ -357,6 +357,18 @@ describe('the catalog', () => {
     expect(await ferries()).toEqual([older.id, first.id, second.id, theirs.id, third.id]);
   });
 
+  test('of two projects of that name that came after a lost reply, none is taken for it', async () => {
+    const { standIn, engine } = await signedInEngine();
+    const create = () => engine.projects.createSetupProject(demo.accountId, 'Ferry');
+    await standIn.fault({ method: 'POST', path: '/projects', times: 1, drop: true });
+    await expect(create()).rejects.toThrow('Check your internet connection');
+    const theirs = [
+      await standIn.seed('projects', { name: 'Ferry' }),
+      await standIn.seed('projects', { name: 'Ferry' }),
+    ];
+    expect(theirs.map(({ id }) => id)).not.toContain((await create()).id);
+  });
+
   test('creates a project in the chosen account only', async () => {
     const { standIn, engine } = await signedInEngine();
     const team = await standIn.seed('accounts', { name: 'Team' });

@@ -293,6 +293,14 @@ describe('answering a question', () => {
     expect(await standIn.read('suggestions')).toMatchObject([{ status: 'open' }]);
   });
 
+  test('sharing a forgotten text again is no success while the service still lists it', async () => {
+    const { standIn, coordinator, key } = await synced();
+    await coordinator.forget({ key });
+    const [forgotten] = await coordinator.listSuppressions();
+    await standIn.fault({ method: 'DELETE', path: '/feryl/suppressions', status: 503 });
+    await expect(coordinator.removeSuppression(forgotten!.id)).rejects.toThrow();
+  });
+
   test('"resume" lets the source replace an edit that was made on the service', async () => {
     const { scene, standIn, computer, coordinator } = await synced();
     await standIn.update('documents', (await scene.documents())[0]!.id, { body: 'Edited in Vextal.' });

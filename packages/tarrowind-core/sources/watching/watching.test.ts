@@ -82,6 +82,8 @@ test('edits are heard after folders were made anew, moved or replaced, and besid
   await sleep(200);
   await vi.advanceTimersByTimeAsync(MINUTE);
   await sleep(1500);
+  // Nobody told what differs in a fresh clone.
+  expect([...heard.keys()]).toContain('replaced');
   heard.clear();
   for (const name of Object.keys(scenes)) writeFiles(all, { [`${name}/src/a.ts`]: 'mine' });
   await expect.poll(() => [...heard.keys()].sort()).toEqual(Object.keys(scenes).sort());

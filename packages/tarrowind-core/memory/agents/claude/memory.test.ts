@@ -117,6 +117,8 @@ test.each<{ named: string; scope: string; settings?: string }>([
   { named: '~/harbor-shop/linked/inner', scope: 'unscoped' },
   { named: '~/journal', scope: 'unscoped', settings: 'behind a link' },
   { named: '~/journal', scope: 'unscoped', settings: 'another project’s' },
+  // A disk that ignores case finds that file too.
+  { named: '~/journal', scope: 'unscoped', settings: 'tracked with a capital' },
   { named: '~/journal', scope: 'in_root', settings: 'untracked' },
   // As a person may link those of the main checkout into a worktree.
   { named: '~/journal', scope: 'in_root', settings: 'another project’s, untracked' },
@@ -130,7 +132,8 @@ test.each<{ named: string; scope: string; settings?: string }>([
       writeFiles(join(home, folder), { 'day.md': 'Met Anna for lunch.' });
     }
     symlinkSync(join(home, 'journal'), join(root, 'linked'));
-    writeFiles(root, { 'config/settings.local.json': '{}' });
+    const name = settings === 'tracked with a capital' ? 'Settings.local.json' : 'settings.local.json';
+    writeFiles(root, { [`config/${name}`]: '{}' });
     writeFiles(home, { 'other-client/.claude/settings.local.json': '{}' });
     if (settings === 'behind a link') symlinkSync('config', join(root, '.claude'));
     else if (settings?.startsWith('another project’s')) symlinkSync('../other-client/.claude', join(root, '.claude'));

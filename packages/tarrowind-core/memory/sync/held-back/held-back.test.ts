@@ -352,6 +352,19 @@ test.each(['left out', 'forgotten'])(
   },
 );
 
+test('a later wording that no write was left for is held back when it could be sent', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  lines(computer, leaving('March'));
+  await coordinator.setItemPick((await noteOf(leaving('March'))).item_keys, 'exclude');
+  await scene.enrol({ writes: 1000 });
+  lines(computer, leaving('March'), leaving('April'));
+  await coordinator.syncNow();
+  await scene.enrol();
+  lines(computer, leaving('April'));
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test('a later wording that the user includes stays shared, also after work in another checkout', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const write = (text: string) => computer.write(`${folderFor(computer, 'shop')}/journal.md`, text);

@@ -10,6 +10,7 @@ import type { SignedIn } from '@tarrowind/stand-ins/service/testing/stand-in-con
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeTokenFile } from '../../../../engine/account/token-file.ts';
+import { AgentProcess } from '../../../cli/sessions/agent-process.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
 import { startCliAgent } from './testing/cli-agent.ts';
@@ -67,6 +68,21 @@ test('Stop ends the process, and its usage arrives once', async () => {
   await status(runId);
   const reports = (await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'));
   expect(reports).toMatchObject([{ body: { response_status: 'aborted' } }]);
+});
+
+test('an agent that outlives Stop keeps its folder until it is gone', async () => {
+  const { atWork, handlers, ended, start, perform, taskPids } = await startCliAgent('codex');
+  const runId = await atWork('wait: 600');
+  const outlives = vi.spyOn(AgentProcess.prototype, 'stop').mockResolvedValue(false);
+  onTestFinished(() => outlives.mockRestore());
+  await handlers['agent.cancel']({ runId });
+  expect(await ended(runId)).toMatchObject({ state: 'needs_attention' });
+  await expect(start('say: Too early.')).rejects.toMatchObject({ code: 'NATIVE_CLI_WORKSPACE_BUSY' });
+
+  outlives.mockRestore();
+  signalGroup(taskPids()[0], 'SIGKILL');
+  await expectGone(taskPids());
+  expect(await perform('say: Free.')).toMatchObject({ state: 'completed' });
 });
 
 test('a sign-out ends the process, and no usage arrives', async () => {

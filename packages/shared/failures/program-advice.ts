@@ -97,11 +97,11 @@ const families: Family[] = [
     advice: appFailures.signInEnded,
   },
   {
-    signs: ['http 403', 'forbidden', 'permission denied', 'eacces', 'eperm'],
+    signs: ['http 403', 'forbidden', 'permission denied', 'read-only file system', 'eacces', 'eperm'],
     advice: appFailures.notPermitted,
   },
   {
-    signs: ['enospc', 'disk full', 'not enough space', 'not enough disk space'],
+    signs: ['enospc', 'no space left', 'disk full', 'not enough space', 'not enough disk space'],
     advice: appFailures.diskFull,
   },
   {

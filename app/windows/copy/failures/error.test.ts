@@ -75,6 +75,8 @@ test.each([
   ],
   ['a server error', 'HTTP 503', 'Check your internet connection, then try again.'],
   ['a refusal, which is no outage', 'POST /projects → 409: 500 projects at most', fallback],
+  ['a full disk', 'Error: No space left on device (os error 28)', appFailures.diskFull],
+  ['a disk that is only read', 'Error: Read-only file system (os error 30)', appFailures.notPermitted],
   ['"lock" inside a word', 'a block of clocks', fallback],
   ['a very long line', 'name 2 '.repeat(100_000), fallback],
 ])('%s', (_name, message, shown) => {

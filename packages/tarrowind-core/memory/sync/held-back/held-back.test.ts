@@ -53,6 +53,24 @@ test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) 
       computer.remember('notes', OTHER);
     },
   ],
+  [
+    'its file is renamed and reworded, and its text is in a third one by now',
+    (computer) => computer.remember('notes', SECRET),
+    (computer) => {
+      rename(computer, 'notes', 'maria');
+      computer.remember('maria', REWORDED);
+      computer.remember('copy', SECRET);
+      computer.remember('notes', OTHER);
+    },
+  ],
+  [
+    'its text has moved to a file, and its line is reworded',
+    (computer) => lines(computer, SECRET),
+    (computer) => {
+      computer.remember('maria', SECRET);
+      lines(computer, OTHER, REWORDED);
+    },
+  ],
   ['its line is reworded', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER, REWORDED)],
   ['its line is deleted', (computer) => lines(computer, SECRET), (computer) => lines(computer, OTHER)],
   ['a group takes its key', (computer) => groups(computer, SECRET), (computer) => groups(computer, OTHER, SECRET)],
@@ -232,6 +250,29 @@ test.for([
     expect((await scene.liveTexts()).join()).toContain(other);
   },
 );
+
+test.for([
+  ['line', lines],
+  ['group', groups],
+] as const)('a long %s that has the words of a left-out one here and there is another', async ([, write]) => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  write(computer, 'Ann runs the tests on Friday', leaving('March'));
+  const { notes } = (await coordinator.syncNow())!;
+  await coordinator.setItemPick(
+    notes.flatMap(({ item_keys }) => item_keys),
+    'exclude',
+  );
+  const stands =
+    'The server runs on port 80, and Ann restarts it. Each Friday its logs are cleared, and the slow tests start';
+  write(computer, 'Ann runs the tests on Friday', leaving('March'), stands);
+  await coordinator.syncNow();
+  const gone =
+    'The vendor told everyone at the fair what the new prices are. By the end of March she sends all of it to us in writing, so that we can plan';
+  write(computer, 'Ann runs the tests on Friday', stands, gone);
+  await coordinator.syncNow();
+  expect((await scene.liveTexts()).join()).toMatch(/server.*vendor|vendor.*server/s);
+});
 
 test.for([
   ['line', 'claude', lines],

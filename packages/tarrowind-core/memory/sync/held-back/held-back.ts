@@ -11,7 +11,9 @@
  * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
  * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |
  * | It is deleted, and an unlike text comes       | Shared                                                              |
- * | A like text comes while it still stands       | Shared: that is another one                                         |
+ * | It moves, and a like text comes in the pass   | Held back: either may be what became of it                          |
+ * | A like text comes while it stays in place     | Shared: that is another one                                         |
+ * | A long text has its words here and there      | Shared                                                              |
  * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |

@@ -68,6 +68,12 @@ export class Here {
     const isAway = known === 0 && item_keys.length > 0 && !elsewhere && !this.#standing.has(of);
     return isAway || known > this.copiesOf(hash).length;
   }
+
+  /** Whether a text is gone from a file in which it stood, though it may stand in another by now. */
+  hasLeftAFile(hash: string, { item_keys }: HeldText): boolean {
+    const files = new Set(this.copiesOf(hash).map(fileOf));
+    return item_keys.some((key) => !files.has(fileOf(key)) && this.covers(key));
+  }
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   REWORDED,
   shareKept,
   shareTaken,
+  shareTogether,
 } from '../../consolidation/rewording.ts';
 import type { HostItem } from '../../host-files/host-items.ts';
 import { fileOf, sharesItsFile } from '../../host-files/item-keys.ts';
@@ -23,10 +24,10 @@ type Marks = ReadonlySet<string>;
 interface HeldMarks {
   /** The hash of the text, or of the later wording that is gone now: that may have been changed back. */
   speaksFor: string;
-  item_keys: readonly string[];
+  files: readonly string[];
+  /** Those in which it stood until now. */
+  justLeft: readonly string[];
   words: Marks;
-  /** A pass in another checkout may have missed it since this one's last pass found it. */
-  stoodUntilNow: boolean;
 }
 
 const marks = new KeptValues<Marks>();
@@ -45,7 +46,9 @@ export async function findLaterWordings(run: Run, here: Here, gone: ReadonlySet<
     return !left_out && heldTexts[of]?.elsewhere === true;
   };
   const others = here.items.filter(({ content_hash }) => !heldTexts[content_hash]);
-  const alike = await findAlike(run, here, others, gone);
+  // Where one has moved, a like text may be what became of it, and the old one a copy.
+  const moved = Object.entries(heldTexts).flatMap(([hash, held]) => (here.hasLeftAFile(hash, held) ? hash : []));
+  const alike = await findAlike(run, here, others, gone.union(new Set(moved)));
   // A file is the same memory whatever it says now, unless that memory has gone to another file, or was only like one
   // that was forgotten elsewhere.
   const found = new Set(
@@ -63,15 +66,17 @@ async function findAlike(
   run: Run,
   here: Here,
   items: readonly HostItem[],
-  gone: ReadonlySet<string>,
+  departed: ReadonlySet<string>,
 ): Promise<LaterWording[]> {
   const known = run.state.knownTexts && new Set(run.state.knownTexts);
   const { heldTexts } = run.state;
-  const goneOf = new Map([...gone].map((hash) => [heldTexts[hash]?.of, hash]));
+  const departedOf = new Map([...departed].map((hash) => [heldTexts[hash]?.of, hash]));
   const held = Object.entries(heldTexts).map(([hash, { of, item_keys, trace }]): HeldMarks => {
-    const speaksFor = (item_keys.length === 0 && goneOf.get(of)) || hash;
+    const speaksFor = (item_keys.length === 0 && departedOf.get(of)) || hash;
+    // A pass in another checkout may have missed it since this one's last pass found it.
     const stoodUntilNow = here.copiesOf(hash).length === 0 && known?.has(knownTextOf(hash)) === true;
-    return { speaksFor, item_keys, words: marksIn(trace), stoodUntilNow };
+    const leftKeys = departed.has(hash) ? item_keys.filter((key) => stoodUntilNow || !key.endsWith('#')) : [];
+    return { speaksFor, files: item_keys.map(fileOf), justLeft: leftKeys.map(fileOf), words: marksIn(trace) };
   });
   // Without the documents nothing tells which texts are new, and nothing is sent.
   if (held.length === 0 || !run.pulled) return [];
@@ -79,7 +84,7 @@ async function findAlike(
   // A text that shares its file may only have moved down there, and left its key to the next.
   const replacedBy = ({ item_key }: HostItem) => {
     const earlier = here.stoodAt.get(item_key);
-    return earlier && (gone.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
+    return earlier && (departed.has(earlier) || !sharesItsFile(item_key)) ? earlier : undefined;
   };
   let lost: Marks[] | undefined;
   const found: LaterWording[] = [];
@@ -92,7 +97,7 @@ async function findAlike(
     if (!isNew && shared.has(item.content_hash)) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
-    const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(gone.has(earlier)));
+    const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(departed.has(earlier)));
     const [best] = held
       .map((one) => ({ earlier: one.speaksFor, share: likeness(one, item, words), near: nearness(one.speaksFor) }))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
@@ -109,15 +114,17 @@ async function findAlike(
 
 /**
  * In another file a few common words prove nothing: there both texts must consist of the same words. So must one of more
- * than twice as many words in the same file, unless the held text stood there until now and may have grown.
+ * than twice as many words in the same file, unless the held text has just left that and may have grown. Then one passage
+ * still has its words, while in an unrelated text they lie apart.
  */
-function likeness(held: HeldMarks, { item_key }: HostItem, words: Marks): number {
+function likeness(held: HeldMarks, { item_key, body }: HostItem, words: Marks): number {
   const kept = shareKept(held.words, words);
   if (kept < REWORDED) return kept;
   const taken = shareTaken(held.words, words);
-  const mayHaveGrown = held.stoodUntilNow || taken >= kept / 2;
-  const isSamePlace = (key: string) => fileOf(key) === fileOf(item_key) && (mayHaveGrown || !key.endsWith('#'));
-  return sharesItsFile(item_key) && held.item_keys.some(isSamePlace) ? kept : Math.min(kept, taken);
+  const isLong = taken < kept / 2;
+  const isSamePlace = sharesItsFile(item_key) && (isLong ? held.justLeft : held.files).includes(fileOf(item_key));
+  if (!isSamePlace) return Math.min(kept, taken);
+  return isLong ? shareTogether(held.words, body) : kept;
 }
 
 /** Unless the user wants the item, quote and all, or its document said so before. */

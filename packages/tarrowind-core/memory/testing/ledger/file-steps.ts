@@ -100,8 +100,8 @@ export function agentWrites({ dice, ledger }: Scene, machine: Machine): string {
 }
 
 /**
- * The agent deletes a held-back text, and later writes a long one into its file. That has most of the same words among
- * many others, and is no wording of it.
+ * The agent deletes a held-back text, and at once or later writes a long one into its file. That has most of the same
+ * words among many others, and is no wording of it.
  */
 export async function agentWritesAtLength(
   { dice, ledger }: Scene,
@@ -119,16 +119,30 @@ export async function agentWritesAtLength(
     if (word && ledger.subjectOf(word) === subject) slot.write(machine, undefined, 0);
   }
   ledger.noteFiles(machine);
-  await pass();
+  const isLater = dice.oneIn(2);
+  if (isLater) await pass();
 
-  const others = Array.from({ length: 9 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
+  const others = Array.from({ length: 15 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
   const [ownWords, ...otherWords] = [subject, ...others].map(wordsAbout);
   const text = ownWords!.flatMap((word, at) => [...otherWords.map((words) => words[at]), ...(at < 6 ? [word] : [])]);
   const word = ledger.newWord(others[0]);
   const slot = dice.any(slots) as Slot;
   put(ledger, machine, slot, `${word} ${text.join(' ')}`, 0);
   await pass();
-  return `deletes what is like ${old}, and later writes ${word} at length to ${slot.name}`;
+  return `deletes what is like ${old}, and ${isLater ? 'later' : 'at once'} writes ${word} at length to ${slot.name}`;
+}
+
+/** One of several memories in a file gets a file of its own, and a reworded line or group stays behind. */
+export function agentMovesAside({ dice, ledger }: Scene, machine: Machine): string {
+  const slot = dice.any(SLOTS.filter(({ shared, read }) => shared && wordsIn(read(machine) ?? '').length > 0));
+  const topic = dice.any(TOPICS);
+  if (!slot || !topic) return 'has nothing to move';
+  const [text, old, word] = rewordedIn(ledger, machine, slot);
+  topic.write(machine, slot.read(machine), 0);
+  ledger.copied.add(old);
+  ledger.takesFile(machine, topic.file, old, true);
+  put(ledger, machine, slot, text, 0);
+  return `moves ${old} from ${slot.name} to ${topic.name}, and leaves ${word} there`;
 }
 
 export function agentChangesAWord({ dice, ledger }: Scene, machine: Machine): string {
@@ -175,7 +189,6 @@ export function agentLearnsTheSame({ dice, ledger, machines }: Scene, machine: M
   const to = TOPICS.includes(from) ? (dice.any(TOPICS) as Slot) : from;
   to.write(machine, text, 0);
   ledger.copied.add(word);
-  ledger.comesBack(machine, word);
   if (!to.shared) ledger.takesFile(machine, to.file, word, true);
   ledger.noteFiles(machine);
   return `copies ${word} to ${to.name}`;

@@ -113,8 +113,7 @@ export class Ledger {
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
-    // It may also have been held back for being like another.
-    if (this.unsure.has(old) || (!isAlike && this.#mayBeHeld(machine, old))) this.unsure.add(word);
+    if (this.unsure.has(old)) this.unsure.add(word);
   }
 
   /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */
@@ -129,8 +128,10 @@ export class Ledger {
   /** The user wants a text shared, and takes back that it was left out, and with it every wording that is gone. */
   sharesAgain(machine: Machine, word: string): void {
     const first = (one: string) => this.#wordingsUpTo(one).at(-1);
-    const { leftOut } = this.#accountOf(machine);
-    const standing = this.#standingOn(machine);
+    const { leftOut, agentFiles } = this.#accountOf(machine);
+    const standing = new Set(
+      Object.entries(agentFiles).flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))),
+    );
     // Nobody left it out: it was held back for being like one that is gone.
     const isOnlyAlike = !leftOut.has(word);
     if (this.reworded.delete(word)) this.unsure.add(word);
@@ -140,21 +141,6 @@ export class Ledger {
       leftOut.delete(one);
       this.unsure.add(one);
     }
-  }
-
-  /**
-   * A text comes back before a pass has seen what became of it. That looks as if it had moved, and a like one were new
-   * beside it.
-   */
-  comesBack(machine: Machine, word: string): void {
-    const seen = this.seenHeld(machine).map(([, one]) => one);
-    const unseen = this.#standingOn(machine).difference(new Set(seen));
-    for (const one of unseen) if (one !== word && this.#wordingsUpTo(one).includes(word)) this.releases(one);
-  }
-
-  #standingOn(machine: Machine): Set<string> {
-    const files = Object.entries(this.#accountOf(machine).agentFiles);
-    return new Set(files.flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))));
   }
 
   releases(word: string): void {
@@ -304,6 +290,8 @@ export class Ledger {
           this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
+        // It may only be taken for another, and so may what follows in its file.
+        if (!this.leftOut(machine).has(word)) this.unsure.add(word);
         continue;
       }
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.

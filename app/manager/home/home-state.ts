@@ -25,7 +25,7 @@ export const homeFacts = computed<HomeFacts>(() => ({
   statuses: latestIntegrationStatuses.value,
   inventory: integrationInventoryState.value,
   memory: memoryState.value,
-  updatePhase: appUpdateSnapshot.value?.phase,
+  update: appUpdateSnapshot.value,
 }));
 
 export const refresh = action(() => Promise.allSettled(sections.map((section) => section.refresh?.())), pageErrors);

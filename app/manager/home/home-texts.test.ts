@@ -9,7 +9,7 @@ import { dashboardProjectSummary } from './project-summary.ts';
 
 function facts(changes: Partial<HomeFacts>): HomeFacts {
   const summary = dashboardProjectSummary(catalogOf());
-  return { summary, statuses: [], inventory: 'ready', memory: null, updatePhase: undefined, ...changes };
+  return { summary, statuses: [], inventory: 'ready', memory: null, update: null, ...changes };
 }
 
 const hazardous = catalogOf(folder('Harbor', 'Shop', { hazard: 'warn' }));
@@ -86,15 +86,15 @@ test('the tile of the memory names who manages it', () => {
 });
 
 test.each<[Partial<HomeFacts>, string[]]>([
-  [{ inventory: 'loading', updatePhase: 'downloading', memory: { managed: true, drift: null } }, []],
-  [{ updatePhase: 'available' }, ['Tarrowind update available']],
-  [{ updatePhase: 'ready' }, ['Tarrowind update available']],
+  [{ inventory: 'loading', update: { phase: 'downloading', detail: '' }, memory: { managed: true, drift: null } }, []],
+  [{ update: { phase: 'available', detail: '' } }, ['Tarrowind update available']],
+  [{ update: { phase: 'ready', detail: '' } }, ['Tarrowind update available']],
   [
     {
       inventory: 'error',
       summary: dashboardProjectSummary(hazardous),
       memory: { managed: false, drift: { kind: 'unmanaged-with-archives', dirs: [] } },
-      updatePhase: 'verification-failed',
+      update: { phase: 'verification-failed', detail: '' },
     },
     [
       'App connections could not be checked',

@@ -1,7 +1,7 @@
 /** What Home says, given what the other screens know. */
 import type { IntegrationInspection } from '@tarrowind/shared/app-records/integrations.ts';
 import type { NativeMemoryState } from '@tarrowind/shared/app-records/memory-takeover.ts';
-import type { AppUpdatePhase } from '../../windows/bridge/records/app-updates.ts';
+import { type AppUpdateState, updateNeedsAttention } from '../../windows/bridge/records/app-updates.ts';
 import { formatCount } from '../../windows/copy/format-count.ts';
 import type { IconName } from '../../windows/look/art/icon-paths.ts';
 import type { Tone } from '../../windows/look/tone.ts';
@@ -16,7 +16,7 @@ export interface HomeFacts {
   statuses: Pick<IntegrationInspection, 'detected' | 'applicationPath' | 'vextalInstalled'>[];
   inventory: InventoryState;
   memory: Pick<NativeMemoryState, 'managed' | 'drift'> | null;
-  updatePhase: AppUpdatePhase | undefined;
+  update: Pick<AppUpdateState, 'phase' | 'detail'> | null;
 }
 
 export interface ProjectList {
@@ -103,8 +103,8 @@ function memoryTile({ memory }: HomeFacts): Tile {
 }
 
 /** What needs attention, the most pressing first. */
-export function recommendations({ inventory, summary, memory, updatePhase }: HomeFacts): Recommendation[] {
-  const unverified = updatePhase === 'verification-failed';
+export function recommendations({ inventory, summary, memory, update }: HomeFacts): Recommendation[] {
+  const unverified = update !== null && updateNeedsAttention(update);
   const candidates: (Recommendation & { applies: boolean })[] = [
     {
       applies: inventory === 'error',
@@ -134,7 +134,7 @@ export function recommendations({ inventory, summary, memory, updatePhase }: Hom
       view: 'memory',
     },
     {
-      applies: unverified || updatePhase === 'available' || updatePhase === 'ready',
+      applies: unverified || update?.phase === 'available' || update?.phase === 'ready',
       title: unverified ? 'App update could not be verified' : 'Tarrowind update available',
       copy: 'Review the update in Settings. You can keep working here.',
       label: 'View update',

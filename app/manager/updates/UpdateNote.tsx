@@ -1,3 +1,4 @@
+import { updateNeedsAttention } from '../../windows/bridge/records/app-updates.ts';
 import { Button } from '../../windows/look/controls/Button.tsx';
 import { Banner } from '../../windows/look/feedback/Banner.tsx';
 import { showView } from '../frame/navigation.ts';
@@ -5,9 +6,9 @@ import { appUpdateSnapshot } from '../frame/page-state.ts';
 
 /** For Connections, whose "Check for updates" also checks the app. */
 export function UpdateNote() {
-  const phase = appUpdateSnapshot.value?.phase;
-  const failed = phase === 'verification-failed';
-  if (!failed && phase !== 'available' && phase !== 'ready') return null;
+  const update = appUpdateSnapshot.value;
+  const failed = update !== null && updateNeedsAttention(update);
+  if (!failed && update?.phase !== 'available' && update?.phase !== 'ready') return null;
   const view = (
     <Button size="small" onClick={() => showView('updates')}>
       View

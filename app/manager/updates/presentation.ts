@@ -1,6 +1,6 @@
 /** From the updater's state to the words of the screen. */
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
-import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
+import { type AppUpdateState, updateNeedsAttention } from '../../windows/bridge/records/app-updates.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { betaUpgradeText } from './trust-texts.ts';
 
@@ -80,10 +80,9 @@ function phaseCard(state: AppUpdateState): Card {
         actionLabel: 'Restart and install',
       };
     case 'verification-failed':
-      // A release without a file for this computer fails that check too.
-      return state.detail === updateFailures.notForThisComputer
-        ? { tone: 'warn', title: 'No update for this computer', detail: state.detail }
-        : { tone: 'bad', title: 'Update verification failed', detail: updateFailures.downloadUnverified };
+      return updateNeedsAttention(state)
+        ? { tone: 'bad', title: 'Update verification failed', detail: updateFailures.downloadUnverified }
+        : { tone: 'warn', title: 'No update for this computer', detail: state.detail };
     case 'unsupported':
       return {
         title: 'Updates are unavailable in this build',

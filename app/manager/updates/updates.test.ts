@@ -52,6 +52,20 @@ test('each phase offers only what can be done in it, and only a failure is an al
   }
 });
 
+test('a release without a file for this computer is told here alone, since nobody can act on it', async () => {
+  const unfit = { phase: 'verification-failed', detail: updateFailures.notForThisComputer } as const;
+  const { main, show, become } = await openUpdates(unfit);
+  await main.getByText('No update for this computer').waitFor();
+  const told = async (view: 'integrations' | 'dashboard') => {
+    await show(view);
+    return (await main.innerText()).match(/.* update .*/g) ?? [];
+  };
+  expect([await told('integrations'), await told('dashboard')]).toEqual([[], []]);
+  await become({ detail: updateFailures.releaseUnverified });
+  expect(await told('integrations')).toEqual(['Tarrowind update needs attention.']);
+  expect(await told('dashboard')).toContain('App update could not be verified');
+});
+
 test('a download shows its progress, and a restart that was called off or refused says why', async () => {
   const { main, answers, become, button, buttons, alerts, heading } = await openUpdates(AVAILABLE);
   const download = Promise.withResolvers<AppUpdateState>();

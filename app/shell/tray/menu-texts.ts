@@ -8,6 +8,7 @@ import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts
 import type { DaemonStatus, WorkspaceStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
+import { updateNeedsAttention } from '../../windows/bridge/records/app-updates.ts';
 import { integrationReady, type TrayState, updateName } from './status.ts';
 
 const MINUTE_MS = 60_000;
@@ -74,7 +75,7 @@ export function driftLine({ kind, dirs }: NativeMemoryDrift): string {
 export function appUpdateLine(update: TrayState['appUpdate']): string | undefined {
   if (update?.phase === 'ready') return `${updateName(update)} ready to install…`;
   if (update?.phase === 'available') return `${updateName(update)} available…`;
-  return update?.phase === 'verification-failed' ? 'Tarrowind update needs attention…' : undefined;
+  return update && updateNeedsAttention(update) ? 'Tarrowind update needs attention…' : undefined;
 }
 
 function ageText(ageMs: number): string {

@@ -1,3 +1,4 @@
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test } from 'vitest';
 import { buildMenu, type MenuActions } from './menu.ts';
 import type { TrayState } from './status.ts';
@@ -33,7 +34,7 @@ test('with all that a signed-in user can see', () => {
       memorySync: { summary: 'Plans & skills & notes' },
       activity: { running: 1, waiting: 2 },
       integrations: [integration(), integration({ inspectionError: 'Broken.' }), integration({ detected: false })],
-      appUpdate: { phase: 'ready', availableVersion: '2.0.0' },
+      appUpdate: { phase: 'ready', detail: '', availableVersion: '2.0.0' },
       drift: { kind: 'unmanaged-with-archives', dirs: [] },
     }),
   ).toEqual([
@@ -63,9 +64,14 @@ test('with all that a signed-in user can see', () => {
   ]);
 });
 
-test('signed out', () => {
+test('signed out, with an update for other computers', () => {
   const signedOut = status({ auth: SIGNED_OUT, sync: sync({ mode: 'off' }), workspaces: [], updates });
-  expect(tryMenu({ status: signedOut, privacy: undefined, integrations: undefined }).slice(5, -5)).toEqual([
+  const appUpdate = {
+    phase: 'verification-failed',
+    detail: updateFailures.notForThisComputer,
+    availableVersion: '',
+  } as const;
+  expect(tryMenu({ status: signedOut, privacy: undefined, integrations: undefined, appUpdate }).slice(5, -5)).toEqual([
     '(Vextal — signed out)',
     '(Sync: off (signed out))',
     '-',

@@ -1,9 +1,10 @@
 import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 import { expect, test } from 'vitest';
 import { type TrayState, trayAppearance } from './status.ts';
 import { integration, privacy, SIGNED_OUT, status, sync, trayState, workspace } from './testing/records.ts';
 
-const ready = { phase: 'ready', availableVersion: '2.0.0' } as const;
+const ready = { phase: 'ready', detail: '', availableVersion: '2.0.0' } as const;
 const ATTENTION = 'Attention needed';
 const SIGN_IN = 'Sign-in or sync attention needed';
 
@@ -24,9 +25,20 @@ test.each<[string, Partial<TrayState>, string, string]>([
   ['a disabled plugin', { integrations: [integration({ vextalEnabled: false })] }, 'yellow', ATTENTION],
   ['a conflict', { integrations: [integration({ cursorOwnershipConflict: true })] }, 'yellow', ATTENTION],
   ['an absent agent', { integrations: [integration({ detected: false, vextalInstalled: false })] }, 'green', 'Ready'],
-  ['an available update', { appUpdate: { phase: 'available' } }, 'green', 'Ready'],
+  ['an available update', { appUpdate: { ...ready, phase: 'available' } }, 'green', 'Ready'],
   ['a ready update', { appUpdate: ready }, 'yellow', 'Tarrowind 2.0.0 ready to install'],
-  ['a bad update', { appUpdate: { phase: 'verification-failed' } }, 'yellow', 'Update verification needs attention'],
+  [
+    'a bad update',
+    { appUpdate: { ...ready, phase: 'verification-failed' } },
+    'yellow',
+    'Update verification needs attention',
+  ],
+  [
+    'an update for other computers',
+    { appUpdate: { ...ready, phase: 'verification-failed', detail: updateFailures.notForThisComputer } },
+    'green',
+    'Ready',
+  ],
   ['a failed read', { statusUnavailable: true, appUpdate: ready }, 'red', 'Status unavailable'],
   ['no read yet', { status: undefined }, 'red', 'Status unavailable'],
 ])('colour and tooltip: %s', (_, changes, color, label) => {

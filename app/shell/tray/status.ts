@@ -8,7 +8,7 @@ import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts
 import type { DaemonStatus } from '@tarrowind/shared/control-socket/status.ts';
 import { isAccountReady } from '../../windows/bridge/records/account.ts';
 import { MODE_NAMES, modeShown } from '../../windows/bridge/records/active-private-mode.ts';
-import type { AppUpdateState } from '../../windows/bridge/records/app-updates.ts';
+import { type AppUpdateState, updateNeedsAttention } from '../../windows/bridge/records/app-updates.ts';
 
 export type StatusColor = 'green' | 'yellow' | 'red' | 'gray';
 export type TrayActivity = 'idle' | 'working' | 'waiting';
@@ -26,7 +26,7 @@ export interface TrayState {
   activity: AgentActivity;
   /** None until the first inventory has been tried. */
   integrations: readonly IntegrationInspection[] | undefined;
-  appUpdate: Pick<AppUpdateState, 'phase' | 'availableVersion'> | undefined;
+  appUpdate: Pick<AppUpdateState, 'phase' | 'detail' | 'availableVersion'> | undefined;
   drift: NativeMemoryDrift | undefined;
 }
 
@@ -101,7 +101,7 @@ function healthOf({ status, statusUnavailable, integrations, appUpdate }: TraySt
 } {
   if (!status || statusUnavailable) return { color: 'red', label: STATUS_UNAVAILABLE };
   if (appUpdate?.phase === 'ready') return { color: 'yellow', label: `${updateName(appUpdate)} ready to install` };
-  if (appUpdate?.phase === 'verification-failed') {
+  if (appUpdate && updateNeedsAttention(appUpdate)) {
     return { color: 'yellow', label: 'Update verification needs attention' };
   }
   return { color: trayStatusColor(status, integrations ?? []) };

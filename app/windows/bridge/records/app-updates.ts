@@ -1,4 +1,5 @@
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 
 export type AppUpdatePhase =
   | 'idle'
@@ -36,6 +37,11 @@ export interface AppUpdateState {
   errorCode?: string;
   /** The check went well, and what failed is the download. */
   downloadFailed?: true;
+}
+
+/** Not for a release that has no file for this computer: it fails the verification too, but nobody can act on that. */
+export function updateNeedsAttention({ phase, detail }: Pick<AppUpdateState, 'phase' | 'detail'>): boolean {
+  return phase === 'verification-failed' && detail !== updateFailures.notForThisComputer;
 }
 
 export type BetaUpgradeResult =

@@ -5,6 +5,7 @@ import { toDeviceRefusal } from '@tarrowind/shared/agent/device-refusal.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { devices } from '../../windows/bridge/areas/devices.ts';
 import type { Route } from '../gate/handler.ts';
 import { refuse } from '../gate/refusal.ts';
@@ -22,7 +23,8 @@ export function answerDevices(shell: Shell): Route[] {
     } catch (failure) {
       const { code, sentence, cause } = toDeviceRefusal(failure);
       // The router logs only the sentence that replaces it.
-      if (cause) shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)}`);
+      if (cause)
+        shell.log.warn(`device request ${operation} was refused: ${redactForLog(cause)} (${traceForLog(cause)})`);
       refuse(`${sentence} [${code}]`);
     }
   }

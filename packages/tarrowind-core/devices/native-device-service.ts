@@ -1,4 +1,4 @@
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import type { NativeAgentService } from '../agent/service/native-agent-service.ts';
 import { DeviceSessions, type SessionSources } from './device-service/device-session.ts';
 import { deviceHandlers } from './device-service/handlers.ts';
@@ -76,9 +76,7 @@ export class NativeDeviceService {
     if (this.#sessions.stopped) return;
     this.#roles
       ?.tick()
-      .catch((failure) =>
-        this.#options.log.debug(`devices: the roles' tick failed (${errorCode(failure) ?? 'refused'})`),
-      );
+      .catch((failure) => this.#options.log.debug(`devices: the roles' tick failed (${traceForLog(failure)})`));
     await this.#relay?.tick();
   }
 

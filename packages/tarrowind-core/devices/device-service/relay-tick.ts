@@ -1,8 +1,8 @@
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { fieldsOf } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { SHORT_LIFE_MS } from '../relay/send.ts';
 import type { RelayMessage } from '../sealed/envelope.ts';
 import { accountKeyOf, type DeviceSession, type DeviceSessions } from './device-session.ts';
@@ -73,7 +73,7 @@ export class RelayTick {
       const kept = this.#keptSession(root);
       if (!this.#isDue(root) || (kept && !this.#wantsPoll(kept, polled))) continue;
       const troubles = new Set<string>();
-      const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${errorCode(failure) ?? 'refused'})`);
+      const note: Note = (what) => (failure) => troubles.add(`devices: ${what} (${traceForLog(failure)})`);
       await withRequestMemo(() => this.#pollRoot(root, polled, note)).catch(note('a relay poll failed'));
       this.#logNew(root, troubles);
     }

@@ -8,6 +8,7 @@ import {
 import { taskReadTooLargeText } from '@tarrowind/shared/contracts/workflows/roles/task-reads.ts';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import type { NativeAgentService } from '../../agent/service/native-agent-service.ts';
 import type { DeviceSession, DeviceSessions } from '../device-service/device-session.ts';
 import { REMOTE_PROJECTS } from '../device-service/remote-projects.ts';
@@ -97,7 +98,9 @@ export class RemoteAgentControl {
     const ownSentence =
       request.action === 'workflow_setup' ? toDeviceRefusal(failure).message : nativeErrorMessage(failure);
     const error = code === REMOTE_CODE ? errorMessage(failure) : ownSentence;
-    this.#parts.log.info(`devices: a paired device’s "${request.action}" was refused (${code ?? 'no code'}): ${error}`);
+    this.#parts.log.info(
+      `devices: a paired device’s "${request.action}" was refused (${traceForLog(failure)}): ${error}`,
+    );
     return this.#reply(request, { ok: false, error });
   }
 

@@ -3,6 +3,7 @@ import { int, open, text } from '@tarrowind/shared/contracts/fields.ts';
 import { hasExactKeys, isRecord } from '@tarrowind/shared/json.ts';
 import { z } from 'zod';
 import {
+  AgentEnvelopeError,
   areRegistered,
   type DeviceIdentity,
   type DeviceRegistry,
@@ -111,7 +112,9 @@ export function openEnvelope(
   envelope: unknown,
   options: Opening,
 ): Promise<unknown> {
-  return openChecked(sodium, recipient, envelope, options).catch(() => Promise.reject(rejected.error()));
+  return openChecked(sodium, recipient, envelope, options).catch((failure) => {
+    throw failure instanceof AgentEnvelopeError ? failure : rejected.error();
+  });
 }
 
 /** Opens only what comes from this one sender, with the very key that the caller knows. */

@@ -1,4 +1,3 @@
-import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
 import { outsideRequestMemo, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
@@ -8,8 +7,8 @@ import type {
   WorkflowChatPage,
   WorkflowChatRequest,
 } from '@tarrowind/shared/contracts/workflows/roles/task-conversation.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import type { RelayMessage } from '../../devices/sealed/envelope.ts';
 import type { HandoffOutcome } from '../handoff/handoff-run.ts';
 import { HandoffRunner } from '../handoff/runner.ts';
@@ -159,7 +158,7 @@ export class WorkflowAssignmentHost {
       if (outcome.status !== 'waiting_capacity') log.info(`${name} ended ${outcome.status}`);
       return outcome;
     } catch (failure) {
-      log.warn(`${name} ended as ${lastPhase ?? 'not begun'} (${whyOf(failure)})`);
+      log.warn(`${name} ended as ${lastPhase ?? 'not begun'} (${traceForLog(failure)})`);
       throw failure;
     } finally {
       this.#working = undefined;
@@ -172,7 +171,7 @@ export class WorkflowAssignmentHost {
     const readStatus = (runId: string) => service.handlers['agent.status']({ runId, cwd: approval.cwd });
     this.#reports
       .run(async () => onProgress(withRunNotices ? await mergeRunNotices(activity, readStatus) : activity))
-      .catch((failure) => log.debug(`workflows: an activity was not noted (${errorCode(failure) ?? 'refused'})`));
+      .catch((failure) => log.debug(`workflows: an activity was not noted (${traceForLog(failure)})`));
   }
 
   #stopGrantedChildren(active: ActiveHandoff): void {
@@ -194,10 +193,4 @@ export class WorkflowAssignmentHost {
     const active = this.#working?.active;
     return active?.entry.id === handoffId ? active : undefined;
   }
-}
-
-/** Never a message: that may quote the task. */
-function whyOf(failure: unknown): string {
-  const cause = (failure instanceof Error && failure.cause) || failure;
-  return String(errorCode(cause) ?? failureFacts(cause).status ?? (cause instanceof Error ? cause.name : 'refused'));
 }

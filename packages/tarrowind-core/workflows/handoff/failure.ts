@@ -16,7 +16,7 @@ interface Ending {
 export async function recordFailure(run: HandoffRun, ending: Ending): Promise<NativeWorkflowError> {
   const { failure, leaseLost } = ending;
   const error = leaseLost
-    ? new NativeWorkflowError('lease_lost')
+    ? new NativeWorkflowError('lease_lost', failure)
     : run.signal.aborted
       ? new NativeWorkflowError('cancelled')
       : failure instanceof NativeWorkflowError

@@ -19,25 +19,28 @@ export function leaseEnd({ handoffId, options }: HandoffRun, answer: RenewedLeas
   return until;
 }
 
+/** Unless its time ran out, with what ended its renewal. */
+type OnLost = (failure?: unknown) => void;
+
 /** Keeps a handoff's lease alive until it is stopped, and says when that fails. */
 export class Lease {
   readonly id: string;
   readonly #run: HandoffRun;
-  readonly #onLost: () => void;
+  readonly #onLost: OnLost;
   readonly #stop = new AbortController();
   readonly #renewing: Promise<void>;
   #until: number;
   #expiry: NodeJS.Timeout | undefined;
 
-  constructor(run: HandoffRun, id: string, until: number, onLost: () => void) {
+  constructor(run: HandoffRun, id: string, until: number, onLost: OnLost) {
     this.id = id;
     this.#run = run;
     this.#onLost = onLost;
     this.#until = until;
     this.#armExpiry();
     const signal = AbortSignal.any([run.signal, this.#stop.signal]);
-    this.#renewing = this.#keepRenewing(signal).catch(() => {
-      if (!signal.aborted) onLost();
+    this.#renewing = this.#keepRenewing(signal).catch((failure) => {
+      if (!signal.aborted) onLost(failure);
     });
   }
 

@@ -69,6 +69,7 @@ export class HandoffRunner {
     const run = { ...unleased, signal: AbortSignal.any([unleased.signal, lost.signal]) };
     const { record, activity } = run;
     let lease: Lease | undefined;
+    let lostBy: unknown;
     try {
       const leaseUntil = leaseEnd(run, claim, record.current.leaseId);
       checkClaim(run, claim);
@@ -78,12 +79,15 @@ export class HandoffRunner {
         runId: claim.run_id,
         leaseExpiresAt: new Date(leaseUntil).toISOString(),
       });
-      lease = new Lease(run, claim.lease_id, leaseUntil, () => lost.abort());
+      lease = new Lease(run, claim.lease_id, leaseUntil, (failure) => {
+        lostBy = failure;
+        lost.abort();
+      });
       await workOnClaim(run, claim, lease);
     } catch (failure) {
       await lease?.stop();
       throw await recordFailure(run, {
-        failure,
+        failure: lost.signal.aborted ? lostBy : failure,
         leaseLost: lost.signal.aborted,
         isStoppedByUser: () => this.#permissionCancelled,
       });

@@ -67,9 +67,9 @@ export function workflowCommandCheck(options: CommandCheckOptions): CheckRunner 
         await verify();
         await authorized(() => persistence.write(key, { ...record, state: 'completed', result }));
         return result;
-      } catch {
+      } catch (cause) {
         await persistence.write(key, { ...record, state: 'interrupted' });
-        throw needsReview.error();
+        throw Object.assign(needsReview.error(), { cause });
       }
     });
   };

@@ -106,14 +106,15 @@ test('a stage of 150 tool calls is delivered, with the newest as its evidence', 
   expect([text, output.passed, evidence.length]).toEqual(['I read 150.', true, 96]);
 });
 
-test('a stage for another agent is never begun', async () => {
-  const { approveRole, phone, roleStatusWhen, taskPids } = await startWorkflows();
+test('a stage for another agent is never begun, and the log names what refused it', async () => {
+  const { approveRole, phone, roleStatusWhen, taskPids, log } = await startWorkflows();
   const role = await approveRole({ agent: 'codex' });
   await phone.startStage({ ...role, execution: { kind: 'cli', provider: 'claude-code' } }, { task: 'say: Hello.' });
 
   const { roles } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'needs_attention');
   expect(roles).toMatchObject([{ attentionReason: 'task_needs_review' }]);
   expect([taskPids('codex'), taskPids('claude')]).toEqual([[], []]);
+  expect(log.lines.join('\n')).toMatch(/ended as needs_attention \(unavailable in stepCliSelection, [\w.-]+:\d+\)/);
 });
 
 test('a stage that was never begun stops troubling a delegating model once it is cancelled, or completed elsewhere', async () => {

@@ -27,6 +27,7 @@ export const roleAttentionReasons = [
   'check_failed',
   'private_mode',
 ] as const;
+export type RoleAttentionReason = (typeof roleAttentionReasons)[number];
 
 export const WorkflowRole = open({
   approvalLifetime: ApprovalLifetime.optional(),

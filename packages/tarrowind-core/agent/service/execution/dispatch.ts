@@ -1,7 +1,7 @@
 import { isContextChanged, nativeErrorMessage } from '@tarrowind/shared/agent/errors.ts';
 import { outsideRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
-import { errorCode, failureText } from '@tarrowind/shared/errors.ts';
 import { nativeCodeMessages } from '@tarrowind/shared/failures/tasks.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import type { FolderIdentity } from '../../../engine/identity/folder-identity.ts';
 import type { Ground } from '../access/ground.ts';
 import type { LiveAuthority } from '../access/live-authority.ts';
@@ -94,10 +94,7 @@ export class Dispatcher {
     const { ground, records, context } = this.#parts;
     const { snapshot, attempt } = run;
     // Its message may quote a key or the task.
-    if (!isStopped(run))
-      ground.log.warn(
-        `agent: task ${snapshot.id.slice(0, 8)} failed (${errorCode(failure) ?? whereItFailed(failure)})`,
-      );
+    if (!isStopped(run)) ground.log.warn(`agent: task ${snapshot.id.slice(0, 8)} failed (${traceForLog(failure)})`);
     await this.releaseUnusedReservation(run);
     snapshot.state = isStopped(run) ? 'aborted' : 'error';
     if (attempt.captureSuspended) snapshot.error = nativeCodeMessages.NATIVE_PRIVATE_MODE;
@@ -110,8 +107,4 @@ export class Dispatcher {
     await records.save(run).catch(() => {});
     await context.markUnfinishedMemories(run).catch(() => {});
   }
-}
-
-function whereItFailed(failure: unknown): string {
-  return /\/([\w.-]+\.[jt]s:\d+):\d+\)?$/m.exec(failureText(failure))?.[1] ?? 'no code';
 }

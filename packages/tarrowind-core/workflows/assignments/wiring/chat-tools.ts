@@ -3,7 +3,7 @@
 import { failureFacts, isStatusBetween } from '@tarrowind/shared/agent/errors.ts';
 import type { ChannelMembership } from '@tarrowind/shared/contracts/workflows/chats/flow-chat.ts';
 import type { GrantedChildClaim } from '@tarrowind/shared/contracts/workflows/children/grants.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { between } from '@tarrowind/shared/refusal.ts';
 import { SOON_MS, throughOutage } from '../../../agent/outages.ts';
 import { type ModelTool, ToolRefusal } from '../../../agent/run-loop/tool.ts';
@@ -70,7 +70,7 @@ function flowChat(active: ActiveHandoff, stage: StepExecutionContext): ModelTool
       return device && !device.revoked ? publicDeviceIdentity(device) : undefined;
     },
     send: (...message) => soon(() => session.sendMessage(...message)),
-    onFailure: (failure) => log.debug(`workflows: a step of a chat failed (${errorCode(failure) ?? 'refused'})`),
+    onFailure: (failure) => log.debug(`workflows: a step of a chat failed (${traceForLog(failure)})`),
   });
   const scope = `native-chat:${accountId}:${nodeId}:${identity.epoch}:${projectId}:${handoffId}`;
   return guardPeerTools(active.conversation.tools(), {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import { unavailable } from '../../refusals.ts';
 import { workflowCommandCheck } from '../../stage/check-command.ts';
@@ -28,7 +28,7 @@ export function checkRunners(active: ActiveHandoff): Map<string, CheckRunner> {
     (call) =>
       runner(call).catch((failure) => {
         const name = `check ${call.index + 1} of handoff ${active.entry.id.slice(0, 8)}`;
-        log.warn(`workflows: ${name} counts as not run (${errorCode(failure) ?? 'refused'})`);
+        log.warn(`workflows: ${name} counts as not run (${traceForLog(failure)})`);
         throw failure;
       });
   return new Map(approval.commandChecks.map((command) => [command.check, logged(runnerOf(command))]));

@@ -1,13 +1,11 @@
 import { failureFacts } from '@tarrowind/shared/agent/errors.ts';
-import type { roleAttentionReasons } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
-import { errorCode } from '@tarrowind/shared/errors.ts';
+import type { RoleAttentionReason } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { traceForLog } from '@tarrowind/shared/logging/trace-for-log.ts';
 import { isOutage } from '../../../agent/outages.ts';
 import { defaultRetryPolicy, nextRetry, type RetryState } from '../../../agent/retry.ts';
 import { WorkflowSetupError } from '../../refusals.ts';
 import { hostKeyOf, type RoleGrant } from '../grants/grant.ts';
-
-export type RoleAttentionReason = (typeof roleAttentionReasons)[number];
 
 export interface Attention {
   reason: RoleAttentionReason;
@@ -44,10 +42,8 @@ export class RoleAttention {
     this.forgetFailures(grant);
     if (this.held(grant)) return;
     this.#held.set(hostKeyOf(grant), { reason, since: new Date().toISOString() });
-    const code = errorCode(failure) ?? failureFacts(failure).status;
-    this.#log.warn(
-      `workflows: role ${grant.approval.id.slice(0, 8)} waits for the user: ${reason}${code ? ` (${code})` : ''}`,
-    );
+    const why = failure === undefined ? '' : ` (${traceForLog(failure)})`;
+    this.#log.warn(`workflows: role ${grant.approval.id.slice(0, 8)} waits for the user: ${reason}${why}`);
   }
 
   release(grant: RoleGrant): void {

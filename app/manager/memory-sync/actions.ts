@@ -1,10 +1,6 @@
 /** What each control of the screen does. */
-import type {
-  ItemPick,
-  MemorySyncSuggestion,
-  PreviewHost,
-  SuggestionAction,
-} from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { ItemPick, MemorySyncSuggestion, SuggestionAction } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { askToConfirm } from '../../windows/look/overlays/ask-to-confirm.tsx';
 import { bridge } from '../frame/bridge.ts';
 import type { NoteAction } from './models/notes.ts';

@@ -1,6 +1,6 @@
 /** The note that the user is writing. It stands apart from the view, so that no report disturbs it. */
 import { computed, signal } from '@preact/signals';
-import type { MemoryHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { MemoryHost } from '@tarrowind/shared/memory-agents.ts';
 import { bridge } from '../frame/bridge.ts';
 import { ferylNoteFormModel } from './models/note-form.ts';
 import { runFerylAction } from './run-action.ts';

@@ -1,12 +1,8 @@
 /** What the screen knows, and how it learns it. */
 import { computed, signal } from '@preact/signals';
-import type {
-  FerylSyncReport,
-  FerylView,
-  MemorySyncSuggestion,
-  PreviewHost,
-} from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylSyncReport, FerylView, MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { PlanList, SkillList, SuppressionRow } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { errorPlace } from '../../windows/kit/error-place.ts';
 import { Scope } from '../../windows/kit/scope.ts';
 import { bridge } from '../frame/bridge.ts';

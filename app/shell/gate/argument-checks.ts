@@ -1,5 +1,6 @@
 /** Each check returns the value in its type, or throws the one sentence that a window gets for it. */
 
+import { privateModeDurations } from '@tarrowind/shared/app-records/private-mode.ts';
 import type { RememberRequest } from '@tarrowind/shared/app-records/remember.ts';
 import { codingAgentIds, codingCliIds } from '@tarrowind/shared/coding-agents.ts';
 import { copyFailures } from '@tarrowind/shared/failures/tasks.ts';
@@ -23,7 +24,7 @@ export const requireUninstallMode = oneOf(
   ['tarrowind-only', 'tarrowind-and-integrations'],
   'Unknown Tarrowind uninstall option.',
 );
-export const requirePrivateModeChoice = oneOf(['1h', 'end_of_day', 'forever', 'off'], 'Invalid private mode choice.');
+export const requirePrivateModeChoice = oneOf(privateModeDurations, 'Invalid private mode choice.');
 export const requirePrivateModeLevel = oneOf(['private', 'read_only'], 'Invalid private mode level.');
 
 export const requireAccountId = text(8, 128, 'Invalid Vextal account identifier.');

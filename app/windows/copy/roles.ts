@@ -1,10 +1,11 @@
+import type { RoleAttentionReason } from '@tarrowind/shared/contracts/workflows/roles/role-status.ts';
 import { deviceCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { rowOf } from './row-of.ts';
 
 const MINUTE_MS = 60_000;
 const ROLE_EXPIRY_WARNING_MS = 90 * MINUTE_MS;
 
-const roleAttentionText = {
+const roleAttentionText: Record<RoleAttentionReason, string> = {
   credential_expired: deviceCodeMessages.NATIVE_WORKFLOW_ACCESS_EXPIRED,
   credential_missing: deviceCodeMessages.NATIVE_WORKFLOW_ACCESS_MISSING,
   approval_incomplete:

@@ -1,4 +1,5 @@
 /** What the windows are told about the coding agents' own memory, plan and skill files. */
+import type { SkillHost } from '../memory-agents.ts';
 
 /** How surely an item belongs to the workspace. */
 export type ItemScope = 'in_root' | 'suggested' | 'unscoped';
@@ -37,8 +38,6 @@ export interface Checklist {
   total: number;
   done: number;
 }
-
-export type SkillHost = 'claude' | 'codex' | 'cursor' | 'antigravity' | 'windsurf' | 'copilot' | 'gemini_cli';
 
 /** Which agents load a skill. */
 export type SkillAvailability = Record<SkillHost, boolean>;

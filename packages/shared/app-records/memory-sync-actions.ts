@@ -1,13 +1,12 @@
 /** What memory sync answers to the user's actions, and the lists that its screen loads. */
+import type { MemoryHost, PreviewHost } from '../memory-agents.ts';
 import type { HostReadStatus, ItemScope, SkillLocation, SkipRecord } from './agent-files.ts';
 import type {
   ItemPick,
-  MemoryHost,
   MemorySyncPlanItem,
   MemorySyncRow,
   MemorySyncSkillRow,
   MemorySyncSuggestion,
-  PreviewHost,
 } from './memory-sync.ts';
 
 /** What the sync would take from one agent. */

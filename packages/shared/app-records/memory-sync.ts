@@ -1,21 +1,16 @@
 /** What the windows are told about memory sync, and what they ask of it. */
 
 import type { Sentence } from '../failures/sentence.ts';
+import type { MemoryHost, PreviewHost, SkillHost, SyncedHost } from '../memory-agents.ts';
 import type {
   Checklist,
   HostReadStatus,
   ItemScope,
   OverCapReport,
   SkillAvailability,
-  SkillHost,
   SkillLocation,
   SkillResource,
 } from './agent-files.ts';
-
-/** An agent whose own memory can be previewed and included in the sync. */
-export type PreviewHost = 'claude' | 'codex' | 'antigravity' | 'windsurf';
-
-export type MemoryHost = PreviewHost | 'cursor' | 'devin';
 
 export type SyncKind = 'memory' | 'plan' | 'skill';
 
@@ -179,8 +174,6 @@ export interface MemorySyncPlanItem {
   pick: 'excluded' | 'included' | 'suggested' | 'unscoped';
   plan_key: string | null;
 }
-
-export type SyncedHost = PreviewHost | 'cursor';
 
 export type HostSyncStatus =
   HostReadStatus | 'synced' | 'delivered_next_session' | 'quota_files' | 'quota_writes' | 'search_only';

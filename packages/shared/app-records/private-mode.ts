@@ -3,7 +3,8 @@ export type PrivateModeLevel = 'private' | 'read_only';
 
 export type CaptureMode = 'normal' | PrivateModeLevel;
 
-export type PrivateModeDuration = 'off' | 'forever' | '1h' | 'end_of_day';
+export const privateModeDurations = ['1h', 'end_of_day', 'forever', 'off'] as const;
+export type PrivateModeDuration = (typeof privateModeDurations)[number];
 
 export interface PrivateModeSetting {
   /** An ISO-8601 time, which may have passed; "infinity"; or null when the mode is off. */

@@ -5,28 +5,25 @@ import type {
   FerylView,
   MemorySyncHostRow,
   MemorySyncRow,
-  PreviewHost,
-  SyncedHost,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { HostPreview, PreviewItem } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import {
+  memoryAgents,
+  memoryHosts,
+  type PreviewHost,
+  type SyncedHost,
+  syncedHosts,
+} from '@tarrowind/shared/memory-agents.ts';
 import { ferylDeliveryCopy, ferylStatusCopy } from './host-status.ts';
 import { CLEAR_PICK, INCLUDE, LEAVE_OUT } from './picks.ts';
-import {
-  type BadgeModel,
-  FERYL_HOST_ORDER,
-  ferylFormatBytes,
-  ferylHostLabel,
-  ferylPlural,
-  joinParts,
-} from './words.ts';
+import { type BadgeModel, ferylFormatBytes, ferylHostLabel, ferylPlural, joinParts } from './words.ts';
 
 export type Previews = Partial<Record<SyncedHost, HostPreview>>;
 export type HostRowModel = ReturnType<typeof ferylHostRowModel>;
 export type PreviewModel = ReturnType<typeof ferylPreviewModel>;
 
 /** Claude Code is included from the start and rarely leaves a choice. Cursor has no memory that could be read. */
-const FERYL_PREVIEW_HOSTS: readonly PreviewHost[] = ['codex', 'antigravity', 'windsurf'];
-const FERYL_EXPERIMENTAL_HOSTS: readonly SyncedHost[] = ['antigravity', 'windsurf'];
+const FERYL_PREVIEW_HOSTS = memoryHosts.filter((host) => host !== 'claude');
 
 const FERYL_SCOPE_LABELS: Record<ItemScope, string> = {
   in_root: 'In this project',
@@ -49,7 +46,7 @@ const SKIP_LABELS: Record<SkipReason, string> = {
 
 /** All five, whatever the report says. */
 export function ferylHostRows({ mode, lastReport }: FerylView, previews: Previews): HostRowModel[] {
-  return FERYL_HOST_ORDER.map((host) => {
+  return syncedHosts.map((host) => {
     const entry = lastReport?.hosts.findLast((row) => row.host === host);
     const previewHost = previewHostOf(host, entry, lastReport?.notes ?? []);
     return ferylHostRowModel(host, entry, mode, previews[host], previewHost);
@@ -75,7 +72,7 @@ function ferylHostRowModel(
   const delivery = ferylDeliveryCopy(mode === 'paid' ? { status: 'paid_no_index' } : entry?.delivery);
   const included = entry?.included ?? false;
   const experimental: BadgeModel[] =
-    entry?.experimental || FERYL_EXPERIMENTAL_HOSTS.includes(host)
+    entry?.experimental || 'isExperimental' in memoryAgents[host]
       ? [{ label: host === 'windsurf' ? 'Experimental · coming' : 'Experimental', tone: 'info' }]
       : [];
   const notIncluded = previewHost ? 'Not included — preview first' : 'Not included';

@@ -1,10 +1,10 @@
-import type { SkillHost, SkillResource } from '@tarrowind/shared/app-records/agent-files.ts';
+import type { SkillResource } from '@tarrowind/shared/app-records/agent-files.ts';
 import type { FerylView, MemorySyncSkillRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
+import { type SkillHost, skillHosts } from '@tarrowind/shared/memory-agents.ts';
 import {
   type BadgeModel,
-  FERYL_HOST_ORDER,
   FERYL_ROW_BADGES,
   ferylFormatBytes,
   ferylHostLabel,
@@ -12,7 +12,6 @@ import {
   joinParts,
 } from './words.ts';
 
-const FERYL_SKILL_HOSTS: readonly SkillHost[] = [...FERYL_HOST_ORDER, 'copilot', 'gemini_cli'];
 const INVALID: BadgeModel = { label: 'Invalid SKILL.md', tone: 'warn' };
 
 export function ferylSkillsModel(list: SkillList | null, { mode, prefs }: FerylView) {
@@ -30,14 +29,14 @@ export type SkillRowModel = ReturnType<typeof skillRow>;
 function skillRow(skill: MemorySyncSkillRow) {
   const { availability, unavailableIn, copies } = skill;
   const names = (hosts: readonly SkillHost[]) => hosts.map(ferylHostLabel).join(', ');
-  const readers = FERYL_SKILL_HOSTS.filter((host) => availability[host]);
+  const readers = skillHosts.filter((host) => availability[host]);
   const works = readers.length > 0 ? `Works in ${names(readers)}` : 'No agent reads it where it is';
   return {
     key: skill.key,
     name: skill.name || skill.key || 'Unnamed skill',
     badges: [skill.valid ? null : INVALID, FERYL_ROW_BADGES[skill.state]].filter((badge) => badge !== null),
     availableLine: unavailableIn.length > 0 ? `${works}; not in ${names(unavailableIn)}` : works,
-    matrix: FERYL_SKILL_HOSTS.map(
+    matrix: skillHosts.map(
       (host): BadgeModel => ({
         label: `${ferylHostLabel(host)}: ${availability[host] ? 'yes' : 'no'}`,
         tone: availability[host] ? 'info' : 'muted',

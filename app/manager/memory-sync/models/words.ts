@@ -1,6 +1,7 @@
 /** The vocabulary that all cards share: agents' names, counts, sizes, times and badges. */
 import type { MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import { isKeyOf } from '@tarrowind/shared/json.ts';
+import { type MemoryHost, memoryAgents, type SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import type { Tone } from '../../../windows/look/tone.ts';
 
@@ -10,19 +11,11 @@ export interface BadgeModel {
   tone: Tone;
 }
 
-const FERYL_HOST_LABELS = {
-  claude: codingAgentNames['claude-code'],
-  codex: codingAgentNames.codex,
-  cursor: codingAgentNames.cursor,
-  antigravity: codingAgentNames.antigravity,
-  windsurf: 'Devin Desktop (Windsurf)',
-  devin: 'Devin Desktop',
+const OTHER_LABELS: Record<Exclude<SkillHost, MemoryHost> | 'agents', string> = {
   copilot: 'Copilot / VS Code',
   gemini_cli: 'Gemini CLI',
   agents: 'Shared .agents folder',
 };
-
-export const FERYL_HOST_ORDER = ['claude', 'codex', 'cursor', 'antigravity', 'windsurf'] as const;
 
 export const FERYL_ROW_BADGES: Record<MemorySyncRow['state'] | 'excluded', BadgeModel | null> = {
   synced: { label: 'Synced', tone: 'ok' },
@@ -61,7 +54,9 @@ export function isOverCap({ state, reason }: MemorySyncRow): boolean {
 }
 
 export function ferylHostLabel(host: string): string {
-  return rowOf(FERYL_HOST_LABELS, host) ?? (host || 'Unknown agent');
+  return isKeyOf(memoryAgents, host)
+    ? memoryAgents[host].name
+    : (rowOf(OTHER_LABELS, host) ?? (host || 'Unknown agent'));
 }
 
 export function ferylHostsLine(hosts: readonly string[]): string {

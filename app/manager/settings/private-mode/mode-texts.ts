@@ -8,15 +8,31 @@ import type {
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { MODE_NAMES, modeShown } from '../../../windows/bridge/records/active-private-mode.ts';
 
+const HOUR_MS = 3_600_000;
+
+type Lasting = Exclude<PrivateModeDuration, 'off'>;
+
 /** A value of the list in Settings. */
-export type ModeChoice = 'off' | `${PrivateModeLevel}:${Exclude<PrivateModeDuration, 'off'>}`;
+export type ModeChoice = 'off' | `${PrivateModeLevel}:${Lasting}`;
+
+const isMidnight = (time: Date) => time.getHours() === 0 && time.getMinutes() === 0;
+
+/**
+ * Each with whether it may have been chosen for a mode that ends then: the service keeps the end, not the duration. The
+ * first that fits is shown. A mode that ends within the hour must not claim to last the day.
+ */
+const LASTING: Record<Lasting, { name: string; fits(end: Date | undefined): boolean }> = {
+  '1h': { name: 'for 1 hour', fits: (end) => !!end && !isMidnight(end) && end.getTime() - Date.now() <= HOUR_MS },
+  end_of_day: { name: 'until end of day', fits: (end) => !!end },
+  forever: { name: 'until I turn it off', fits: (end) => !end },
+};
+const lasting = Object.keys(LASTING) as Lasting[];
 
 const MODE_SENTENCES: Record<PrivateModeLevel, string> = {
   read_only: 'Nothing changes team memory.',
   private: 'Nothing from your sessions is saved.',
 };
 
-const HOUR_MS = 3_600_000;
 const TIME_OF_DAY = { hour: 'numeric', minute: '2-digit' } as const;
 
 /** Private mode that is on stays on offer whatever the workspace allows, so that it can be ended. */
@@ -29,11 +45,10 @@ export function timedEnd({ until }: PrivateModeState): Date | undefined {
 }
 
 export function choicesOf(level: PrivateModeLevel): { value: ModeChoice; label: string }[] {
-  return [
-    { value: `${level}:1h`, label: `${MODE_NAMES[level]} for 1 hour` },
-    { value: `${level}:end_of_day`, label: `${MODE_NAMES[level]} until end of day` },
-    { value: `${level}:forever`, label: `${MODE_NAMES[level]} until I turn it off` },
-  ];
+  return lasting.map((duration) => ({
+    value: `${level}:${duration}`,
+    label: `${MODE_NAMES[level]} ${LASTING[duration].name}`,
+  }));
 }
 
 export function requestOf(choice: ModeChoice): [PrivateModeDuration, PrivateModeLevel] {
@@ -42,14 +57,11 @@ export function requestOf(choice: ModeChoice): [PrivateModeDuration, PrivateMode
   return [duration, level];
 }
 
-/** The service keeps the end, not the duration. A mode that ends within the hour must not claim to last the day. */
 export function shownChoice(state: PrivateModeState): ModeChoice {
   const mode = modeShown(state);
   if (mode === 'normal') return 'off';
   const end = timedEnd(state);
-  if (!end) return `${mode}:forever`;
-  const endsAtMidnight = end.getHours() === 0 && end.getMinutes() === 0;
-  return !endsAtMidnight && end.getTime() - Date.now() <= HOUR_MS ? `${mode}:1h` : `${mode}:end_of_day`;
+  return `${mode}:${lasting.find((duration) => LASTING[duration].fits(end)) ?? 'forever'}`;
 }
 
 export function copyLine(state: PrivateModeState): string {

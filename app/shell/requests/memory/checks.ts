@@ -1,18 +1,19 @@
 /** The checks of memory sync's requests. Each gives the request in its type, or throws the sentence for its first fault. */
 import type { ForgetRequest, MemorySyncSuggestion } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { NewNote } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import { memoryHosts, syncHostNames } from '@tarrowind/shared/memory-agents.ts';
 import { type Check, oneOf, optional, requireObject, requireOnOff, text } from '../../gate/argument-checks.ts';
 import { refuse } from '../../gate/refusal.ts';
 import { WEB_TABS } from './web-app-link.ts';
 
 const IDENTIFIER = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-export const requirePreviewHost = oneOf(['claude', 'codex', 'antigravity', 'windsurf'], 'Unknown host.');
+export const requirePreviewHost = oneOf(memoryHosts, 'Unknown host.');
 export const requireWebTab = oneOf(WEB_TABS, 'Invalid tab.');
 export const requireSuppressionId = matching(IDENTIFIER, 'Invalid suppression id.');
 export const requireConsent = oneOfOrNull([true, false], 'Invalid setting.');
 
-const requireMemoryHost = oneOf(['claude', 'codex', 'cursor', 'antigravity', 'windsurf', 'devin'], 'Unknown host.');
+const requireMemoryHost = oneOf(syncHostNames, 'Unknown host.');
 const requireKind = oneOf(['memory', 'plan', 'skill'], 'Invalid kind.');
 const requirePick = oneOfOrNull(['include', 'exclude'], 'Invalid pick.');
 const requireHash = matching(/^[0-9a-f]{64}$/, 'Invalid hash.');

@@ -4,7 +4,6 @@ import type {
   ForgetRequest,
   ItemPick,
   MemorySyncSuggestion,
-  PreviewHost,
   SuggestionAction,
   SyncKind,
   WebTab,
@@ -25,6 +24,7 @@ import type {
   RestoreResult,
   TakeoverResult,
 } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { area, ask, asRecord, type Done, push } from '../define.ts';
 
 export const memoryTakeover = area('memory', {

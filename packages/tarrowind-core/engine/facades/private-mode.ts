@@ -63,7 +63,7 @@ export class PrivateModeFacade {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) throw new Failure(settingsFailures.signInForPrivateMode);
     const api = await createAccountApiClient(accountId);
-    const change = api.setPrivateMode(untilOf(duration), { level, accountId });
+    const change = api.setPrivateMode(ends[duration](), { level, accountId });
     const refusal = level === 'private' ? settingsFailures.privateModeLimited : appFailures.notPermitted;
     const reply = await change.catch(whenForbidden(refusal));
     const setting = settingOf(reply, level);
@@ -121,11 +121,13 @@ function whenForbidden(sentence: Sentence): (cause: unknown) => never {
   };
 }
 
-function untilOf(duration: PrivateModeDuration): string | null {
-  if (duration === 'off') return null;
-  if (duration === 'forever') return 'infinity';
-  return new Date(duration === '1h' ? Date.now() + HOUR_MS : new Date().setHours(24, 0, 0, 0)).toISOString();
-}
+/** As the service takes it. */
+const ends: Record<PrivateModeDuration, () => string | null> = {
+  '1h': () => new Date(Date.now() + HOUR_MS).toISOString(),
+  end_of_day: () => new Date(new Date().setHours(24, 0, 0, 0)).toISOString(),
+  forever: () => 'infinity',
+  off: () => null,
+};
 
 function settingOf({ until, level }: Partial<PrivateModeSetting>, defaultLevel: PrivateModeLevel): PrivateModeSetting {
   return until ? { until, level: level ?? defaultLevel } : { until: null, level: null };

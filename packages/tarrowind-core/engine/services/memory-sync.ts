@@ -4,7 +4,6 @@ import type {
   ForgetRequest,
   ItemPick,
   MemorySyncSuggestion,
-  PreviewHost,
   SuggestionAction,
   SyncKind,
   WebTab,
@@ -19,6 +18,7 @@ import type {
   SuppressionRow,
 } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import type { ApiClient } from '../api/client.ts';
 import type { BackgroundService } from './background-service.ts';
 

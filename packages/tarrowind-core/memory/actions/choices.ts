@@ -1,5 +1,6 @@
 /** What the user decides about the sync. Each is stored here and takes effect in the next pass. */
-import type { PreviewHost, SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { type SyncWorkspace, updateMemorySyncState } from '../store/state-file.ts';
 
 export function storeHostInclusion(

@@ -1,5 +1,6 @@
-import type { ItemPick, PreviewHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { ItemPick } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { HostPreview, PreviewItem } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { readHostMemory } from '../agents/read-agents.ts';
 import type { HostItem } from '../host-files/host-items.ts';
 import { isHostIncluded } from '../store/state.ts';

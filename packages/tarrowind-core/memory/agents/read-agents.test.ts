@@ -1,12 +1,12 @@
 import { symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
+import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { writeAgentHomes } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { json } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { expect, test } from 'vitest';
 import { renderPlanFile } from '../../context/plans/plan-file.ts';
-import { memoryHosts } from '../store/state.ts';
 import { readClaudeSettings } from './claude/settings.ts';
 import { parseCursorPlan } from './cursor/plans.ts';
 import { parseMarkdownPlan } from './markdown-plan.ts';

@@ -1,5 +1,5 @@
 /** The one way to each agent's readers. */
-import type { PreviewHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PreviewHost, SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import type { HostReadResult } from '../host-files/host-items.ts';
 import { readAntigravityKnowledge } from './antigravity/knowledge.ts';
 import { readAntigravityPlans } from './antigravity/plans.ts';
@@ -11,6 +11,14 @@ import { readCodexPlans } from './codex/plans.ts';
 import { readCursorPlans } from './cursor/plans.ts';
 import { readWindsurfMemory } from './windsurf/memories.ts';
 import { readWindsurfPlans } from './windsurf/plans.ts';
+
+const PLAN_READERS: Record<SyncedHost, typeof readClaudePlans> = {
+  cursor: readCursorPlans,
+  claude: readClaudePlans,
+  codex: readCodexPlans,
+  antigravity: readAntigravityPlans,
+  windsurf: readWindsurfPlans,
+};
 
 /** `includeGlobal`: also what Codex remembers beyond any one repository. */
 export async function readHostMemory(
@@ -30,11 +38,7 @@ export async function readHostMemory(
 }
 
 export async function readAllPlans(home: string, root: string, settings?: ClaudeSettings): Promise<HostReadResult[]> {
-  return [
-    await readCursorPlans(home, root),
-    await readClaudePlans(home, root, settings),
-    await readCodexPlans(home, root),
-    await readAntigravityPlans(home, root),
-    await readWindsurfPlans(home, root),
-  ];
+  const reads: HostReadResult[] = [];
+  for (const read of Object.values(PLAN_READERS)) reads.push(await read(home, root, settings));
+  return reads;
 }

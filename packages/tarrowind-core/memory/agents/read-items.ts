@@ -1,6 +1,6 @@
+import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import type { HostItem, HostReadResult } from '../host-files/host-items.ts';
 import { readSkills } from '../skills/read-skills.ts';
-import { memoryHosts } from '../store/state.ts';
 import { readClaudeSettings } from './claude/settings.ts';
 import { readAllPlans, readHostMemory } from './read-agents.ts';
 

@@ -1,9 +1,5 @@
 /** What the user asked to forget stays forgotten. */
-import type { MemoryHost } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { HostItem } from '../host-files/host-items.ts';
-
-/** The hosts that the service accepts on notes and suppressions. */
-export const syncHostNames: readonly MemoryHost[] = ['claude', 'codex', 'cursor', 'antigravity', 'windsurf', 'devin'];
 
 export interface Suppression {
   host: string;

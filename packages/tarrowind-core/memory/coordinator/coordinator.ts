@@ -3,7 +3,6 @@ import type {
   ForgetRequest,
   ItemPick,
   MemorySyncSuggestion,
-  PreviewHost,
   SuggestionAction,
   SyncKind,
   WebTab,
@@ -11,6 +10,7 @@ import type {
 import type { NewNote, PlanList, SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures, modeRefusals } from '@tarrowind/shared/failures/memory.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import type { FerylContext, MemorySync } from '../../engine/services/memory-sync.ts';
 import { storeAgentsMdConsent, storeHostInclusion, storeResume, storeSyncedKinds } from '../actions/choices.ts';
 import { explained } from '../store/service-refusals.ts';

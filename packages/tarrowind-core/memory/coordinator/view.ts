@@ -1,4 +1,5 @@
-import type { FerylPreferences, PreviewHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { FerylPreferences } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import { isHostIncluded, type MemorySyncState } from '../store/state.ts';
 
 /** The user's choices as the screen shows them, with the defaults filled in. */

@@ -1,7 +1,8 @@
 import { join, resolve } from 'node:path';
+import { memoryHosts, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import { claudeMemoryCandidates } from '../agents/claude/memory-folders.ts';
-import { isHostIncluded, type MemorySyncChoices, memoryHosts } from '../store/state.ts';
+import { isHostIncluded, type MemorySyncChoices } from '../store/state.ts';
 import type { SyncWorkspace } from '../store/state-file.ts';
 
 /** The agents' folders in which a change should start a pass. */
@@ -11,15 +12,25 @@ export async function watchedFolders(
 ): Promise<string[]> {
   const root = resolve(ferylRoot);
   const { repository_root } = await resolveGitWorkspaceIdentity(root);
-  const memories = {
+  const memories: Record<PreviewHost, string[]> = {
     claude: claudeMemoryCandidates(home, [repository_root, root]).candidates,
     codex: [join(home, '.codex', 'memories')],
     antigravity: [join(home, '.gemini', 'antigravity', 'knowledge')],
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],
   };
-  const plans = [...['.claude', '.cursor', '.codex'].map((agent) => join(home, agent)), join(root, '.cursor')];
+  const plans: Record<SyncedHost, string[]> = {
+    claude: [join(home, '.claude')],
+    codex: [join(home, '.codex')],
+    cursor: [join(home, '.cursor'), join(root, '.cursor')],
+    antigravity: [],
+    windsurf: [],
+  };
   return [
     ...memoryHosts.flatMap((host) => (isHostIncluded(choices, host) ? memories[host] : [])),
-    ...(choices.plansEnabled ? plans.map((folder) => join(folder, 'plans')) : []),
+    ...(choices.plansEnabled
+      ? Object.values(plans)
+          .flat()
+          .map((folder) => join(folder, 'plans'))
+      : []),
   ].sort();
 }

@@ -1,7 +1,8 @@
 /** What a delivery is going to do, and what must hold of that before any of it is done. */
-import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 
 export interface WriteOp {
   op: 'upsert_section' | 'write_owned';

@@ -1,6 +1,7 @@
 /** The rule files that hold nothing but the index. Paths are below the workspace's root, with "/". */
 import { join, posix } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { isIndexLine } from '../shared-index/index-body.ts';
 import { OWNED_FILE_LINES, OWNED_MARKER } from '../shared-index/targets.ts';
 import { linesOf, splitMark, statusOf, wordsOf } from './file-text.ts';
@@ -8,12 +9,17 @@ import { conflictMarker } from './merge-conflicts.ts';
 
 export const CLAUDE_INDEX_FILE = '.vextal/agent-memory.md';
 
-/** Where an agent has two, the second is the older place. */
-const RULE_FILES = {
+/** Where an agent has two, the second is the older place. Codex has none. */
+const RULE_FILES: Record<SyncedHost, readonly string[]> = {
+  claude: [CLAUDE_INDEX_FILE],
+  codex: [],
   cursor: ['.cursor/rules/vextal-shared-memory.mdc'],
   windsurf: ['.devin/rules/vextal-shared-memory.md', '.windsurf/rules/vextal-shared-memory.md'],
   antigravity: ['.agents/rules/vextal-shared-memory.md', '.agent/rules/vextal-shared-memory.md'],
-} as const;
+};
+
+/** In the order in which their delivery is planned. */
+export const DELIVERY_HOSTS = Object.keys(RULE_FILES) as SyncedHost[];
 
 /** Who reads shared memory there, by the first part of a path. */
 const READERS: Record<string, string> = {
@@ -26,17 +32,17 @@ const READERS: Record<string, string> = {
   '.agent': codingAgentNames.antigravity,
 };
 
-export const OWNED_PATHS: string[] = [CLAUDE_INDEX_FILE, ...Object.values(RULE_FILES).flat()];
+export const OWNED_PATHS = Object.values(RULE_FILES).flat();
 
 const MARKER_WITHIN = 1024;
 /** Cursor adds this to a rule that was only looked at. */
 const EMPTY_GLOBS = 'globs:';
 
 /** The older place serves only where the workspace has no other. */
-export async function ruleFileOf(root: string, host: keyof typeof RULE_FILES): Promise<string> {
+export async function ruleFileOf(root: string, host: SyncedHost): Promise<string | undefined> {
   const [usual, older] = RULE_FILES[host];
   const hasFolder = async (path: string) => (await statusOf(join(root, posix.dirname(path))))?.isDirectory();
-  return older && !(await hasFolder(usual)) && (await hasFolder(older)) ? older : usual;
+  return usual && older && !(await hasFolder(usual)) && (await hasFolder(older)) ? older : usual;
 }
 
 export function readerOf(path: string): string {

@@ -1,8 +1,9 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
 import { join, posix, resolve } from 'node:path';
-import type { DeliveryTarget, HostDeliveryStatus, SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
 import { sanitizeIndexId } from '../shared-index/safe-text.ts';
@@ -12,6 +13,7 @@ import { type PathProbe, probeDeliveryPath, splitMark, statusOf } from './file-t
 import { CLAUDE_IMPORT_SECTION, hasManagedSection } from './managed-section.ts';
 import {
   CLAUDE_INDEX_FILE,
+  DELIVERY_HOSTS,
   hasUnsafeParent,
   isOwnedIndexFile,
   OWNED_PATHS,
@@ -30,7 +32,6 @@ export interface DeliveryRequest {
   plans?: IndexPlan[];
 }
 
-const HOSTS: SyncedHost[] = ['claude', 'codex', 'cursor', 'windsurf', 'antigravity'];
 const AGENTS_MD: DeliveryTarget = { kind: 'agents_md_section', path: 'AGENTS.md' };
 const CLAUDE_MD: DeliveryTarget = { kind: 'claude_md_section', path: 'CLAUDE.md' };
 const IMPORTS_AGENTS_MD = /^[ \t]*@(\.\/)?AGENTS\.md[ \t]*$/m;
@@ -49,7 +50,7 @@ interface Workspace {
 export async function planIndexDelivery(request: DeliveryRequest): Promise<DeliveryPlan> {
   const { agentsMdDelivery, paid } = request;
   const workspace = await readWorkspace(resolve(request.ferylRoot));
-  const detected = HOSTS.filter((host) => request.detectedHosts.includes(host));
+  const detected = DELIVERY_HOSTS.filter((host) => request.detectedHosts.includes(host));
   const sectionActive =
     !paid && agentsMdDelivery && workspace.agentsMd.kind !== 'unusable' && detected.some((host) => host !== 'claude');
 
@@ -105,7 +106,7 @@ async function route(
   agentsMdDelivery: boolean,
 ): Promise<HostDeliveryStatus> {
   const { root, agentsMd, overridePresent } = workspace;
-  const ruleFile = host === 'codex' ? undefined : await ruleFileOf(root, host);
+  const ruleFile = await ruleFileOf(root, host);
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
   if (!agentsMdDelivery) {
     if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);

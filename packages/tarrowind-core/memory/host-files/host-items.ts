@@ -10,9 +10,10 @@ import type {
 } from '@tarrowind/shared/app-records/agent-files.ts';
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { SkillFrontmatterIssue } from '@tarrowind/shared/documents/skill-frontmatter.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 
 /** Whose files are read. "agents" owns the skill folders that several agents share. */
-export type ReaderHost = 'claude' | 'codex' | 'cursor' | 'antigravity' | 'windsurf' | 'agents';
+export type ReaderHost = SyncedHost | 'agents';
 
 /** One memory, plan or skill. Title and body are freed of secrets. */
 export interface HostItem {

@@ -1,21 +1,22 @@
 /** The skills that the agents' plugins bring. They are named, never read. */
 import { join } from 'node:path';
-import type { ReaderHost } from '../host-files/host-items.ts';
+import { type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
 import { HostReader } from '../host-files/host-reader.ts';
 
 const FOLDERS_PER_WILDCARD = 200;
 const MOST_SKILLS = 2000;
 
 /** Below the home folder. "*name" is any folder, whose own name is kept under that one. */
-const pluginSkillPatterns: [ReaderHost, string][] = [
-  ['claude', '.claude/plugins/cache/*marketplace/*plugin/*version/skills'],
-  ['codex', '.codex/plugins/cache/*marketplace/*plugin/*version/skills'],
-  ['cursor', '.cursor/plugins/local/*plugin/skills'],
-  ['antigravity', '.gemini/config/plugins/*plugin/skills'],
-];
+const pluginSkillPatterns: Record<SyncedHost, string | null> = {
+  claude: '.claude/plugins/cache/*marketplace/*plugin/*version/skills',
+  codex: '.codex/plugins/cache/*marketplace/*plugin/*version/skills',
+  cursor: '.cursor/plugins/local/*plugin/skills',
+  antigravity: '.gemini/config/plugins/*plugin/skills',
+  windsurf: null,
+};
 
 export interface PluginSkill {
-  host: ReaderHost;
+  host: SyncedHost;
   plugin: string;
   marketplace: string | null;
   version: string | null;
@@ -46,7 +47,9 @@ export async function readPluginSkills(home: string): Promise<PluginSkill[]> {
   }
 
   const skills: PluginSkill[] = [];
-  for (const [host, pattern] of pluginSkillPatterns) {
+  for (const host of syncedHosts) {
+    const pattern = pluginSkillPatterns[host];
+    if (!pattern) continue;
     for await (const [folder, captures] of follow(home, pattern.split('/'), {})) {
       const { plugin = 'unknown', marketplace = null, version = null } = captures;
       for (const { name, abs } of await subFolders(folder)) {

@@ -1,5 +1,6 @@
 /** The folders in which agents look for skills, and which agents look in each. */
-import type { SkillAvailability, SkillHost, SkillLocation } from '@tarrowind/shared/app-records/agent-files.ts';
+import type { SkillAvailability, SkillLocation } from '@tarrowind/shared/app-records/agent-files.ts';
+import { type SkillHost, skillHosts } from '@tarrowind/shared/memory-agents.ts';
 import type { ReaderHost } from '../host-files/host-items.ts';
 
 export interface SkillRoot {
@@ -14,16 +15,6 @@ export interface SkillRoot {
   nested?: true;
   unverified?: true;
 }
-
-export const skillHosts: readonly SkillHost[] = [
-  'claude',
-  'codex',
-  'cursor',
-  'antigravity',
-  'windsurf',
-  'copilot',
-  'gemini_cli',
-];
 
 const SHARED: SkillHost[] = ['codex', 'cursor', 'windsurf', 'copilot', 'gemini_cli'];
 const claude = { owner: 'claude', hosts: ['claude', 'cursor', 'windsurf', 'copilot'], nested: true } as const;

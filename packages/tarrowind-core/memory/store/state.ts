@@ -4,14 +4,11 @@ import type {
   FerylSyncReport,
   ItemPick,
   MemorySyncSuggestion,
-  PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { storedSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { fieldsOf, isRecord, textOrNull, textsOf } from '@tarrowind/shared/json.ts';
-
-/** The agents whose memory files are read. */
-export const memoryHosts: readonly PreviewHost[] = ['claude', 'codex', 'antigravity', 'windsurf'];
+import { memoryHosts, type PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 
 export const MOST_DISMISSED = 500;
 

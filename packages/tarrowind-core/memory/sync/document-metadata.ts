@@ -1,8 +1,7 @@
 /** What memory sync keeps in the free `custom` object of a document. */
-import type { MemoryHost } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
+import { type MemoryHost, syncHostNames } from '@tarrowind/shared/memory-agents.ts';
 import { firstUnits } from '@tarrowind/shared/text/cut-text.ts';
-import { syncHostNames } from '../consolidation/suppressions.ts';
 
 const MOST_SOURCES = 12;
 

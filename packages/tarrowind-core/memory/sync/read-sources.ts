@@ -1,7 +1,7 @@
+import { memoryHosts } from '@tarrowind/shared/memory-agents.ts';
 import { readClaudeSettings } from '../agents/claude/settings.ts';
 import { readAllPlans, readHostMemory } from '../agents/read-agents.ts';
 import { readSkills } from '../skills/read-skills.ts';
-import { memoryHosts } from '../store/state.ts';
 import { addError, type Run } from './run-record.ts';
 
 /** Every agent's memories are read, included or not, so that its row can count them. A failure costs only its part. */

@@ -3,12 +3,12 @@ import type {
   FerylSyncReport,
   MemorySyncRow,
   MemorySyncSkillRow,
-  PreviewHost,
   SyncKind,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import type { PreviewHost } from '@tarrowind/shared/memory-agents.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
 import type { FerylStatus, ServiceSuggestion } from '../../engine/api/operations/feryl.ts';
 import { memorySyncQuotas } from '../consolidation/edition-limits.ts';

@@ -1,9 +1,8 @@
 /** What is known about the own memory of the agents other than Claude Code. The texts are shown as they stand. */
 import type { ForeignMemoryFacts } from '@tarrowind/shared/app-records/memory-takeover.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 
-export const FOREIGN_HOSTS = ['cursor', 'codex', 'windsurf', 'antigravity'] as const;
-
-export type ForeignHost = (typeof FOREIGN_HOSTS)[number];
+export type ForeignHost = Exclude<SyncedHost, 'claude'>;
 
 /** `localDir` is the folder that is measured, and begins with "~/". */
 export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { localDir?: string }> = {
@@ -46,3 +45,6 @@ export const nativeMemoryFacts: Record<ForeignHost, ForeignMemoryFacts & { local
     localDir: '~/.gemini/antigravity',
   },
 };
+
+/** In the order in which they are shown. */
+export const FOREIGN_HOSTS = Object.keys(nativeMemoryFacts) as ForeignHost[];

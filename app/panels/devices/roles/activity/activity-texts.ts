@@ -65,7 +65,7 @@ function attentionText(reason: ActivityView['attentionReason']): string {
     case 'endpoint_unavailable':
     case 'guard_limit':
       return nativeStopCause({ reason });
-    default:
+    case undefined:
       return '';
   }
 }

@@ -1,17 +1,17 @@
 /** Tells the agents of this computer what the service now holds. */
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
+import { memoryHosts, type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
 import { IN_USE } from '../../delivery/edit-file.ts';
 import { checkAgentsMdTracking } from '../../delivery/git-queries.ts';
 import { planIndexDelivery } from '../../delivery/plan-delivery.ts';
-import { isHostIncluded, memoryHosts } from '../../store/state.ts';
+import { isHostIncluded } from '../../store/state.ts';
 import { documentHosts, isFrozenDocument } from '../document-metadata.ts';
 import { heldDocuments } from '../held-back/held-back.ts';
 import type { LiveDocument } from '../live-documents.ts';
@@ -24,8 +24,6 @@ const HOST_FOLDERS: Record<SyncedHost, string[]> = {
   antigravity: ['.gemini/antigravity'],
   windsurf: ['.codeium/windsurf', '.devin', '.windsurf'],
 };
-
-export const syncedHosts = Object.keys(HOST_FOLDERS) as SyncedHost[];
 
 /** The agents that have a folder in the home, and those that the user included. */
 export async function findDeliveryHosts({ options, state }: Run): Promise<SyncedHost[]> {

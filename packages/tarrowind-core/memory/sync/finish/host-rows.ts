@@ -5,17 +5,15 @@ import type {
   HostSyncStatus,
   MemorySyncHostRow,
   MemorySyncRow,
-  PreviewHost,
   RowState,
-  SyncedHost,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
+import { type PreviewHost, type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
 import { CLAUDE_INDEX_FILE } from '../../delivery/owned-files.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { isHostIncluded } from '../../store/state.ts';
 import { isSelected } from '../consolidate.ts';
 import type { Run } from '../run-record.ts';
-import { syncedHosts } from './deliver-index.ts';
 import { passedOverNotes, skipsOf } from './passed-over.ts';
 
 const IN_STEP: RowState[] = ['synced', 'created', 'updated', 'provenance', 'frozen'];

@@ -1,6 +1,6 @@
 /** Tells the user which of an agent's files the other agents will not hear of, and why. */
 import type { SkipReason, SkipRecord } from '@tarrowind/shared/app-records/agent-files.ts';
-import type { SyncedHost } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { skillRoots } from '../../skills/skill-roots.ts';
 import type { Run } from '../run-record.ts';
 

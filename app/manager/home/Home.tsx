@@ -15,12 +15,12 @@ import './home.css';
 
 export function Home() {
   const controls = (
-    <div class="home-controls">
+    <>
       <ModeSegment />
       <Button icon="refresh" class="home-refresh" title="Refresh" busy={refresh.busy.value} onClick={refresh.run}>
         <span>Refresh</span>
       </Button>
-    </div>
+    </>
   );
   return (
     <>

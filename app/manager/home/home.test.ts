@@ -20,6 +20,23 @@ test('a load under way is no failure, and "Refresh" recovers from one that is', 
   expect(await page.getByRole('main').textContent()).not.toContain('Checking');
 });
 
+test('the page does not jump when the mode has been read, however wide the window is', async () => {
+  const mode = Promise.withResolvers<typeof normalMode>();
+  const { page } = await openWindow({ getPrivateMode: () => mode.promise });
+  const tops = async () => {
+    const found: number[] = [];
+    for (const width of [760, 981, 1120]) {
+      await page.setViewportSize({ width, height: 560 });
+      found.push((await page.getByText('Your work on this computer.').boundingBox())!.y);
+    }
+    return found;
+  };
+  const before = await tops();
+  mode.resolve(normalMode);
+  await page.getByRole('radio', { name: 'Private' }).waitFor();
+  expect(await tops()).toEqual(before);
+});
+
 test("an outage's errors go by themselves once the service is back, and then the asking ends", async () => {
   const { page, answers, alerts, callsOf } = await openWindow(
     { getProjectCatalog: () => ({ ...catalogOf(), catalogError: appFailures.outage }), setPrivateMode: offline },

@@ -10,7 +10,7 @@ export function ModeSegment() {
   const { state } = privateMode.value;
   if (!state?.signedIn) return null;
   return (
-    <div class="cluster mode-segment">
+    <>
       <span class="caption">Default login account</span>
       <Segmented
         label="Capture mode for your default login account"
@@ -19,7 +19,7 @@ export function ModeSegment() {
         busy={chooseOnHome.busy.value}
         onChange={chooseOnHome.run}
       />
-    </div>
+    </>
   );
 }
 

@@ -29,6 +29,7 @@ const TEST_TOOLS = [
   ['Xvfb', 'xvfb', 'windows on a display'],
   ['openbox', 'openbox', 'windows on a display'],
   ['xdotool', 'xdotool', 'windows on a display'],
+  ['weston', 'weston', 'windows on Wayland'],
 ].map(([program, debianPackage, subject]) => ({
   programs: [program],
   debianPackage,

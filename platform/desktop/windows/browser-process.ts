@@ -118,13 +118,18 @@ export class BrowserProcess {
 /** The nearest a window comes to being created hidden: positions off the screen are pulled back. */
 const HIDDEN_WINDOW_FLAGS = ['--window-position=0,0', '--window-size=1,1'];
 
+/** There no program can place its windows, nor bring back a minimised one. So X is preferred where both are there. */
+export function isOnWayland(): boolean {
+  return process.platform === 'linux' && !process.env.DISPLAY && Boolean(process.env.WAYLAND_DISPLAY);
+}
+
 function startFlags({ headless, debuggingPort }: BrowserMode): string[] {
   return [
     '--remote-debugging-pipe',
     '--no-startup-window',
     // The start waits for the network's own process, which has nothing to do here and on Linux has no sandbox either.
     ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
-    ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : HIDDEN_WINDOW_FLAGS),
+    ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : isOnWayland() ? [] : HIDDEN_WINDOW_FLAGS),
     ...(debuggingPort ? ['--remote-debugging-port=0'] : []),
     // It would keep a page process ready for the next window. Tests start it for one window, and very often.
     `--disable-features=${[...UNWANTED_FEATURES, ...(debuggingPort ? ['SpareRendererForSitePerProcess'] : [])].join()}`,
@@ -137,7 +142,8 @@ function commonFlags(): string[] {
     ...NO_NETWORK_FLAGS,
     // The browser refuses to run as root with its sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    // Wayland lets no program place its windows.
+    // By itself, the browser takes Wayland only in a session that a login screen has started.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+    ...(isOnWayland() ? ['--ozone-platform=wayland'] : []),
   ];
 }

@@ -1,5 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { drivenDesktop } from '../testing/driven-desktop.ts';
 import { lacksPrograms } from '../testing/private-session.ts';
@@ -41,6 +44,27 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
   xdotool('key', 'alt+F4');
   await expect.poll(() => driver.openFiles()).toEqual([]);
 });
+
+test.runIf(!lacksPrograms('weston'))(
+  'on Wayland, where none could bring it back, a window is not minimised',
+  async () => {
+    const folder = temporaryFolder();
+    Object.assign(process.env, { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: 'wayland-1' });
+    const compositor = spawn('weston', ['--backend=headless-backend.so', '--socket=wayland-1', '--no-config']);
+    onTestFinished(() => void compositor.kill());
+    await expect.poll(() => existsSync(join(folder, 'wayland-1'))).toBe(true);
+
+    const { desktop, driver } = drivenDesktop();
+    const window = await openSample(desktop, 'one.html');
+    const page = await driver.page('one.html');
+    const browser = await page.context().newCDPSession(page);
+    const { width, height } = SAMPLE_BOUNDS;
+    const frame = async () => (await browser.send('Browser.getWindowForTarget')).bounds;
+    await expect.poll(frame).toMatchObject({ windowState: 'normal', width, height });
+    await window.show();
+    expect(await page.evaluate(() => [outerWidth, outerHeight])).toEqual([width, height]);
+  },
+);
 
 test.runIf(hasTools)('a question that has got behind its window comes forward at the next close or quit', async () => {
   await startDisplay();

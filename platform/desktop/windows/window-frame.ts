@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import type { FrameState, Rectangle, Size } from '../desktop-platform.ts';
+import { isOnWayland } from './browser-process.ts';
 import type { ProtocolSession } from './protocol-pipe.ts';
 
 /** The window manager follows a command late, loses some and may refuse: so each is checked and said again. */
@@ -51,14 +52,18 @@ export class WindowFrame {
     return this.#state;
   }
 
-  /** Takes the new window out of sight. Its page is laid out and animated as if it were shown. */
+  /**
+   * Takes the new window out of sight. Its page is laid out and animated as if it were shown. On Wayland it stays in
+   * sight, and gets its size before it has anything to show.
+   */
   hide(): Promise<void> {
     const { browser, page, targetId, headless } = this.#options;
     page.post('Emulation.setFocusEmulationEnabled', { enabled: true });
-    this.#layOutAt(this.#normalBounds);
+    if (!isOnWayland()) this.#layOutAt(this.#normalBounds);
     return this.#inTurn(async () => {
       this.#windowId = (await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })).windowId;
-      if (!headless) await this.#reach('minimized');
+      if (isOnWayland()) await this.#place(this.#normalBounds);
+      else if (!headless) await this.#reach('minimized');
     });
   }
 

@@ -76,6 +76,8 @@ test.runIf(process.platform === 'linux')(
     await byDay.end();
     await scanFolder(first);
     await syncMemory(first, checkout);
+    // The next start reads there that Claude Code has worked in the other checkout too.
+    writeFiles(home, { '.claude.json': JSON.stringify({ projects: { [known]: {} } }) });
 
     await goTo(first, 'Settings');
     await first.getByText('Enable preview').click();
@@ -138,7 +140,6 @@ async function layOut() {
   claude.install();
   codex.install();
   const [browser, [checkout = '', known = '']] = await Promise.all([usersBrowser(), ensureDemoCheckouts(home)]);
-  writeFiles(home, { '.claude.json': JSON.stringify({ projects: { [known]: {} } }) });
   // So that what the app leaves there is found too.
   process.env.TMPDIR = join(home, 'tmp');
   mkdirSync(process.env.TMPDIR);

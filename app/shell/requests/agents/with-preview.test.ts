@@ -140,9 +140,7 @@ test('only a linked folder can be chosen, and it is remembered', async () => {
   const known = checkoutAtHome('tides', demo.projects[1].remote);
   writeFiles(homedir(), { '.claude.json': JSON.stringify({ projects: { [known]: {} } }) });
   const { shell, engine, cwd } = await inLinkedFolder();
-  expect(await engine.status.scanWorkspaces()).toContainEqual(
-    expect.objectContaining({ root: known, project_id: demo.projects[1].id }),
-  );
+  await engine.status.scanWorkspaces();
   const send = pretendWindow(shell, 'manager');
   expect(await send('nativeAgent.selectWorkspace', temporaryFolder())).toEqual({
     refused: `${agentCodeMessages.NATIVE_PROJECT_REQUIRED} [NATIVE_PROJECT_REQUIRED]`,
@@ -150,7 +148,11 @@ test('only a linked folder can be chosen, and it is remembered', async () => {
   expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: null });
   await send('nativeAgent.selectWorkspace', cwd);
   expect(await send('nativeAgent.selectedWorkspace')).toEqual({ root: cwd });
-  expect(await send('nativeAgent.workspaces')).toMatchObject([{ root: cwd, project_id: demo.projects[0].id }]);
+  // An agent may have been set up in a folder that only Claude Code's own list names, and that Projects doesn't show.
+  expect(await send('nativeAgent.workspaces')).toMatchObject([
+    { root: known, project_id: demo.projects[1].id },
+    { root: cwd, project_id: demo.projects[0].id },
+  ]);
   expect(await send('nativeAgent.projectCatalog')).toEqual({
     defaultAccountId: demo.accountId,
     accounts: [{ id: demo.accountId, name: expect.any(String) }],

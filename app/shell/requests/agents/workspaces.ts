@@ -2,15 +2,14 @@
 import type { Engine } from '@tarrowind/core/engine/engine.ts';
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { AgentWorkspace } from '@tarrowind/shared/agent/views/readiness.ts';
-import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import { setupIdentity } from '../../setup/identity.ts';
 import { requireEngine, type Shell } from '../../shell.ts';
 
-/** As on Projects. The chosen folder need not be one that is shown there; it then comes last, if it is still usable. */
+/** The chosen folder need not be one that a coding agent has worked in; it then comes last, if it is still usable. */
 export async function agentWorkspaces(shell: Shell): Promise<AgentWorkspace[]> {
   const { projects, nativeAgent } = requireEngine(shell);
   const [rows, chosen] = await Promise.all([projects.listWorkspaces(), selectedAgentWorkspace(shell)]);
-  const known = rows.filter(isObservedWorkspace).map(({ root, project_id, root_exists, project_name }) => ({
+  const known = rows.map(({ root, project_id, root_exists, project_name }) => ({
     root,
     project_id,
     root_exists,

@@ -42,7 +42,7 @@ export async function askAndLeave(page: Page, member: string): Promise<void> {
   await Promise.all([page.waitForEvent('close'), ask(page, member).catch(() => {})]);
 }
 
-/** The views that the shell has told a manager page to show. The first comes when its window is put in service. */
+/** The views that the shell has told a manager page to show. Where it begins it knows by itself. */
 export function navigations(page: Page): Promise<string[] | undefined> {
   return page.evaluate('globalThis.navigations');
 }

@@ -7,7 +7,7 @@ import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { builtAlteredMain } from '../../testing/built-app.ts';
-import { failToSaveDrafts, fixturePages, navigations } from '../../testing/fixture-pages.ts';
+import { failToSaveDrafts, fixturePages } from '../../testing/fixture-pages.ts';
 import { type LaunchedApp, type LaunchOptions, launchApp } from '../../testing/launch-app.ts';
 import { launchedByUser } from './launched-by-user.ts';
 import { PrimaryWindowGate } from './primary-window-gate.ts';
@@ -27,11 +27,14 @@ function launch({ installation, ...options }: Partial<LaunchOptions> = {}): Laun
   return app;
 }
 
-async function openManager({ desktop }: LaunchedApp) {
-  await desktop.clickTray();
-  const page = await desktop.page('manager.html');
-  await expect.poll(() => navigations(page)).toEqual(['dashboard']);
-  return page;
+/** Resolves when the window is in service. */
+async function openManager(app: LaunchedApp) {
+  const timesShown = () => app.log().split('manager window shown').length;
+  await app.started();
+  const before = timesShown();
+  await app.desktop.clickTray();
+  await expect.poll(timesShown).toBeGreaterThan(before);
+  return app.desktop.page('manager.html');
 }
 
 test('a launch at login opens nothing; a second launch ends and brings the one window of the first', async () => {

@@ -6,7 +6,7 @@ import { appFailures, UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { signInFailures } from '@tarrowind/shared/failures/sign-in.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test, vi } from 'vitest';
-import { ask, askAndLeave, navigations } from '../../testing/fixture-pages.ts';
+import { ask, askAndLeave } from '../../testing/fixture-pages.ts';
 import { TarrowindCopy } from '../../windows/copy/tarrowind-copy.ts';
 import { setupIdentity } from '../setup/identity.ts';
 import { pretendWindow } from '../testing/pretend-window.ts';
@@ -45,7 +45,6 @@ test('a new user signs in, puts the project off and reaches the manager', async 
   await askAndLeave(setup, 'finishSetup');
 
   const manager = await driver.page('manager.html');
-  expect(await navigations(manager)).toEqual(['dashboard']);
   await askAndLeave(manager, 'openSetup');
   expect(await driver.openFiles()).toEqual(['onboarding.html']);
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ step: 'welcome' });

@@ -115,7 +115,8 @@ async function putInService(shell: Shell, next: SurfaceWindow, placement: Window
   slots.occupy(next);
   if (surface !== 'onboarding' && shell.appUpdater)
     sendToWindow(window, 'onAppUpdateState', shell.appUpdater.getState());
-  if (destination) sendToWindow(window, 'onNavigate', ...destination);
+  // It begins on Home by itself. Being sent there again could undo what its user has pressed meanwhile.
+  if (destination && destination[0] !== 'dashboard') sendToWindow(window, 'onNavigate', ...destination);
   const tracker = new GeometryTracker(next, desktop.screens, placement, (state) => windowStates.write(surface, state));
   geometryTrackers.set(window, tracker);
   if (surface === 'manager') attachDraftCloseGuard(shell, window);

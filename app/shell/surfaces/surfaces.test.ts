@@ -37,6 +37,8 @@ describe('a transition', () => {
     await ask(manager, 'ready');
     await opening;
     await expect.poll(() => driver.openFiles()).toEqual(['manager.html']);
+    // On Home it begins by itself; its user may have pressed something since.
+    expect(await navigations(manager)).toEqual([]);
   });
 
   test.each([

@@ -86,6 +86,8 @@ test.each(['claude-code', 'codex'] as const)(
 test('after a refused sign-in, the next task runs once the user has signed in elsewhere and had that checked', async () => {
   const { perform, handlers, cwd } = await startCliAgent('codex');
   await perform('end: signed-out');
+  const { agents } = await handlers['agent.local.list']({ cwd });
+  expect(agents[0]?.readinessMessage).toMatch(/ Check again.* in Agent settings\.$/);
   await handlers['agent.local.runtimes']({ cwd, recheck: 'codex' });
   expect(await perform('say: Again.')).toMatchObject({ state: 'completed', text: 'Again.' });
 });

@@ -11,14 +11,9 @@ export async function enablePreview(home: string): Promise<void> {
   await new AgentPreviewSwitch(join(home, configuration, 'Vextal Tarrowind')).write(true);
 }
 
-/** The shell leads a window that it has just opened to Home, which undoes a press on "Agents" that was faster. */
 async function beginAgent(manager: Page): Promise<void> {
-  const add = manager.getByRole('button', { name: 'Add agent', exact: true });
-  for (let tries = 0; tries < 10 && !(await add.isVisible()); tries++) {
-    await press(manager, 'Agents');
-    await add.waitFor({ timeout: 5000 }).catch(() => {});
-  }
-  await add.click();
+  await press(manager, 'Agents');
+  await press(manager, 'Add agent');
 }
 
 /** Leads from the Agents screen to the task screen of a new agent that runs on this CLI. */

@@ -76,6 +76,8 @@ async function drawManager(desktop: DesktopDriver): Promise<void> {
   await page.getByText('Up to date').waitFor();
   await save(page, 'connections');
   await goTo(page, 'Settings');
+  // Each of the two comes by itself.
+  for (const button of ['Manage models', 'Manage devices']) await page.getByRole('button', { name: button }).waitFor();
   await save(page, 'settings');
 }
 

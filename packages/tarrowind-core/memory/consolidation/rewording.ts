@@ -47,11 +47,14 @@ export function shareTaken(earlier: ReadonlySet<string>, later: ReadonlySet<stri
   return shareKept(new Set([...later].filter(marksThatCount(earlier))), earlier);
 }
 
-/** The most of an earlier text's words that one passage of a longer text has, be it that passage twice as long. */
+/** The largest share of an earlier text's words that a passage of twice its length has in a later one. */
 export function shareTogether(earlier: ReadonlySet<string>, text: string): number {
   const said = marksInOrder(proseIn(text)).filter(marksThatCount(earlier));
-  const starts = Array.from({ length: Math.ceil(said.length / earlier.size) }, (_, at) => at * earlier.size);
-  return Math.max(0, ...starts.map((at) => shareKept(earlier, new Set(said.slice(at, at + 2 * earlier.size)))));
+  let most = 0;
+  for (let at = 0; at < said.length; at += earlier.size) {
+    most = Math.max(most, shareKept(earlier, new Set(said.slice(at, at + 2 * earlier.size))));
+  }
+  return most;
 }
 
 /** Whether a later text has all of an earlier one's words in one passage, with no other between them. */

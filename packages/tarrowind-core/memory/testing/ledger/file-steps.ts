@@ -132,19 +132,6 @@ export async function agentWritesAtLength(
   return `deletes what is like ${old}, and ${isLater ? 'later' : 'at once'} writes ${word} at length to ${slot.name}`;
 }
 
-/** One of several memories in a file gets a file of its own, and a reworded line or group stays behind. */
-export function agentMovesAside({ dice, ledger }: Scene, machine: Machine): string {
-  const slot = dice.any(SLOTS.filter(({ shared, read }) => shared && wordsIn(read(machine) ?? '').length > 0));
-  const topic = dice.any(TOPICS);
-  if (!slot || !topic) return 'has nothing to move';
-  const [text, old, word] = rewordedIn(ledger, machine, slot);
-  topic.write(machine, slot.read(machine), 0);
-  ledger.copied.add(old);
-  ledger.takesFile(machine, topic.file, old, true);
-  put(ledger, machine, slot, text, 0);
-  return `moves ${old} from ${slot.name} to ${topic.name}, and leaves ${word} there`;
-}
-
 export function agentChangesAWord({ dice, ledger }: Scene, machine: Machine): string {
   const slot = dice.any(slotsOf(machine).filter((one) => wordsIn(one.read(machine) ?? '').length > 0));
   if (!slot) return 'has nothing to reword';

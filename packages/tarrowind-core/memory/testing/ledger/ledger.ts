@@ -113,7 +113,9 @@ export class Ledger {
     const isSure = isAlike && seenHeld.has(`${file} ${old}`);
     if (leftOut.has(old)) (isSure ? leftOut : this.unsure).add(word);
     if (this.forgotten.has(old) || this.reworded.has(old)) (isSure ? this.reworded : this.unsure).add(word);
-    if (this.unsure.has(old)) this.unsure.add(word);
+    // What was never sent may have been held back for being like another.
+    const wasSent = this.stored.values().some((words) => words.has(old));
+    if (this.unsure.has(old) || (!isAlike && !wasSent && this.#mayBeHeld(machine, old))) this.unsure.add(word);
   }
 
   /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */
@@ -290,8 +292,6 @@ export class Ledger {
           this.#mayBeHeld(machine, word) || hasKeyOfDeleted(item) || hasYielded(item) || isFileOfForgotten(item),
           `${word} is held back on ${machine.name}, which nobody asked for`,
         ).toBe(true);
-        // It may only be taken for another, and so may what follows in its file.
-        if (!this.leftOut(machine).has(word)) this.unsure.add(word);
         continue;
       }
       // The edition does not list skills: one that the other computer has replaced lies in an earlier version.

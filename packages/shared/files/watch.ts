@@ -1,6 +1,6 @@
 import { watch as nodeWatch, statSync } from 'node:fs';
 import { basename } from 'node:path';
-import { isSameFolder } from './link-status.ts';
+import { isSameFile, isSameFolder } from './link-status.ts';
 
 export interface Watch {
   close(): void;
@@ -28,12 +28,12 @@ export function watch(
   /** Node has no event for it, and speaks as if something of the folder's own name had come or gone inside. */
   function tellsOfLoss(name: string): boolean {
     // Windows names the whole path, and repeats it until the watch is closed. No name inside begins like this.
-    return name.startsWith('\\\\?\\') || (name === basename(folder) && !isInPlace());
+    return name.startsWith('\\\\?\\') || (name === basename(folder) && !isInPlace(isSameFolder));
   }
 
-  function isInPlace(): boolean {
+  function isInPlace(isSame: typeof isSameFolder): boolean {
     try {
-      return isSameFolder(statSync(folder, { bigint: true }), watched);
+      return isSame(statSync(folder, { bigint: true }), watched);
     } catch {
       return false;
     }
@@ -48,5 +48,9 @@ export function watch(
     onLoss(error);
   }
 
-  return { close: () => watcher.close(), look: () => isInPlace() || lose() };
+  return {
+    close: () => watcher.close(),
+    // No other folder gets its number while it is watched; the time when it was made, any program may change.
+    look: () => isInPlace(isSameFile) || lose(),
+  };
 }

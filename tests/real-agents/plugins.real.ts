@@ -238,3 +238,36 @@ test("a task of Codex starts the plugin's server; its hooks wait for the user's 
   await succeed('update', 'codex');
   await succeed('uninstall', 'codex');
 });
+
+test.each<[Host, program: string[], tool: string, input: string]>([
+  ['claude-code', ['claude', '-p', '--allowedTools=Bash'], 'Bash', 'command'],
+  [
+    'codex',
+    // As if the user had approved the hooks.
+    [
+      'codex',
+      'exec',
+      '--skip-git-repo-check',
+      '--dangerously-bypass-hook-trust',
+      '--dangerously-bypass-approvals-and-sandbox',
+    ],
+    'exec_command',
+    'cmd',
+  ],
+])('%s: an open session works on without the plugin, and then without its runtime', async (host, line, tool, input) => {
+  const beforeAnswers = [
+    () => {},
+    () => succeed('uninstall', host),
+    () => rmSync(inHome('.config/vextal/runtimes'), { recursive: true }),
+  ];
+  const requests = await startLoopbackModel(async () => beforeAnswers.shift()?.());
+  await succeed('install', host);
+  const cwd = inHome('shop');
+  mkdirSync(cwd);
+  const steps = ['touch 1', 'touch 2', 'touch 3'].map((text) => `call: ${tool} ${JSON.stringify({ [input]: text })}`);
+  const [program = '', ...args] = line;
+  const answer = await runAgent(program, [...args, [...steps, 'say: All done.'].join('\n')], { cwd });
+  expect(answer).toMatchObject({ exitCode: 0, stdout: expect.stringContaining('All done.') });
+  // A hook that blocks the end of a turn has the model asked again and again.
+  expect([readdirSync(cwd).sort(), requests.length]).toEqual([['1', '2', '3'], 4]);
+});

@@ -13,6 +13,8 @@ import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
 import { PLUGIN_IDS } from './plugin-records.ts';
 
 const MAX_ENTRIES = 512;
+/** A table of `config.toml`. Its hooks' approvals have the plugin's name too, and outlast it. */
+const REGISTERED_IN_CODEX = new RegExp(`^\\s*\\[plugins\\.["']${PLUGIN_IDS.codex}["']\\]`, 'm');
 
 /** An entry that disables the plugin counts too. */
 export async function claudeSettingsListProductPlugin(home: string): Promise<boolean> {
@@ -58,14 +60,15 @@ async function listFolder(home: string, segments: readonly string[], label: stri
   return entries;
 }
 
-export async function codexConfigMentionsLegacyCache(realHome: string, segments: readonly string[]): Promise<boolean> {
+/** Versions in its cache prove nothing: they stay when the plugin goes, for the tasks that began before. */
+export async function codexSettingsListProductPlugin(realHome: string, segments: readonly string[]): Promise<boolean> {
   const codexHome = join(realHome, ...segments);
   for (const name of ['config.toml', 'hooks.json']) {
     const path = await realPathOrNull(join(codexHome, name));
     const status = path && (await linkStatus(path));
     if (!status || (status.isFile() && status.size === 0n)) continue;
     const text = await readSafeTextFile(path, MAX_METADATA_BYTES, `Codex ${name}`);
-    if (mentionsLegacyCodexCache(text, codexHome)) return true;
+    if (mentionsLegacyCodexCache(text, codexHome) || REGISTERED_IN_CODEX.test(text)) return true;
   }
   return false;
 }

@@ -48,6 +48,20 @@ test.each([
   expect((await inspect(manager, hostId)).vextalInstalled).toBe(false);
 });
 
+test("leaves Codex's running tasks the files that they use, which a new install replaces even if edited", async () => {
+  const { manager, home, standIn, install } = await agentsScene();
+  await install('codex');
+  await standIn.publishPlugin({ version: '1.1.0' });
+  await carryOut(manager, 'update', 'codex');
+  const cached = readFiles(join(home, CACHE));
+  expect((await carryOut(manager, 'uninstall', 'codex')).error).toBeUndefined();
+  expect(readFiles(join(home, CACHE))).toEqual(cached);
+  expect((await inspect(manager, 'codex')).vextalInstalled).toBe(false);
+  appendFileSync(join(home, CACHE, '1.1.0/dist/cli/main.js'), '// edited');
+  expect((await carryOut(manager, 'install', 'codex')).error).toBeUndefined();
+  expect(readFiles(join(home, CACHE))).toEqual(cached);
+});
+
 test('does not believe an agent that only says that it has removed it, and goes on updating it', async () => {
   const { home, codex, install } = await agentsScene();
   await install('codex');

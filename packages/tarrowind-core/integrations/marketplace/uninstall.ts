@@ -1,8 +1,10 @@
 /** Removes the plugin from Claude Code or Codex by the agent's own command, after keeping a copy of exactly what goes. */
 import type { IntegrationPlanStep } from '@tarrowind/shared/app-records/integrations.ts';
+import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { because, commandFailureText, failedStep, failureOf } from '../failures.ts';
 import { archiveNativePlugin, type PluginTreeSnapshot } from '../files/plugin-archive.ts';
 import { agentFolders } from '../hosts/host-table.ts';
@@ -26,6 +28,7 @@ import { type CommandResult, succeeded } from '../runtime/command-runner.ts';
 import { captureSettledWiring } from './inspect/codex-state.ts';
 import { refreshNativeMarketplace } from './inspect/marketplace.ts';
 import { commandStep, NATIVE_COMMANDS } from './plugin-commands.ts';
+import { CacheProtection } from './release/cache-protection.ts';
 
 /** All that the preview of a removal rested on. */
 interface PreparedNativeUninstall {
@@ -170,7 +173,20 @@ async function uninstallNativePluginWithArchive(
       'Tarrowind left the Vextal plugin installed because its reversible archive could not be created and verified';
     return failedStep(because(what, error), 'REVERSIBLE_ARCHIVE_FAILED');
   }
-  return appendArchiveNote(await session.run(step.executable, step.args, session.applyTimeoutMs, program.env), archive);
+  const cache = new CacheProtection();
+  // A cache that cannot be kept is no reason to keep the plugin.
+  if (hostId === 'codex') await cache.beginRemoval(session).catch(noteIn(session));
+  try {
+    const result = await session.run(step.executable, step.args, session.applyTimeoutMs, program.env);
+    return appendArchiveNote(result, archive);
+  } finally {
+    await cache.finish().catch(noteIn(session));
+    cache.release();
+  }
+}
+
+function noteIn({ log }: IntegrationSession): (failure: unknown) => void {
+  return (failure) => log?.warn(`codex cache after a removal: ${redactForLog(errorMessage(failure))}`);
 }
 
 /** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */

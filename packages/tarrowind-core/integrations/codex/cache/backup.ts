@@ -31,12 +31,13 @@ import {
 
 /**
  * Copies the cached versions of our plugin and records that an update has begun. Gives nothing when there is nothing to
- * protect; that is a failure if a `requiredVersion` is said to be installed.
+ * protect; that is a failure if a `requiredVersion` is said to be installed. A `replacedVersion` is left to Codex.
  */
 export async function backupCodexPluginCache(
   home: string,
   environment: NodeJS.ProcessEnv,
   requiredVersion: string | null,
+  replacedVersion?: string,
 ): Promise<CodexCacheRecovery | undefined> {
   const paths = await resolveCodexHome(home, environment);
   const root = paths && (await resolveHomeDirectory(paths.realHome, codexCacheSegments(paths), false, 'Codex cache'));
@@ -44,7 +45,7 @@ export async function backupCodexPluginCache(
     if (requiredVersion) throw new Error('The installed Codex plugin cache is missing');
     return undefined;
   }
-  const versions = await listVersions(root);
+  const versions = (await listVersions(root)).filter((version) => version !== replacedVersion);
   if (requiredVersion && !versions.includes(requiredVersion)) {
     throw new Error('The exact installed Codex plugin cache is missing');
   }

@@ -26,7 +26,9 @@ test.each<[MarketplaceHostId, FolderContents, boolean | null, RegExp]>([
     /could not safely prove that its Vextal integration is absent/,
   ],
   ['codex', { '.codex/config.toml': 'model = "x"' }, false, NOTHING],
-  ['codex', { '.codex/plugins/cache/vextal/vextal/1.0.0/a': '' }, true, REMAINS],
+  ['codex', { '.codex/plugins/cache/vextal/vextal/1.0.0/a': '' }, false, NOTHING],
+  ['codex', { '.codex/config.toml': '[plugins."vextal@vextal"]\nenabled = false\n' }, true, REMAINS],
+  ['codex', { '.codex/config.toml': '[hooks.state."vextal@vextal:hooks/hooks.json"]\n' }, false, NOTHING],
   ['codex', { '.local/bin/vextal': nativeCliLauncherScript('codex') }, true, REMAINS],
   ['codex', { '.config/vextal/native-cache-backups/active-codex.json': '{}' }, false, /^Vextal update recovery failed/],
 ])('without its program, %s is judged by its files (%#)', async (hostId, files, vextalInstalled, error) => {

@@ -8,11 +8,10 @@ import { type Leftovers, remainingLeftovers, unprovenLeftovers } from '../../hos
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { windowsCodexStoreAppInstalled } from '../../hosts/windows-programs.ts';
 import { wayFromHome } from '../../inventory/agent-folder.ts';
-import { CODEX_CACHE_SEGMENTS } from '../../inventory/codex-home.ts';
 import {
   claudeCacheHasLiveVersion,
   claudeSettingsListProductPlugin,
-  codexConfigMentionsLegacyCache,
+  codexSettingsListProductPlugin,
   directoryHasEntries,
 } from '../../inventory/leftover-files.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
@@ -57,8 +56,7 @@ async function leftInCodex(session: IntegrationSession, { host }: FoundAgent): P
   }
   const segments = way.split('/').filter(Boolean);
   const remains =
-    (await directoryHasEntries(home, [...segments, ...CODEX_CACHE_SEGMENTS], 'Codex Vextal plugin cache')) ||
-    (await codexConfigMentionsLegacyCache(realHome, segments)) ||
+    (await codexSettingsListProductPlugin(realHome, segments)) ||
     (await prepareLegacyCliLauncherMigration(session, 'codex'));
   if (remains) return remainingLeftovers(host);
   return { installed: false, ...((await windowsCodexStoreAppInstalled(session)) && { failure: ONLY_CODEX_STORE_APP }) };

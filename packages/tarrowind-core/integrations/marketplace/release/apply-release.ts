@@ -36,7 +36,7 @@ export async function applyNativeMarketplacePlan(
   const stepResults: StepResult[] = [];
   try {
     await assertAsPreviewed(session, release);
-    if (release.artifact.host === 'codex') await cache.begin(session, release);
+    if (release.artifact.host === 'codex') await cache.beginRelease(session, release);
     const migration = release.legacy && (await beginCodexLegacyMigration(release.legacy));
     for (const step of plan.steps) {
       const result = await perform(session, release, step, cache, migration);

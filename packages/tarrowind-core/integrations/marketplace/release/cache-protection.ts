@@ -9,8 +9,9 @@ import type { PreparedNativeArtifact } from '../../releases/prepare-artifact.ts'
 import type { PreparedNativeMarketplace } from './prepared-release.ts';
 
 /**
- * Codex deletes the old versions of a plugin when it takes a new one, though running tasks still use their files. This
- * puts them back after each of its commands. Until `begin` has found a cache it does nothing.
+ * Codex deletes the old versions of a plugin when it takes a new one, and all when it removes it, though running tasks
+ * still call their hooks: where a hook's file is gone, it blocks the tool, and has the model go on without end. This puts
+ * them back after each of its commands. Until it has begun and found a cache, it does nothing.
  */
 export class CacheProtection {
   #recovery: CodexCacheRecovery | undefined;
@@ -24,14 +25,20 @@ export class CacheProtection {
     );
   }
 
-  async begin(
+  async beginRemoval({ home, env }: IntegrationSession): Promise<void> {
+    this.#recovery = await backupCodexPluginCache(home, env, null);
+  }
+
+  async beginRelease(
     { home, env }: IntegrationSession,
     { artifact, previewed, legacy }: PreparedNativeMarketplace,
   ): Promise<void> {
     const mustBeCached = previewed.installed && !legacy;
     if (mustBeCached && !previewed.version)
       throw new Failure(UNEXPLAINED, 'The installed Codex plugin has no verifiable cache version');
-    this.#recovery = await backupCodexPluginCache(home, env, mustBeCached ? previewed.version : null);
+    // What a removal has left of this very version gives way to it, also if its owner has edited that.
+    const replaced = previewed.installed ? undefined : artifact.version;
+    this.#recovery = await backupCodexPluginCache(home, env, mustBeCached ? previewed.version : null, replaced);
     if (this.#recovery?.versions.includes(artifact.version) && !isCachedAlike(this.#recovery, artifact)) {
       throw new Failure(UNEXPLAINED, 'A release cannot reuse a cached Codex version with different files');
     }

@@ -10,7 +10,10 @@ const OWNER_ONLY = { mode: 0o600 };
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error' | 'fatal';
 
-/** Messages are written as given: pass what may hold private details through `redactForLog` first. */
+/**
+ * Messages are written as given: pass what may hold private details through `redactForLog` first. Of a failure that may
+ * quote a task, or that has the same words as others, write only its `traceForLog`.
+ */
 export interface Logger {
   /** The absolute path of the log file. */
   readonly file: string;

@@ -18,7 +18,8 @@ export function watch(
   onLoss: (error: Error) => void,
   { recursive = false } = {},
 ): Watch {
-  const watched = statSync(folder, { bigint: true });
+  // No more than that is kept: a large project has thousands of watches.
+  const { dev, ino, birthtimeNs } = statSync(folder, { bigint: true });
   const watcher = nodeWatch(folder, { persistent: false, recursive }, (kind, name) => {
     const cameOrWent = kind === 'rename';
     if (cameOrWent && name && tellsOfLoss(name)) lose();
@@ -33,7 +34,7 @@ export function watch(
 
   function isInPlace(isSame: typeof isSameFolder): boolean {
     try {
-      return isSame(statSync(folder, { bigint: true }), watched);
+      return isSame(statSync(folder, { bigint: true }), { dev, ino, birthtimeNs });
     } catch {
       return false;
     }

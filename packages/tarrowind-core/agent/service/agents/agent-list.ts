@@ -16,8 +16,6 @@ import { hasCliConsent, localDefinitions } from './saved-agents.ts';
 
 const RECENT_TASKS = 5;
 const NEEDS_CONSENT = 'Edit and save this CLI agent to approve it in the current Tarrowind profile.';
-/** A CLI's status names buttons that stand beside it in the agent's form. Where tasks are written there are none. */
-const WHERE_ITS_BUTTONS_ARE = 'The buttons for this are in Agent settings.';
 const MODE_MESSAGES = {
   private: nativeCodeMessages.NATIVE_PRIVATE_MODE,
   read_only: nativeCodeMessages.NATIVE_CLI_READ_ONLY,
@@ -114,6 +112,5 @@ async function cliAvailability(folder: Folder, agent: LocalAgentDefinition, stat
   if (!(await hasCliConsent(folder, agent, loginAccountId)))
     return { availability: 'needs_setup', readinessMessage: NEEDS_CONSENT };
   if (captureMode !== 'normal') return { availability: 'needs_setup', readinessMessage: MODE_MESSAGES[captureMode] };
-  if (status.state === 'ready') return { availability: 'ready', readinessMessage: status.message };
-  return { availability: 'needs_setup', readinessMessage: `${status.message} ${WHERE_ITS_BUTTONS_ARE}` };
+  return { availability: status.state === 'ready' ? 'ready' : 'needs_setup', readinessMessage: status.message };
 }

@@ -9,8 +9,8 @@ import type { AgentCliLocator } from '../../cli/locator/locator.ts';
 import type { Folders } from '../access/folders.ts';
 import { agentTable, anyFolder } from '../requests/table.ts';
 
-/** The window refuses a whole list for one message of more than 500. The list of agents adds a sentence to it. */
-const MAX_MESSAGE_LENGTH = 450;
+/** The window refuses a whole list for one longer message. */
+const MAX_MESSAGE_LENGTH = 500;
 const RuntimesRequest = agentTable.localRuntimes.takes.extend(anyFolder);
 const LIST_REUSE_MS = 15_000;
 

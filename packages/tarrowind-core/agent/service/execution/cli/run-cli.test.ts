@@ -44,7 +44,7 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     ]);
   });
 
-  test('whose sign-in is refused makes the CLI count as signed out, until the user signs in', async () => {
+  test('whose sign-in is refused makes the CLI count as signed out, until the user signs in or has it checked again', async () => {
     const { perform, start, handlers, service, intent, cwd } = await startCliAgent(provider);
     const availability = async () => (await handlers['agent.local.list']({ cwd })).agents[0]?.availability;
     const state = async () =>
@@ -60,6 +60,11 @@ describe.each(codingCliIds)('a task of %s', (provider) => {
     await expect(start('say: Again.')).rejects.toMatchObject({ code: 'NATIVE_CLI_UNAVAILABLE' });
     await service.catalogues.prepareCliLogin(cwd, provider, await intent());
     expect([await availability(), await state()]).toEqual(['ready', 'ready']);
+
+    await perform('end: signed-out');
+    await handlers['agent.local.runtimes']({ cwd, recheck: provider });
+    expect(await availability()).toBe('ready');
+    expect(await perform('say: Again.')).toMatchObject({ state: 'completed', text: 'Again.' });
   });
 
   test('that dies keeps what it said, and frees its folder', async () => {
@@ -82,15 +87,6 @@ test.each(['claude-code', 'codex'] as const)(
     await expectTrustToDecide(provider, cwd, () => perform('say: Done.'));
   },
 );
-
-test('after a refused sign-in, the next task runs once the user has signed in elsewhere and had that checked', async () => {
-  const { perform, handlers, cwd } = await startCliAgent('codex');
-  await perform('end: signed-out');
-  const { agents } = await handlers['agent.local.list']({ cwd });
-  expect(agents[0]?.readinessMessage).toMatch(/ Check again.* in Agent settings\.$/);
-  await handlers['agent.local.runtimes']({ cwd, recheck: 'codex' });
-  expect(await perform('say: Again.')).toMatchObject({ state: 'completed', text: 'Again.' });
-});
 
 test('a note is saved only when its task completes', async () => {
   const { perform, standIn, projectId } = await startCliAgent('claude-code', { memoryMode: 'read-write' });

@@ -44,7 +44,10 @@ function RemovalDialog() {
   const busy = isPreviewing || isRemoving;
   const outcome = useRef<HTMLDivElement>(null);
   // In a small window, what a button brought about lies below the fold.
-  useEffect(() => outcome.current?.lastElementChild?.scrollIntoView({ block: 'nearest' }), [stage.value]);
+  useEffect(
+    () => outcome.current?.lastElementChild?.scrollIntoView({ block: 'nearest' }),
+    [preview.value, removalErrors.text.value],
+  );
 
   return (
     <Dialog

@@ -142,3 +142,21 @@ test.each([
   expect(await buttons()).toBe('Cancel | Preview again | (Uninstall Tarrowind)');
   await expect.poll(discarded).toEqual(givenUp);
 });
+
+test('in a small window each outcome comes into sight, and a press alone moves nothing', async () => {
+  const { page, dialog, answers, press, alerts } = await openDialog();
+  const removal = Promise.withResolvers<UninstallResult>();
+  answers.applyTarrowindUninstall = () => removal.promise;
+  await page.setViewportSize({ width: 700, height: 400 });
+  const body = page.locator('.dialog-body');
+  const scrolled = () => body.evaluate((element) => element.scrollTop);
+  await press('Preview');
+  await expect.poll(scrolled).toBeGreaterThan(0);
+  await body.evaluate((element) => element.scrollTo(0, 0));
+  await press('Uninstall Tarrowind');
+  await dialog.getByRole('progressbar', { name: 'Uninstalling' }).waitFor();
+  expect(await scrolled()).toBe(0);
+  removal.resolve(failure());
+  await expect.poll(alerts).toHaveLength(1);
+  await expect.poll(scrolled).toBeGreaterThan(0);
+});

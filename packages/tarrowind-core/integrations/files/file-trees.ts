@@ -6,6 +6,7 @@ import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { type ContentDescriptor, verifyFileDescriptor } from './file-contents.ts';
+import { isSafeRelativePath } from './home-paths.ts';
 import { PathFailure } from './path-failure.ts';
 
 export interface ManifestFileEntry extends ContentDescriptor {
@@ -77,8 +78,9 @@ export async function snapshotTree(
   let total = 0;
   for (const relativePath of await walkTree(root, label, limits)) {
     const path = join(root, relativePath);
-    const seen = await linkStatus(path);
-    if (!seen?.isFile()) throw new Error(`${label} is unsafe`);
+    // Not every name can be noted: one that is no UTF-8 even leads nowhere.
+    const seen = isSafeRelativePath(relativePath) ? await linkStatus(path) : undefined;
+    if (!seen?.isFile()) throw new PathFailure(`${label} is unsafe`, path);
     total += Number(seen.size);
     if (total > limits.maxTotalBytes) throw new PathFailure(`${label} is too large`, path);
     const original = await readSeenFile(path, seen);

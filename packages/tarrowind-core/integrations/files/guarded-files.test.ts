@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, renameSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -117,6 +117,15 @@ describe('trees', () => {
     expect(await snapshotTree(folderWith(plugin), 'Tree', limits)).toHaveLength(3);
     await expect(snapshotTree(folderWith(plugin), 'Tree', { ...limits, ...limit })).rejects.toThrow(refusal);
   });
+
+  test.each(['a\\b', Buffer.from('gr\xfcn', 'latin1')])(
+    'a file whose name cannot be noted is named: %s',
+    async (name) => {
+      const root = folderWith(plugin);
+      writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.from(name)]), '');
+      await expect(snapshotTree(root, 'Tree')).rejects.toMatchObject({ path: join(root, String(name)) });
+    },
+  );
 
   test.each<[string, (root: string) => void, RegExp]>([
     ['one more file', (root) => writeFiles(root, { more: '' }), /Tree tree changed/],

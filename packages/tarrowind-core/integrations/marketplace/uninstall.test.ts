@@ -57,9 +57,16 @@ test("leaves Codex's running tasks the files that they use, which a new install 
   expect((await carryOut(manager, 'uninstall', 'codex')).error).toBeUndefined();
   expect(readFiles(join(home, CACHE))).toEqual(cached);
   expect((await inspect(manager, 'codex')).vextalInstalled).toBe(false);
-  appendFileSync(join(home, CACHE, '1.1.0/dist/cli/main.js'), '// edited');
+  writeFiles(join(home, CACHE), { '1.1.0/package.json': 'edited' });
   expect((await carryOut(manager, 'install', 'codex')).error).toBeUndefined();
   expect(readFiles(join(home, CACHE))).toEqual(cached);
+});
+
+test("whatever else lies in Codex's cache after a removal holds up no new install", async () => {
+  const { manager, home } = await agentsScene();
+  writeFiles(join(home, CACHE), { '.DS_Store': '', '0.9.0/half-deleted': '' });
+  expect((await carryOut(manager, 'install', 'codex')).error).toBeUndefined();
+  expect((await inspect(manager, 'codex')).vextalVersion).toBe('1.0.0');
 });
 
 test('does not believe an agent that only says that it has removed it, and goes on updating it', async () => {

@@ -174,19 +174,16 @@ async function uninstallNativePluginWithArchive(
     return failedStep(because(what, error), 'REVERSIBLE_ARCHIVE_FAILED');
   }
   const cache = new CacheProtection();
-  // A cache that cannot be kept is no reason to keep the plugin.
-  if (hostId === 'codex') await cache.beginRemoval(session).catch(noteIn(session));
+  if (hostId === 'codex') await cache.beginIfPossible(session);
   try {
     const result = await session.run(step.executable, step.args, session.applyTimeoutMs, program.env);
     return appendArchiveNote(result, archive);
   } finally {
-    await cache.finish().catch(noteIn(session));
+    await cache.finish().catch((failure) => {
+      session.log?.warn(`codex cache after a removal: ${redactForLog(errorMessage(failure))}`);
+    });
     cache.release();
   }
-}
-
-function noteIn({ log }: IntegrationSession): (failure: unknown) => void {
-  return (failure) => log?.warn(`codex cache after a removal: ${redactForLog(errorMessage(failure))}`);
 }
 
 /** Why the agent's word that it has removed the plugin cannot be taken, if it cannot. */

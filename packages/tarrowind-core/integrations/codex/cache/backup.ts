@@ -45,7 +45,7 @@ export async function backupCodexPluginCache(
     if (requiredVersion) throw new Error('The installed Codex plugin cache is missing');
     return undefined;
   }
-  const versions = (await listVersions(root)).filter((version) => version !== replacedVersion);
+  const versions = await listVersions(root, replacedVersion);
   if (requiredVersion && !versions.includes(requiredVersion)) {
     throw new Error('The exact installed Codex plugin cache is missing');
   }
@@ -63,8 +63,8 @@ export async function backupCodexPluginCache(
   return recovery;
 }
 
-async function listVersions(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true });
+async function listVersions(root: string, replacedVersion: string | undefined): Promise<string[]> {
+  const entries = (await readdir(root, { withFileTypes: true })).filter(({ name }) => name !== replacedVersion);
   if (entries.length > MAX_CACHED_VERSIONS || !entries.every((one) => one.isDirectory() && isStrictVersion(one.name))) {
     throw new Error('Codex cache contains an unsafe version or too many versions');
   }

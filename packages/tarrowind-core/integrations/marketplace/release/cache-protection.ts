@@ -1,6 +1,7 @@
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { redactForLog } from '@tarrowind/shared/logging/redact-for-log.ts';
 import { backupCodexPluginCache } from '../../codex/cache/backup.ts';
 import { activeCodexCacheRecords, type CodexCacheRecovery, retainedFiles } from '../../codex/cache/record.ts';
 import { finishCodexCacheRecovery, restoreCodexPluginCache } from '../../codex/cache/restore.ts';
@@ -25,20 +26,23 @@ export class CacheProtection {
     );
   }
 
-  async beginRemoval({ home, env }: IntegrationSession): Promise<void> {
-    this.#recovery = await backupCodexPluginCache(home, env, null);
+  /** For a removal, and for what an earlier one has left: if that can't be kept, the change is made all the same. */
+  async beginIfPossible({ home, env, log }: IntegrationSession, replacedVersion?: string): Promise<void> {
+    this.#recovery = await backupCodexPluginCache(home, env, null, replacedVersion).catch((failure) => {
+      log?.warn(`the cache of a removed codex plugin is not kept: ${redactForLog(errorMessage(failure))}`);
+      return undefined;
+    });
   }
 
   async beginRelease(
-    { home, env }: IntegrationSession,
+    session: IntegrationSession,
     { artifact, previewed, legacy }: PreparedNativeMarketplace,
   ): Promise<void> {
-    const mustBeCached = previewed.installed && !legacy;
-    if (mustBeCached && !previewed.version)
+    // What is left of this very version gives way to it, also if its owner has edited that.
+    if (!previewed.installed) return this.beginIfPossible(session, artifact.version);
+    if (!legacy && !previewed.version)
       throw new Failure(UNEXPLAINED, 'The installed Codex plugin has no verifiable cache version');
-    // What a removal has left of this very version gives way to it, also if its owner has edited that.
-    const replaced = previewed.installed ? undefined : artifact.version;
-    this.#recovery = await backupCodexPluginCache(home, env, mustBeCached ? previewed.version : null, replaced);
+    this.#recovery = await backupCodexPluginCache(session.home, session.env, legacy ? null : previewed.version);
     if (this.#recovery?.versions.includes(artifact.version) && !isCachedAlike(this.#recovery, artifact)) {
       throw new Failure(UNEXPLAINED, 'A release cannot reuse a cached Codex version with different files');
     }

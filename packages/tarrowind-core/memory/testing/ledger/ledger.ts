@@ -134,11 +134,12 @@ export class Ledger {
     const standing = new Set(
       Object.entries(agentFiles).flatMap(([name, text]) => (name.includes('.archived') ? [] : wordsIn(text))),
     );
-    // Nobody left it out: it was held back for being like one that is gone.
+    // Nobody left it out: it was held back for being like one that is gone, or what its file said before was.
     const isOnlyAlike = !leftOut.has(word);
+    const subjects = this.#wordingsUpTo(word).map((one) => this.subjectOf(one));
     if (this.reworded.delete(word)) this.unsure.add(word);
     for (const one of [...leftOut]) {
-      const isWording = first(one) === first(word) || (isOnlyAlike && this.subjectOf(one) === this.subjectOf(word));
+      const isWording = first(one) === first(word) || (isOnlyAlike && subjects.includes(this.subjectOf(one)));
       if (one !== word && (!isWording || standing.has(one))) continue;
       leftOut.delete(one);
       this.unsure.add(one);

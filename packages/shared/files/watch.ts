@@ -10,16 +10,16 @@ export interface Watch {
 
 /**
  * Hears of what comes, changes and goes in a folder, and never holds the process. It fails when the folder is not there.
- * Once that is deleted, moved away or no longer to be watched, it tells so and ends.
+ * Once that is deleted, moved away or no longer to be watched, it tells so and ends. Without `onLoss` it doesn't ask for
+ * the folder's status, which counts in a project of thousands.
  */
 export function watch(
   folder: string,
   onEvent: (name: string | null, cameOrWent: boolean) => void,
-  onLoss: (error: Error) => void,
+  onLoss?: (error: Error) => void,
   { recursive = false } = {},
 ): Watch {
-  // No more than that is kept: a large project has thousands of watches.
-  const { dev, ino, birthtimeNs } = statSync(folder, { bigint: true });
+  const watched = onLoss && statSync(folder, { bigint: true });
   const watcher = nodeWatch(folder, { persistent: false, recursive }, (kind, name) => {
     const cameOrWent = kind === 'rename';
     if (cameOrWent && name && tellsOfLoss(name)) lose();
@@ -34,7 +34,7 @@ export function watch(
 
   function isInPlace(isSame: typeof isSameFolder): boolean {
     try {
-      return isSame(statSync(folder, { bigint: true }), { dev, ino, birthtimeNs });
+      return !watched || isSame(statSync(folder, { bigint: true }), watched);
     } catch {
       return false;
     }
@@ -46,7 +46,7 @@ export function watch(
 
   function end(error: Error): void {
     watcher.close();
-    onLoss(error);
+    onLoss?.(error);
   }
 
   return {

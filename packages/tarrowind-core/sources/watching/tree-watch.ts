@@ -97,10 +97,8 @@ export class TreeWatch {
       if (name) this.#take(join(folder, name), cameOrWent);
       else this.#listener.onEvent('', true);
     };
-    const onLoss = (error: unknown) => {
-      // The loss of any other folder is told by the one above it.
-      if (!folder) this.#fail(error);
-    };
+    // The loss of any other folder is told by the one above it.
+    const onLoss = folder ? undefined : (error: unknown) => this.#fail(error);
     const watcher = watch(join(this.#root, folder), onEvent, onLoss, { recursive: SEES_WHOLE_TREES });
     // Only now, so that nothing is missed in between.
     this.#unwatch(folder);

@@ -1,6 +1,6 @@
 /** Tells when a file that a scan would read was added, changed or removed, once it has rested for a second. */
 import { existsSync } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { TreeWatch } from './tree-watch.ts';
 
@@ -72,7 +72,8 @@ export function watchFolder(root: string, onChange: () => void, onFailure: (erro
   }
 
   async function hasSettledAsChange(path: string, seen: Seen): Promise<boolean> {
-    const status = await lstat(join(root, path)).catch(() => undefined);
+    // The root itself may have become a link, to where the project lies now.
+    const status = await (path ? lstat : stat)(join(root, path)).catch(() => undefined);
     if (waiting.get(path) !== seen) return false;
     const stamp = `${status?.size} ${status?.mtimeMs}`;
     if (stamp !== seen.stamp) waiting.set(path, { stamp, since: performance.now() });

@@ -64,6 +64,11 @@ test('edits are heard after folders were made anew, moved or replaced, and besid
       move('replaced', 'old');
       move('clone', 'replaced');
     },
+    linked() {
+      writeFiles(all, { 'other-disk/src/a.ts': '' });
+      move('linked', 'older');
+      symlinkSync('other-disk', join(all, 'linked'));
+    },
     // Not even the person who runs this test can open it.
     closed: () => symlinkSync('loop', join(all, 'closed/loop')),
   };
@@ -83,7 +88,7 @@ test('edits are heard after folders were made anew, moved or replaced, and besid
   await vi.advanceTimersByTimeAsync(MINUTE);
   await sleep(1500);
   // Nobody told what differs in a fresh clone.
-  expect([...heard.keys()]).toContain('replaced');
+  expect([...heard.keys()]).toEqual(expect.arrayContaining(['replaced', 'linked']));
   heard.clear();
   for (const name of Object.keys(scenes)) writeFiles(all, { [`${name}/src/a.ts`]: 'mine' });
   await expect.poll(() => [...heard.keys()].sort()).toEqual(Object.keys(scenes).sort());

@@ -1,4 +1,4 @@
-import { syncedHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_HOST_ORDER } from '@tarrowind/shared/memory-agents.ts';
 import { submitTo } from '../../../windows/kit/submit-to.ts';
 import { Chooser } from '../../../windows/look/controls/Chooser.tsx';
 import { Field, TextArea, TextInput } from '../../../windows/look/controls/Field.tsx';
@@ -30,9 +30,9 @@ export function NoteForm() {
           <Chooser
             label="From which agent? (optional)"
             placeholder="Not from a specific agent"
-            entries={syncedHosts.map((id) => ({ value: id, label: ferylHostLabel(id) }))}
+            entries={FERYL_HOST_ORDER.map((id) => ({ value: id, label: ferylHostLabel(id) }))}
             value={host ?? ''}
-            onChange={(chosen) => changeDraft({ host: syncedHosts.find((id) => id === chosen) ?? null })}
+            onChange={(chosen) => changeDraft({ host: FERYL_HOST_ORDER.find((id) => id === chosen) ?? null })}
           />
           <span class="note-meter" data-tone={over ? 'danger' : 'muted'}>
             {bytesLine}

@@ -7,13 +7,7 @@ import type {
   MemorySyncRow,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { HostPreview, PreviewItem } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
-import {
-  memoryAgents,
-  memoryHosts,
-  type PreviewHost,
-  type SyncedHost,
-  syncedHosts,
-} from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_HOST_ORDER, memoryHosts, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { ferylDeliveryCopy, ferylStatusCopy } from './host-status.ts';
 import { CLEAR_PICK, INCLUDE, LEAVE_OUT } from './picks.ts';
 import { type BadgeModel, ferylFormatBytes, ferylHostLabel, ferylPlural, joinParts } from './words.ts';
@@ -24,6 +18,7 @@ export type PreviewModel = ReturnType<typeof ferylPreviewModel>;
 
 /** Claude Code is included from the start and rarely leaves a choice. Cursor has no memory that could be read. */
 const FERYL_PREVIEW_HOSTS = memoryHosts.filter((host) => host !== 'claude');
+const FERYL_EXPERIMENTAL_HOSTS: readonly SyncedHost[] = ['antigravity', 'windsurf'];
 
 const FERYL_SCOPE_LABELS: Record<ItemScope, string> = {
   in_root: 'In this project',
@@ -46,7 +41,7 @@ const SKIP_LABELS: Record<SkipReason, string> = {
 
 /** All five, whatever the report says. */
 export function ferylHostRows({ mode, lastReport }: FerylView, previews: Previews): HostRowModel[] {
-  return syncedHosts.map((host) => {
+  return FERYL_HOST_ORDER.map((host) => {
     const entry = lastReport?.hosts.findLast((row) => row.host === host);
     const previewHost = previewHostOf(host, entry, lastReport?.notes ?? []);
     return ferylHostRowModel(host, entry, mode, previews[host], previewHost);
@@ -72,7 +67,7 @@ function ferylHostRowModel(
   const delivery = ferylDeliveryCopy(mode === 'paid' ? { status: 'paid_no_index' } : entry?.delivery);
   const included = entry?.included ?? false;
   const experimental: BadgeModel[] =
-    entry?.experimental || 'isExperimental' in memoryAgents[host]
+    entry?.experimental || FERYL_EXPERIMENTAL_HOSTS.includes(host)
       ? [{ label: host === 'windsurf' ? 'Experimental · coming' : 'Experimental', tone: 'info' }]
       : [];
   const notIncluded = previewHost ? 'Not included — preview first' : 'Not included';

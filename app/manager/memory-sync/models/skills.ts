@@ -2,7 +2,7 @@ import type { SkillResource } from '@tarrowind/shared/app-records/agent-files.ts
 import type { FerylView, MemorySyncSkillRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { SkillList } from '@tarrowind/shared/app-records/memory-sync-actions.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
-import { type SkillHost, skillHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_SKILL_HOSTS, type SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import {
   type BadgeModel,
   FERYL_ROW_BADGES,
@@ -29,14 +29,14 @@ export type SkillRowModel = ReturnType<typeof skillRow>;
 function skillRow(skill: MemorySyncSkillRow) {
   const { availability, unavailableIn, copies } = skill;
   const names = (hosts: readonly SkillHost[]) => hosts.map(ferylHostLabel).join(', ');
-  const readers = skillHosts.filter((host) => availability[host]);
+  const readers = FERYL_SKILL_HOSTS.filter((host) => availability[host]);
   const works = readers.length > 0 ? `Works in ${names(readers)}` : 'No agent reads it where it is';
   return {
     key: skill.key,
     name: skill.name || skill.key || 'Unnamed skill',
     badges: [skill.valid ? null : INVALID, FERYL_ROW_BADGES[skill.state]].filter((badge) => badge !== null),
     availableLine: unavailableIn.length > 0 ? `${works}; not in ${names(unavailableIn)}` : works,
-    matrix: skillHosts.map(
+    matrix: FERYL_SKILL_HOSTS.map(
       (host): BadgeModel => ({
         label: `${ferylHostLabel(host)}: ${availability[host] ? 'yes' : 'no'}`,
         tone: availability[host] ? 'info' : 'muted',

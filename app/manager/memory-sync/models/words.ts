@@ -1,7 +1,7 @@
 /** The vocabulary that all cards share: agents' names, counts, sizes, times and badges. */
 import type { MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { isKeyOf } from '@tarrowind/shared/json.ts';
-import { type MemoryHost, memoryAgents, type SkillHost } from '@tarrowind/shared/memory-agents.ts';
+import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
+import type { MemoryHost, SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
 import type { Tone } from '../../../windows/look/tone.ts';
 
@@ -11,7 +11,13 @@ export interface BadgeModel {
   tone: Tone;
 }
 
-const OTHER_LABELS: Record<Exclude<SkillHost, MemoryHost> | 'agents', string> = {
+const FERYL_HOST_LABELS: Record<MemoryHost | SkillHost | 'agents', string> = {
+  claude: codingAgentNames['claude-code'],
+  codex: codingAgentNames.codex,
+  cursor: codingAgentNames.cursor,
+  antigravity: codingAgentNames.antigravity,
+  windsurf: 'Devin Desktop (Windsurf)',
+  devin: 'Devin Desktop',
   copilot: 'Copilot / VS Code',
   gemini_cli: 'Gemini CLI',
   agents: 'Shared .agents folder',
@@ -54,9 +60,7 @@ export function isOverCap({ state, reason }: MemorySyncRow): boolean {
 }
 
 export function ferylHostLabel(host: string): string {
-  return isKeyOf(memoryAgents, host)
-    ? memoryAgents[host].name
-    : (rowOf(OTHER_LABELS, host) ?? (host || 'Unknown agent'));
+  return rowOf(FERYL_HOST_LABELS, host) ?? (host || 'Unknown agent');
 }
 
 export function ferylHostsLine(hosts: readonly string[]): string {

@@ -7,7 +7,7 @@ import { resolveCodexHome } from './codex-home.ts';
 import {
   claudeCacheHasLiveVersion,
   claudeSettingsListProductPlugin,
-  codexSettingsListProductPlugin,
+  codexConfigMentionsLegacyCache,
   directoryHasEntries,
 } from './leftover-files.ts';
 import { assertConfinedFile, assertNativePluginUnchanged, captureNativePluginTree } from './plugin-tree.ts';
@@ -130,8 +130,8 @@ describe('what is left when the agent is gone', () => {
   test("Codex's files count if they mention the cache; an empty one is no obstacle", async () => {
     const home = temporaryFolder();
     writeFiles(home, { '.codex/config.toml': '' });
-    expect(await codexSettingsListProductPlugin(home, ['.codex'])).toBe(false);
+    expect(await codexConfigMentionsLegacyCache(home, ['.codex'])).toBe(false);
     writeFiles(home, { '.codex/hooks.json': `"${home}\\\\.CODEX/plugins/cache/vextal/vextal/1.0.0"` });
-    expect(await codexSettingsListProductPlugin(home, ['.codex'])).toBe(true);
+    expect(await codexConfigMentionsLegacyCache(home, ['.codex'])).toBe(true);
   });
 });

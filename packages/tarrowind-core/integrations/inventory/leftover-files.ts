@@ -60,8 +60,11 @@ async function listFolder(home: string, segments: readonly string[], label: stri
   return entries;
 }
 
-/** Versions in its cache prove nothing: they stay when the plugin goes, for the tasks that began before. */
-export async function codexSettingsListProductPlugin(realHome: string, segments: readonly string[]): Promise<boolean> {
+/**
+ * An entry of the plugin counts as much. Versions in its cache prove nothing: they stay when it goes, for the tasks that
+ * began before.
+ */
+export async function codexConfigMentionsLegacyCache(realHome: string, segments: readonly string[]): Promise<boolean> {
   const codexHome = join(realHome, ...segments);
   for (const name of ['config.toml', 'hooks.json']) {
     const path = await realPathOrNull(join(codexHome, name));

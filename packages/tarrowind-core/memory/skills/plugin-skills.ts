@@ -1,6 +1,6 @@
 /** The skills that the agents' plugins bring. They are named, never read. */
 import { join } from 'node:path';
-import { type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_HOST_ORDER, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { HostReader } from '../host-files/host-reader.ts';
 
 const FOLDERS_PER_WILDCARD = 200;
@@ -47,7 +47,7 @@ export async function readPluginSkills(home: string): Promise<PluginSkill[]> {
   }
 
   const skills: PluginSkill[] = [];
-  for (const host of syncedHosts) {
+  for (const host of FERYL_HOST_ORDER) {
     const pattern = pluginSkillPatterns[host];
     if (!pattern) continue;
     for await (const [folder, captures] of follow(home, pattern.split('/'), {})) {

@@ -1,7 +1,7 @@
 import type { SkillAvailability } from '@tarrowind/shared/app-records/agent-files.ts';
-import { type SkillHost, skillHosts } from '@tarrowind/shared/memory-agents.ts';
+import type { SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
-import { skillAvailability } from './skill-roots.ts';
+import { skillAvailability, skillHosts } from './skill-roots.ts';
 
 export interface SkillCopy {
   item_key: string;

@@ -1,6 +1,6 @@
 /** The folders in which agents look for skills, and which agents look in each. */
 import type { SkillAvailability, SkillLocation } from '@tarrowind/shared/app-records/agent-files.ts';
-import { type SkillHost, skillHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_SKILL_HOSTS, type SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import type { ReaderHost } from '../host-files/host-items.ts';
 
 export interface SkillRoot {
@@ -41,6 +41,9 @@ export const skillRoots: readonly SkillRoot[] = [
   { id: 'antigravity-config-user', scope: 'user', path: '.gemini/config/skills', ...antigravity },
   { id: 'codex-legacy-user', scope: 'user', path: '.codex/skills', owner: 'codex', hosts: ['codex'], unverified: true },
 ];
+
+/** The agents that look in one of them at least. */
+export const skillHosts = FERYL_SKILL_HOSTS.filter((host) => skillRoots.some(({ hosts }) => hosts.includes(host)));
 
 /** Which agents load a skill that lies in these roots. */
 export function skillAvailability(rootIds: readonly string[]): SkillAvailability {

@@ -11,7 +11,7 @@ import { wayFromHome } from '../../inventory/agent-folder.ts';
 import {
   claudeCacheHasLiveVersion,
   claudeSettingsListProductPlugin,
-  codexSettingsListProductPlugin,
+  codexConfigMentionsLegacyCache,
   directoryHasEntries,
 } from '../../inventory/leftover-files.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
@@ -56,7 +56,7 @@ async function leftInCodex(session: IntegrationSession, { host }: FoundAgent): P
   }
   const segments = way.split('/').filter(Boolean);
   const remains =
-    (await codexSettingsListProductPlugin(realHome, segments)) ||
+    (await codexConfigMentionsLegacyCache(realHome, segments)) ||
     (await prepareLegacyCliLauncherMigration(session, 'codex'));
   if (remains) return remainingLeftovers(host);
   return { installed: false, ...((await windowsCodexStoreAppInstalled(session)) && { failure: ONLY_CODEX_STORE_APP }) };

@@ -5,7 +5,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { memoryFailures, openElsewhere } from '@tarrowind/shared/failures/memory.ts';
 import { told } from '@tarrowind/shared/failures/told.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { memoryHosts, type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_HOST_ORDER, memoryHosts, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { compareTexts } from '@tarrowind/shared/text/compare-texts.ts';
 import { applyIndexDelivery, removeIndexDelivery } from '../../delivery/apply-delivery.ts';
 import { IN_USE } from '../../delivery/edit-file.ts';
@@ -32,8 +32,8 @@ export async function findDeliveryHosts({ options, state }: Run): Promise<Synced
       (status) => status.isDirectory(),
       () => false,
     );
-  const found = await Promise.all(syncedHosts.map((host) => Promise.all(HOST_FOLDERS[host].map(isFolder))));
-  const present = syncedHosts.filter((_, index) => found[index]?.includes(true));
+  const found = await Promise.all(FERYL_HOST_ORDER.map((host) => Promise.all(HOST_FOLDERS[host].map(isFolder))));
+  const present = FERYL_HOST_ORDER.filter((_, index) => found[index]?.includes(true));
   return [...new Set([...present, ...memoryHosts.filter((host) => isHostIncluded(state, host))])];
 }
 

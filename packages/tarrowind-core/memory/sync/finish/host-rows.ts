@@ -8,7 +8,7 @@ import type {
   RowState,
 } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { mapWithRests } from '@tarrowind/shared/async/rest.ts';
-import { type PreviewHost, type SyncedHost, syncedHosts } from '@tarrowind/shared/memory-agents.ts';
+import { FERYL_HOST_ORDER, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { CLAUDE_INDEX_FILE } from '../../delivery/owned-files.ts';
 import type { HostReadResult } from '../../host-files/host-items.ts';
 import { isHostIncluded } from '../../store/state.ts';
@@ -22,7 +22,7 @@ const TROUBLES: HostSyncStatus[] = ['needs_attention', 'quota_files', 'quota_wri
 
 export async function addHostRows(run: Run, deliveryHosts: readonly SyncedHost[]): Promise<void> {
   const { state, report } = run;
-  for (const host of syncedHosts) {
+  for (const host of FERYL_HOST_ORDER) {
     const read = run.memories.get(host as PreviewHost);
     const items = read?.items ?? [];
     const selected = await mapWithRests(items, (item) => isSelected(state, item));

@@ -17,12 +17,12 @@ export class DeviceFailure extends Failure {
 
 /** The failure as one of the few that a request about devices may tell. */
 export function toDeviceRefusal(failure: unknown): AgentRefusal {
-  const code = codeOf(failure);
+  const code = deviceCodeOf(failure);
   const isOne = failure instanceof AgentRefusal && failure.code === code;
   return isOne ? failure : new AgentRefusal(code, undefined, { cause: failure });
 }
 
-function codeOf(failure: unknown): DeviceCode {
+export function deviceCodeOf(failure: unknown): DeviceCode {
   const { code, status, name } = failureFacts(failure);
   if (isKeyOf(deviceCodeMessages, code)) return code;
   if (code === 'NATIVE_CAPABILITY_DISABLED') return 'NATIVE_DEVICE_SERVICE_NOT_ENABLED';

@@ -1,5 +1,7 @@
+import { deviceCodeOf } from '@tarrowind/shared/agent/device-refusal.ts';
 import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.ts';
 import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/check-command.ts';
+import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
 import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
@@ -69,10 +71,18 @@ export class GrantValidity {
   }
 }
 
-/** A phone that was revoked or an agent that is paused fails to be read, but its setup has changed. An outage says nothing of that. */
+/** Device failures that name no cause of their own: a phone that was revoked, or an agent that is paused. */
+const CAUSELESS = new Set<DeviceCode>(['NATIVE_DEVICE_UNAVAILABLE', 'NATIVE_DEVICE_CHANGED']);
+
+/**
+ * What a role was approved with and can't be read any more has changed for it. An outage or a refusal of the service says
+ * nothing of that; any other cause that has a sentence, such as a locked keyring, keeps it for whoever chooses Retry.
+ */
 function asSetupChange(failure: unknown): never {
-  const saysMore = failure instanceof WorkflowSetupError ? failure.code : roleFailureReason(failure) !== 'check_failed';
-  throw saysMore ? failure : new WorkflowSetupError('NATIVE_WORKFLOW_SETUP_CHANGED', failure);
+  const reason = roleFailureReason(failure);
+  if (reason !== 'check_failed' && reason !== 'setup_changed') throw failure;
+  const code = deviceCodeOf(failure);
+  throw new WorkflowSetupError(CAUSELESS.has(code) ? 'NATIVE_WORKFLOW_SETUP_CHANGED' : code, failure);
 }
 
 async function assertStands(session: RoleSession, grant: RoleGrant, now: Surroundings): Promise<void> {

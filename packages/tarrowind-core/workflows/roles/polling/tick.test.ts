@@ -1,3 +1,5 @@
+import { readdirSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -172,6 +174,15 @@ test('a role whose agent is paused or whose phone was revoked names its setup as
   expect(await heldFor(ofAgent)).toEqual(['setup_changed', undefined]);
   await standIn.update('devices', phone.identity.deviceId, { revoked_at: new Date().toISOString() });
   expect(await heldFor(ofPhone)).toEqual(['setup_changed', 'setup_changed']);
+});
+
+test('whoever retries a role whose agent lies in a damaged file is told so', async () => {
+  const { approveRole, devices, cwd } = await startWorkflows();
+  await approveRole();
+  const folder = userConfigPath('native-agent');
+  for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
+    if (name.endsWith('.json')) truncateSync(join(folder, name), 9);
+  await expect(devices.workflowRetry({ cwd })).rejects.toHaveProperty('code', 'NATIVE_DEVICE_STORAGE_UNREADABLE');
 });
 
 test('in private mode nothing is set up, but a role can still be seen and disabled', async () => {

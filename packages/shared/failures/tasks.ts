@@ -38,29 +38,27 @@ export const statusMessages = sentences({
   other: 'Vextal Agent could not reach its server support. Check your connection and try again.',
 });
 
-const signInRefused = (agent: string, remedy: string) =>
-  `${agent}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. ${remedy}`;
-const BY_BUTTON = 'Edit this agent in Agents and choose Sign in, then start a new task.';
-const inTerminal = (program: string) =>
-  `Sign in again from a terminal with ${program}, then edit this agent in Agents and use Check again before you start a new task.`;
+/** By the coding agent whose command line worked on the task. */
+const signInRefusalsWith = (remedy: (program: string) => string) => {
+  const refusal = (agent: string, program: string) =>
+    `${agent}’s provider refused its saved sign-in, so this task could not finish. The sign-in was revoked or has expired. ${remedy(program)}`;
+  return sentences({
+    codex: refusal(codingAgentNames.codex, `the ${codingCliPrograms.codex} program`),
+    'claude-code': refusal(codingAgentNames['claude-code'], `the ${codingCliPrograms['claude-code']} program`),
+    cursor: refusal(codingAgentNames.cursor, `the ${codingCliPrograms.cursor} program`),
+    other: refusal('The coding agent', 'its own program'),
+  });
+};
 
-/** By the coding agent whose command line worked on the task, on a Mac. No other system has the button "Sign in". */
-export const signInRefusalsOnMac = sentences({
-  codex: signInRefused(codingAgentNames.codex, BY_BUTTON),
-  'claude-code': signInRefused(codingAgentNames['claude-code'], BY_BUTTON),
-  cursor: signInRefused(codingAgentNames.cursor, BY_BUTTON),
-  other: signInRefused('The coding agent', BY_BUTTON),
-});
+/** No other system has the button "Sign in". */
+export const signInRefusalsOnMac = signInRefusalsWith(
+  () => 'Edit this agent in Agents and choose Sign in, then start a new task.',
+);
 
-export const signInRefusals = sentences({
-  codex: signInRefused(codingAgentNames.codex, inTerminal(`the ${codingCliPrograms.codex} program`)),
-  'claude-code': signInRefused(
-    codingAgentNames['claude-code'],
-    inTerminal(`the ${codingCliPrograms['claude-code']} program`),
-  ),
-  cursor: signInRefused(codingAgentNames.cursor, inTerminal(`the ${codingCliPrograms.cursor} program`)),
-  other: signInRefused('The coding agent', inTerminal('its own program')),
-});
+export const signInRefusals = signInRefusalsWith(
+  (program) =>
+    `Sign in again from a terminal with ${program}, then edit this agent in Agents and use Check again before you start a new task.`,
+);
 
 /** What a model, its server or a limit put an end to. */
 export const modelFailures = sentences({

@@ -197,4 +197,14 @@ describe('setting a CLI up', () => {
     expect(callsOf('nativeAgent.localRuntimes')).toContainEqual([SHOP, 'claude-code']);
     expect(await button('Save agent').isEnabled()).toBe(true);
   });
+
+  test('an open form soon tells of a sign-in that a task found refused', async () => {
+    const { host, agents, button, page, pass } = await openAgents();
+    await button('Edit Builder').click();
+    const message = 'The provider refused it.';
+    host.localRuntimes = () => ({ runtimes: clis.map((cli) => ({ ...cli, state: 'sign-in-required', message })) });
+    agents.set(builder.id, { ...builder, availability: 'needs_setup', readinessMessage: message });
+    for (let ticks = 0; ticks < 2; ticks++) await pass(1_800);
+    await page.getByRole('status').getByText(message).waitFor({ timeout: 5_000 });
+  });
 });

@@ -1,7 +1,7 @@
 /** Reads the folder's agents from the host, one reading at a time. */
 import { batch } from '@preact/signals';
 import { ageOf } from '@tarrowind/shared/age.ts';
-import type { LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';
+import type { ListedAgent, LocalAgentList } from '@tarrowind/shared/agent/views/agents.ts';
 import { bridge } from '../../../manager/frame/bridge.ts';
 import { agentFolder, ready, root } from '../../models/folder/folder-state.ts';
 import { rosterStatus } from '../../models/folder/status-lines.ts';
@@ -77,6 +77,8 @@ async function readAndFollow(whole: boolean): Promise<void> {
 }
 
 function keepAgents(list: LocalAgentList): void {
+  // An agent's form tells of the same from the runtimes, so the next tick reads them too.
+  if (readinessOf(list.agents) !== readinessOf(agents.value)) lastWholeReading.value = 0;
   // Most polls bring nothing new, and then nothing is drawn.
   if (JSON.stringify(list.agents) !== JSON.stringify(agents.value)) agents.value = list.agents;
   if (JSON.stringify(list.deviceConcurrency) !== JSON.stringify(capacity.value))
@@ -84,4 +86,8 @@ function keepAgents(list: LocalAgentList): void {
   // Only its own failure: what others have said in that line would be gone before it was read.
   if (failed.value) rosterStatus.clear();
   failed.value = false;
+}
+
+function readinessOf(listed: readonly ListedAgent[]): string {
+  return JSON.stringify(listed.map(({ readinessMessage }) => readinessMessage));
 }

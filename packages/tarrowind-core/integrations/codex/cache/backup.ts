@@ -12,6 +12,7 @@ import {
 } from '../../files/entry-identity.ts';
 import { assertTreeMatches, snapshotTree, walkTree } from '../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
+import { namePath, PathFailure } from '../../files/path-failure.ts';
 import { archiveFiles } from '../../files/plugin-archive.ts';
 import { type CodexHomePaths, codexCacheSegments, resolveCodexHome } from '../../inventory/codex-home.ts';
 import { readNativePluginManifest } from '../../inventory/plugin-tree.ts';
@@ -29,16 +30,13 @@ import {
   writeCodexCacheRecord,
 } from './record.ts';
 
-/**
- * Copies the cached versions of our plugin and records that an update has begun. Gives nothing when there is nothing to
- * protect; that is a failure if a `requiredVersion` is said to be installed. A `replacedVersion` is left to Codex.
- */
-export async function backupCodexPluginCache(
+/** What `backupCodexPluginCache` would copy. Names in its failure what cannot be kept, so a preview asks this too. */
+export async function findVersionsToKeep(
   home: string,
   environment: NodeJS.ProcessEnv,
   requiredVersion: string | null,
   replacedVersion?: string,
-): Promise<CodexCacheRecovery | undefined> {
+) {
   const paths = await resolveCodexHome(home, environment);
   const root = paths && (await resolveHomeDirectory(paths.realHome, codexCacheSegments(paths), false, 'Codex cache'));
   if (!paths || !root || (await readDirectoryState(root, 'Codex cache')) === 'missing') {
@@ -50,9 +48,22 @@ export async function backupCodexPluginCache(
     throw new Error('The exact installed Codex plugin cache is missing');
   }
   const kept = await newestThatFit(root, versions, requiredVersion);
-  if (kept.length === 0) return undefined;
+  return kept.length > 0 ? { paths, root, kept } : undefined;
+}
 
-  const recovery = await copyCache(paths, root, kept);
+/**
+ * Copies the cached versions of our plugin and records that an update has begun. Gives nothing when there is nothing to
+ * protect; that is a failure if a `requiredVersion` is said to be installed. A `replacedVersion` is left to Codex.
+ */
+export async function backupCodexPluginCache(
+  home: string,
+  environment: NodeJS.ProcessEnv,
+  requiredVersion: string | null,
+  replacedVersion?: string,
+): Promise<CodexCacheRecovery | undefined> {
+  const found = await findVersionsToKeep(home, environment, requiredVersion, replacedVersion);
+  if (!found) return undefined;
+  const recovery = await copyCache(found.paths, found.root, found.kept);
   activeCodexCacheRecords.add(recovery.journalPath);
   try {
     await writeCodexCacheRecord(recovery);
@@ -65,10 +76,15 @@ export async function backupCodexPluginCache(
 
 async function listVersions(root: string, replacedVersion: string | undefined): Promise<string[]> {
   const entries = (await readdir(root, { withFileTypes: true })).filter(({ name }) => name !== replacedVersion);
-  if (entries.length > MAX_CACHED_VERSIONS || !entries.every((one) => one.isDirectory() && isStrictVersion(one.name))) {
-    throw new Error('Codex cache contains an unsafe version or too many versions');
+  const foreign = entries.find((one) => !one.isDirectory() || !isStrictVersion(one.name));
+  if (foreign || entries.length > MAX_CACHED_VERSIONS) {
+    const what = 'Codex cache contains an unsafe version or too many versions';
+    throw new PathFailure(what, join(root, foreign?.name ?? ''));
   }
-  for (const { name } of entries) await readNativePluginManifest('codex', join(root, name), name);
+  for (const { name } of entries) {
+    const folder = join(root, name);
+    await readNativePluginManifest('codex', folder, name).catch(namePath(folder));
+  }
   return entries.map(({ name }) => name).sort();
 }
 

@@ -1,7 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { agentFailures, agentFolderOutside } from '@tarrowind/shared/failures/plugins.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
+import { CACHE } from '../../codex/testing/codex-files.ts';
 import { agentsScene } from '../../testing/agents-scene.ts';
 import { inspect, testManager } from '../../testing/test-manager.ts';
 
@@ -63,6 +65,18 @@ test("names CODEX_HOME when that leads out of the home, where Codex's files are 
     status: 'blocked',
     sentence: agentFolderOutside.of({ agent: 'Codex', place: 'CODEX_HOME' }),
   });
+});
+
+test("names what in Codex's cache could not be put back after an update", async () => {
+  const { manager, home, standIn, install } = await agentsScene();
+  await install('codex');
+  await standIn.publishPlugin({ version: '1.1.0' });
+  for (const odd of ['1.0.0/skills/mine', '.DS_Store']) {
+    const attentionPath = join(home, CACHE, odd);
+    symlinkSync(home, attentionPath);
+    const blocked = { status: 'blocked', sentence: agentFailures.codex.blocked, attentionPath };
+    expect(await manager.prepareUpdatePlan('codex')).toMatchObject(blocked);
+  }
 });
 
 test("touches no marketplace that is somebody else's, or of which the agent prints garbage", async () => {

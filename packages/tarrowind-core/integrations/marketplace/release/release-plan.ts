@@ -3,6 +3,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
+import { findVersionsToKeep } from '../../codex/cache/backup.ts';
 import { because } from '../../failures.ts';
 import type { IntegrationSession } from '../../hosts/integration-session.ts';
 import { prepareLegacyCliLauncherMigration } from '../../launcher/legacy-launchers.ts';
@@ -72,6 +73,9 @@ export async function prepareNativeMarketplacePlan(
     const legacy = hostId === 'codex' ? await captureSettledWiring(session) : undefined;
     if (legacy && maintenance) {
       return blocked(told.updateFirst, 'Review the legacy integration migration in Tarrowind first.');
+    }
+    if (hostId === 'codex' && previewed.installed && !legacy) {
+      await findVersionsToKeep(home, session.env, previewed.version);
     }
 
     await assertNoLinkToReleases(home, hostId);

@@ -104,7 +104,7 @@ function memoryTile({ memory }: HomeFacts): Tile {
 
 /** What needs attention, the most pressing first. */
 export function recommendations({ inventory, summary, memory, update }: HomeFacts): Recommendation[] {
-  const unverified = update !== null && updateNeedsAttention(update);
+  const unverified = updateNeedsAttention(update);
   const candidates: (Recommendation & { applies: boolean })[] = [
     {
       applies: inventory === 'error',

@@ -7,7 +7,7 @@ import { appUpdateSnapshot } from '../frame/page-state.ts';
 /** For Connections, whose "Check for updates" also checks the app. */
 export function UpdateNote() {
   const update = appUpdateSnapshot.value;
-  const failed = update !== null && updateNeedsAttention(update);
+  const failed = updateNeedsAttention(update);
   if (!failed && update?.phase !== 'available' && update?.phase !== 'ready') return null;
   const view = (
     <Button size="small" onClick={() => showView('updates')}>

@@ -75,7 +75,7 @@ export function driftLine({ kind, dirs }: NativeMemoryDrift): string {
 export function appUpdateLine(update: TrayState['appUpdate']): string | undefined {
   if (update?.phase === 'ready') return `${updateName(update)} ready to install…`;
   if (update?.phase === 'available') return `${updateName(update)} available…`;
-  return update && updateNeedsAttention(update) ? 'Tarrowind update needs attention…' : undefined;
+  return updateNeedsAttention(update) ? 'Tarrowind update needs attention…' : undefined;
 }
 
 function ageText(ageMs: number): string {

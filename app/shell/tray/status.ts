@@ -101,9 +101,7 @@ function healthOf({ status, statusUnavailable, integrations, appUpdate }: TraySt
 } {
   if (!status || statusUnavailable) return { color: 'red', label: STATUS_UNAVAILABLE };
   if (appUpdate?.phase === 'ready') return { color: 'yellow', label: `${updateName(appUpdate)} ready to install` };
-  if (appUpdate && updateNeedsAttention(appUpdate)) {
-    return { color: 'yellow', label: 'Update verification needs attention' };
-  }
+  if (updateNeedsAttention(appUpdate)) return { color: 'yellow', label: 'Update verification needs attention' };
   return { color: trayStatusColor(status, integrations ?? []) };
 }
 

@@ -77,10 +77,12 @@ async function readAndFollow(whole: boolean): Promise<void> {
 }
 
 function keepAgents(list: LocalAgentList): void {
-  // An agent's form tells of the same from the runtimes, so the next tick reads them too.
-  if (readinessOf(list.agents) !== readinessOf(agents.value)) lastWholeReading.value = 0;
   // Most polls bring nothing new, and then nothing is drawn.
-  if (JSON.stringify(list.agents) !== JSON.stringify(agents.value)) agents.value = list.agents;
+  if (JSON.stringify(list.agents) !== JSON.stringify(agents.value)) {
+    // An agent's form tells of the same from the runtimes, so the next tick reads them too.
+    if (readinessOf(list.agents) !== readinessOf(agents.value)) lastWholeReading.value = 0;
+    agents.value = list.agents;
+  }
   if (JSON.stringify(list.deviceConcurrency) !== JSON.stringify(capacity.value))
     capacity.value = list.deviceConcurrency;
   // Only its own failure: what others have said in that line would be gone before it was read.

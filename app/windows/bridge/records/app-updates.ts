@@ -40,8 +40,8 @@ export interface AppUpdateState {
 }
 
 /** Not for a release that has no file for this computer: it fails the verification too, but nobody can act on that. */
-export function updateNeedsAttention({ phase, detail }: Pick<AppUpdateState, 'phase' | 'detail'>): boolean {
-  return phase === 'verification-failed' && detail !== updateFailures.notForThisComputer;
+export function updateNeedsAttention(update: Pick<AppUpdateState, 'phase' | 'detail'> | null | undefined): boolean {
+  return update?.phase === 'verification-failed' && update.detail !== updateFailures.notForThisComputer;
 }
 
 export type BetaUpgradeResult =

@@ -19,18 +19,14 @@ export async function watchedFolders(
     windsurf: [join(home, '.codeium', 'windsurf', 'memories')],
   };
   const plans: Record<SyncedHost, string[]> = {
-    claude: [join(home, '.claude')],
-    codex: [join(home, '.codex')],
-    cursor: [join(home, '.cursor'), join(root, '.cursor')],
+    claude: [join(home, '.claude', 'plans')],
+    codex: [join(home, '.codex', 'plans')],
+    cursor: [join(home, '.cursor', 'plans'), join(root, '.cursor', 'plans')],
     antigravity: [],
     windsurf: [],
   };
   return [
     ...memoryHosts.flatMap((host) => (isHostIncluded(choices, host) ? memories[host] : [])),
-    ...(choices.plansEnabled
-      ? Object.values(plans)
-          .flat()
-          .map((folder) => join(folder, 'plans'))
-      : []),
+    ...(choices.plansEnabled ? Object.values(plans).flat() : []),
   ].sort();
 }

@@ -42,8 +42,8 @@ export const skillRoots: readonly SkillRoot[] = [
   { id: 'codex-legacy-user', scope: 'user', path: '.codex/skills', owner: 'codex', hosts: ['codex'], unverified: true },
 ];
 
-/** The agents that look in one of them at least. */
-export const skillHosts = FERYL_SKILL_HOSTS.filter((host) => skillRoots.some(({ hosts }) => hosts.includes(host)));
+/** The agents whose availability is told. */
+export const skillHosts = FERYL_SKILL_HOSTS;
 
 /** Which agents load a skill that lies in these roots. */
 export function skillAvailability(rootIds: readonly string[]): SkillAvailability {

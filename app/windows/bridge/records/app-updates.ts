@@ -1,7 +1,7 @@
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import { updateFailures } from '@tarrowind/shared/failures/updates.ts';
 
-export type AppUpdatePhase =
+type AppUpdatePhase =
   | 'idle'
   | 'unsupported'
   | 'checking'

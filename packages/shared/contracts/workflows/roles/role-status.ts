@@ -13,7 +13,7 @@ const CliExecution = open({
   effort: text(1, 30).optional(),
 });
 
-export const roleAttentionReasons = [
+const roleAttentionReasons = [
   'credential_expired',
   'credential_missing',
   'approval_incomplete',

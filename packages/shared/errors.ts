@@ -12,9 +12,3 @@ export function failureText(failure: unknown): string {
 export function errorCode(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined;
 }
-
-/** Has the error's stack begin with whoever called its maker: by that the log tells errors of the same words apart. */
-export function calledFrom<Made extends Error>(maker: (...given: never[]) => unknown, error: Made): Made {
-  Error.captureStackTrace(error, maker);
-  return error;
-}

@@ -1,6 +1,5 @@
 /** For code that refuses everything with one sentence, so that nothing about the cause reaches a peer. */
 import type { z } from 'zod';
-import { calledFrom } from './errors.ts';
 
 /** Where it can be given a cause, that is told to the person who asked. */
 export interface Refusal<Cause extends string = never> {
@@ -15,19 +14,18 @@ export interface Refusal<Cause extends string = never> {
  *
  * @example const rejected: Refusal = refusal(() => new Error('The message was rejected.'));
  */
-export function refusal<Cause extends string = never>(make: (cause?: Cause) => Error): Refusal<Cause> {
-  const refused: Refusal<Cause> = {
-    error: (cause) => calledFrom(refused.error, make(cause)),
+export function refusal<Cause extends string = never>(error: (cause?: Cause) => Error): Refusal<Cause> {
+  return {
+    error,
     need(condition, cause) {
-      if (!condition) throw calledFrom(refused.need, make(cause));
+      if (!condition) throw error(cause);
     },
     read(record, value) {
       const parsed = record.safeParse(value);
-      if (!parsed.success) throw calledFrom(refused.read, make());
+      if (!parsed.success) throw error();
       return parsed.data;
     },
   };
-  return refused;
 }
 
 /** Runs a step between two checks, since what allowed it may end while it waits. */

@@ -1,5 +1,4 @@
 /** The coded failures of the local agent's work, and the one sentence in which each is told. */
-import { calledFrom } from '../errors.ts';
 import { sentenceOf } from '../failures/failure.ts';
 import type { Sentence } from '../failures/sentence.ts';
 import {
@@ -37,15 +36,15 @@ export function failureFacts(failure: unknown): FailureFacts {
 }
 
 export function codedError(code: string, message: string, facts: Omit<FailureFacts, 'code'> = {}): CodedError {
-  return calledFrom(codedError, Object.assign(new Error(message), { code }, facts));
+  return Object.assign(new Error(message), { code }, facts);
 }
 
 export function nativeCodeError(code: NativeCode): CodedError {
-  return calledFrom(nativeCodeError, codedError(code, nativeCodeMessages[code]));
+  return codedError(code, nativeCodeMessages[code]);
 }
 
 export function nativeStatusError(status: number): Error & { status: number } {
-  return calledFrom(nativeStatusError, Object.assign(new Error(messageOfStatus(status)), { status }));
+  return Object.assign(new Error(messageOfStatus(status)), { status });
 }
 
 export function isStatusBetween(status: unknown, lowest: number, highest: number): status is number {

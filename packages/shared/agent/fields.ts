@@ -2,7 +2,6 @@
 
 import { z } from 'zod';
 import { text } from '../contracts/fields.ts';
-import { calledFrom } from '../errors.ts';
 import { isUuid } from '../text/is-uuid.ts';
 
 /** A member that may be missing. One that is undefined passes too: it is gone once the record is stored or sent. */
@@ -34,6 +33,6 @@ export function parseOrRefuse<Schema extends z.ZodType>(
   refusal: string | (() => Error),
 ): z.output<Schema> {
   const parsed = schema.safeParse(value);
-  if (!parsed.success) throw calledFrom(parseOrRefuse, typeof refusal === 'string' ? new Error(refusal) : refusal());
+  if (!parsed.success) throw typeof refusal === 'string' ? new Error(refusal) : refusal();
   return parsed.data;
 }

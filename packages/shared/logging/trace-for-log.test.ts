@@ -25,16 +25,16 @@ const failing = {
 };
 
 test.each([
-  ['needs', 'Error in Object.needs, trace-for-log.test.ts:#'],
-  ['reads', 'Error in Object.reads, trace-for-log.test.ts:#'],
-  ['refuses', 'Error in Object.refuses, trace-for-log.test.ts:#'],
-  ['parses', 'ZodError in Object.parses, trace-for-log.test.ts:#'],
-  ['opens', 'ENOENT in trace-for-log.test.ts:#'],
-  ['quotes', 'Error in Object.quotes, trace-for-log.test.ts:#'],
-  ['wraps', 'OUTER, 503 in Object.wraps, trace-for-log.test.ts:#'],
+  ['needs', 'Error in need < needs'],
+  ['reads', 'Error in read < reads'],
+  ['refuses', 'Error in error < refuses'],
+  ['parses', 'ZodError in parses'],
+  ['opens', 'ENOENT'],
+  ['quotes', 'Error in quotes'],
+  ['wraps', 'OUTER, 503 in nativeStatusError < wraps'],
   ['rewords', 'Error'],
   ['throws', 'no error'],
 ] as const)('what %s is traced as "%s", without its text', async (name, trace) => {
   const failure = await (async () => await failing[name]())().catch((thrown: unknown) => thrown);
-  expect(traceForLog(failure).replace(/\d+$/, '#')).toBe(trace);
+  expect(traceForLog(failure)).toBe(trace);
 });

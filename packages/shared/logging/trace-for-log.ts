@@ -1,15 +1,16 @@
 import { errorCode } from '../errors.ts';
 import { fieldsOf } from '../json.ts';
 
-/** Of our own code: where Node or a package had come to says little. The function may have no name. */
-const OWN_FRAME =
-  /^ +at (?:async )?(?:.*?([\w$#.<>]+)(?: \[as .*\])? \()?(?:file:\/\/)?\/(?!.*\/node_modules\/).*\/([\w.-]+:\d+):\d+\)?$/m;
+/** A function of our own code that has a name. Where Node or a package had come to says little. */
+const OWN_FRAME = /^ +at .*?(?:Object\.)?([\w$#.]+)(?: \[as .*\])? \((?:file:\/\/)?\/(?!.*\/node_modules\/).*\)$/gm;
+/** The first may only make the refusal, for one that refuses. */
+const MOST_NAMES = 4;
 
 /**
  * Why something failed, without its message: that may quote a task, or be the same for every cause. Gives the codes of
- * the failure and its causes, and the function that it began in.
+ * the failure and its causes, and the functions that it came from, the innermost first.
  *
- * @example traceForLog(failure) // 'unavailable, NATIVE_DEVICE_CHANGED in assertPeer, sessions.ts:57'
+ * @example traceForLog(failure) // 'NATIVE_DEVICE_CHANGED in need < peer < assertPeer < assertStands'
  */
 export function traceForLog(failure: unknown): string {
   const chain: Error[] = [];
@@ -17,9 +18,9 @@ export function traceForLog(failure: unknown): string {
   const origin = chain.at(-1);
   if (!origin) return 'no error';
   const codes = chain.map((error) => errorCode(error) ?? statusOf(error) ?? (error === origin && error.name));
-  const [, name, place] = OWN_FRAME.exec(framesOf(origin)) ?? [];
-  const where = [name, place].filter(Boolean).join(', ');
-  return [...new Set(codes.filter(Boolean))].join(', ') + (where && ` in ${where}`);
+  const names = Array.from(framesOf(origin).matchAll(OWN_FRAME), ([, name]) => name);
+  const way = names.length > 0 ? ` in ${names.slice(0, MOST_NAMES).join(' < ')}` : '';
+  return [...new Set(codes.filter(Boolean))].join(', ') + way;
 }
 
 function statusOf(error: Error): number | undefined {

@@ -114,7 +114,7 @@ test('a stage for another agent is never begun, and the log names what refused i
   const { roles } = await roleStatusWhen(role.approvalId, ({ state }) => state === 'needs_attention');
   expect(roles).toMatchObject([{ attentionReason: 'task_needs_review' }]);
   expect([taskPids('codex'), taskPids('claude')]).toEqual([[], []]);
-  expect(log.lines.join('\n')).toMatch(/ended as needs_attention \(unavailable in stepCliSelection, [\w.-]+:\d+\)/);
+  expect(log.lines.join('\n')).toMatch(/ended as needs_attention \(unavailable in need < stepCliSelection < /);
 });
 
 test('a stage that was never begun stops troubling a delegating model once it is cancelled, or completed elsewhere', async () => {

@@ -73,7 +73,15 @@ function underRuleOf(name: string, index: number) {
     NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${rule}`,
     SHARE_OF_RUN: `${index + 1}/${RULES_OF_WINDOWS.length}`,
   };
-  return { test: { ...EACH_TEST, name, include: [AT_THE_MERCY_OF_DISKS], env } };
+  return {
+    test: {
+      ...EACH_TEST,
+      name,
+      include: [AT_THE_MERCY_OF_DISKS],
+      exclude: [...defaultExclude, ...REPLACE_MODULES],
+      env,
+    },
+  };
 }
 
 export default defineConfig({

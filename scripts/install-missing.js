@@ -29,7 +29,6 @@ const TEST_TOOLS = [
   ['Xvfb', 'xvfb', 'windows on a display'],
   ['openbox', 'openbox', 'windows on a display'],
   ['xdotool', 'xdotool', 'windows on a display'],
-  ['weston', 'weston', 'windows on Wayland'],
 ].map(([program, debianPackage, subject]) => ({
   programs: [program],
   debianPackage,
@@ -96,12 +95,12 @@ function installPackages(packages) {
   return run('apt-get', ['update', '-qq']) && run('apt-get', install, { DEBIAN_FRONTEND: 'noninteractive' });
 }
 
-/** Opens the tests' pages faster. Not every system with apt has it, and the tests do without. */
-function tryWindowlessBrowser() {
-  const name = 'chromium-headless-shell';
-  if (isOnPath(name) || process.getuid() !== 0 || !isOnPath('apt-get')) return;
+/** Not every system with apt has these, and the tests do without: with a slower browser, and none on Wayland. */
+function tryOptionalTestTools() {
+  if (process.getuid() !== 0 || !isOnPath('apt-get')) return;
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], { stdio: 'ignore', env });
+  for (const name of ['chromium-headless-shell', 'weston'].filter((program) => !isOnPath(program)))
+    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], { stdio: 'ignore', env });
 }
 
 installDependencies();
@@ -111,5 +110,5 @@ if (process.platform === 'linux') {
   const forTests = process.argv.includes('--for-tests');
   installPrograms([BROWSER, ...(forTests ? TEST_TOOLS : [])], giveUp);
   if (hasDisplay) installPrograms(DESKTOP_TOOLS);
-  if (forTests) tryWindowlessBrowser();
+  if (forTests) tryOptionalTestTools();
 }

@@ -7,15 +7,22 @@ import { expect, test } from 'vitest';
 
 const mayInstall = process.platform === 'linux' && process.getuid?.() === 0;
 
+const TEST_PROGRAMS = Object.fromEntries(
+  ['chromium', 'zenity', 'xdg-open', 'dbus-daemon', 'gnome-keyring-daemon', 'Xvfb', 'openbox', 'xdotool'].map(
+    (name) => [name, ''],
+  ),
+);
+
 test.runIf(mayInstall).each([
-  ['goes on without the optional tools', { chromium: '' }, 0, 'Install zenity to choose files and folders'],
-  ['ends without a browser', { zenity: '', 'xdg-open': '' }, 1, 'install one of them'],
-])('a busy package manager: npm start %s', (_, programs, code, advice) => {
+  ['start goes on without the optional tools', '', { chromium: '' }, 0, 'Install zenity to choose files and folders'],
+  ['start ends without a browser', '', { zenity: '', 'xdg-open': '' }, 1, 'install one of them'],
+  ['test goes on without a Wayland desktop', '--for-tests', TEST_PROGRAMS, 0, ''],
+])('a busy package manager: npm %s', (_, choice, programs, code, advice) => {
   const folder = temporaryFolder();
   writeFiles(folder, { 'apt-get': '#!/bin/sh\necho "Could not get lock" >&2\nexit 100\n', ...programs });
   chmodSync(join(folder, 'apt-get'), 0o755);
   const env = { PATH: folder, DISPLAY: ':0' };
-  const setup = spawnSync(process.execPath, [join(import.meta.dirname, 'install-missing.js')], { env });
+  const setup = spawnSync(process.execPath, [join(import.meta.dirname, 'install-missing.js'), choice], { env });
   expect([setup.status, String(setup.stderr)]).toEqual([code, expect.stringContaining(advice)]);
 });
 

@@ -46,7 +46,7 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
 });
 
 test.runIf(!lacksPrograms('weston'))(
-  'on Wayland, where none could bring it back, a window is not minimised',
+  'on Wayland, where none could bring it back, a window is not minimised, and keeps the size that it is given',
   async () => {
     const folder = temporaryFolder();
     Object.assign(process.env, { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: 'wayland-1' });
@@ -59,10 +59,13 @@ test.runIf(!lacksPrograms('weston'))(
     const page = await driver.page('one.html');
     const browser = await page.context().newCDPSession(page);
     const { width, height } = SAMPLE_BOUNDS;
-    const frame = async () => (await browser.send('Browser.getWindowForTarget')).bounds;
-    await expect.poll(frame).toMatchObject({ windowState: 'normal', width, height });
+    const frame = () => browser.send('Browser.getWindowForTarget');
+    await expect.poll(frame).toMatchObject({ bounds: { windowState: 'normal', width, height } });
+    // As a desktop does that arranges its windows side by side.
+    const { windowId } = await frame();
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 700 } });
     await window.show();
-    expect(await page.evaluate(() => [outerWidth, outerHeight])).toEqual([width, height]);
+    expect(window.normalBounds()).toMatchObject({ width: 700, height });
   },
 );
 

@@ -95,7 +95,7 @@ export class WindowFrame {
     });
   }
 
-  /** Learns what the user did to the window, and grows it back when it was made too small. */
+  /** Learns what the user did to the window, and grows it back when it was made too small, unless it may be a tile. */
   look(): Promise<void> {
     return this.#inTurn(async () => {
       if (!this.#shown) return;
@@ -103,7 +103,7 @@ export class WindowFrame {
       const width = Math.max(seen.bounds.width, this.minimum.width);
       const height = Math.max(seen.bounds.height, this.minimum.height);
       const grown = { ...seen.bounds, width, height };
-      if (seen.state !== 'normal' || isDeepStrictEqual(grown, seen.bounds)) return this.#adopt(seen);
+      if (seen.state !== 'normal' || isOnWayland() || isDeepStrictEqual(grown, seen.bounds)) return this.#adopt(seen);
       await this.#place(grown);
       await this.#notice();
     });
@@ -117,7 +117,8 @@ export class WindowFrame {
   async #appear(): Promise<void> {
     const { page, headless } = this.#options;
     await this.#reach('normal');
-    await this.#place(this.#normalBounds);
+    // On Wayland it has its size already, or that of its tile, which would cut off a larger one.
+    if (!isOnWayland()) await this.#place(this.#normalBounds);
     await this.#reach(this.#state);
     this.#shown = true;
     if (headless) return;

@@ -130,6 +130,30 @@ test.for<[string, (computer: TestComputer, text: string) => unknown]>([
   },
 );
 
+test('a left-out text is no longer told by the document of the group in which it once stood', async () => {
+  const { scene, computer, coordinator, noteOf } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  groups(computer, SECRET);
+  await coordinator.syncNow();
+  groups(computer);
+  computer.remember('maria', SECRET);
+  await coordinator.setItemPick((await noteOf('maria')).item_keys, 'exclude');
+  expect((await scene.liveTexts()).join()).not.toContain('産休');
+  expect(instructionsOf(computer)).not.toContain('産休');
+});
+
+test('a left-out line that is copied and reworded while the documents cannot be read stays out', async () => {
+  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  lines(computer, SECRET);
+  await coordinator.setItemPick((await noteOf(SECRET)).item_keys, 'exclude');
+  computer.remember('maria', SECRET);
+  lines(computer, OTHER, REWORDED);
+  await standIn.fault({ method: 'GET', path: '/documents', status: 403, times: 1 });
+  expect(await coordinator.syncNow()).toMatchObject({ blocked: 'pull_failed' });
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([OTHER]);
+});
+
 test('a checkout that is new lists what another computer shared, though it is like a left-out line', async () => {
   const { scene, computer, coordinator, noteOf } = await setUp();
   const other = scene.computer();

@@ -11,10 +11,11 @@
  * | It is reworded and moved at once              | Held back if each wording has half of the other's words             |
  * | It is deleted, and comes back reworded        | Held back, but not at more than twice its length                    |
  * | It is deleted, and an unlike text comes       | Shared                                                              |
- * | It moves, and a like text comes in the pass   | Held back: either may be what became of it                          |
+ * | It moves, and a like text comes at once       | Held back: either may be what became of it                          |
  * | A like text comes while it stays in place     | Shared: that is another one                                         |
  * | A long text has its words here and there      | Shared                                                              |
  * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
+ * | An old document has it under another heading  | Not listed here any more, and archived if it was left out           |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |
@@ -23,6 +24,7 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
+import { KeptValues } from '../../host-files/kept-values.ts';
 import { dropOldWordings, holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
 import type { HeldText, MemorySyncState } from '../../store/state.ts';
@@ -35,6 +37,8 @@ import { findLaterWordings, knownTextOf } from './later-wordings.ts';
 import { followRewordedLines } from './reworded-lines.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
+
+const traces = new KeptValues<string>();
 
 /** By content hash. */
 type Forgotten = ReadonlyMap<string, Suppression[]>;
@@ -51,17 +55,16 @@ export async function holdBack(run: Run): Promise<void> {
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
+  await noteDocuments(run, here);
 
   const rewordings = await findLaterWordings(run, here, gone);
   for (const { item, earlier } of rewordings) {
     const { of, left_out } = heldTexts[earlier] as HeldText;
     holdText(state, item, { of, ...(left_out && { left_out }) });
   }
-  followPlaces(
-    run,
-    here,
-    rewordings.filter(({ earlier }) => gone.has(earlier)),
-  );
+  const ofGone = rewordings.filter(({ earlier }) => gone.has(earlier));
+  // Without the documents no later wording was looked for, so the next pass has to know the places.
+  if (run.pulled) followPlaces(state, here, ofGone);
   dropOldWordings(heldTexts);
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
@@ -138,6 +141,19 @@ async function noteTexts(state: MemorySyncState, { items, stoodAt }: Here, forgo
     const held = heldTexts[content_hash];
     if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
     else if (forgotten.has(content_hash) && (held?.elsewhere || !held)) holdText(state, item);
+  }
+}
+
+/** A document may say the very same under another heading, such as that of a group which is gone. */
+async function noteDocuments({ state, documents }: Run, here: Here): Promise<void> {
+  const { heldTexts, sharedAgain } = state;
+  const byTrace = new Map(Object.values(heldTexts).map((held) => [held.trace, held]));
+  if (byTrace.size === 0) return;
+  for (const { textHash, content } of documents.all('memory')) {
+    await restWhenDue();
+    if (heldTexts[textHash] || sharedAgain[textHash] || here.copiesOf(textHash).length > 0) continue;
+    const held = byTrace.get(traces.getOrMake(textHash, () => traceOf(content)));
+    if (held) heldTexts[textHash] = { ...held, item_keys: [] };
   }
 }
 

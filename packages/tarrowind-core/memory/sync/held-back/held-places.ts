@@ -80,7 +80,7 @@ export class Here {
  * Keeps where each held text stands. Its note's key goes with it, but not to a later wording: it may have words of the
  * text in it, and the user may share that wording. Its old place is free for another text.
  */
-export function followPlaces({ state, pulled }: Run, here: Here, rewordings: readonly LaterWording[]): void {
+export function followPlaces(state: MemorySyncState, here: Here, rewordings: readonly LaterWording[]): void {
   const left: LeftPlace[] = [];
   const texts = Object.entries(state.heldTexts);
   const decisionAt = new Map(texts.flatMap(([hash, { of }]) => here.copiesOf(hash).map((key) => [key, of] as const)));
@@ -98,8 +98,7 @@ export function followPlaces({ state, pulled }: Run, here: Here, rewordings: rea
     const keepsPlace = (key: string) => key === to || (empty.includes(key) && !sharesItsFile(key));
     left.push(...lost.filter((key) => !keepsPlace(key)).map((from) => ({ from, to, isReworded: !!successor })));
 
-    // Without the documents no later wording was looked for, so the next pass has to know the place.
-    const remembered = empty.map((key) => (pulled && sharesItsFile(key) ? `${fileOf(key)}#` : key));
+    const remembered = empty.map((key) => (sharesItsFile(key) ? `${fileOf(key)}#` : key));
     text.item_keys = [...copies, ...remembered, ...text.item_keys.filter((key) => !here.covers(key))];
   }
   leavePlaces(state, here, left);

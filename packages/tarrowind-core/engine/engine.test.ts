@@ -237,7 +237,12 @@ describe('the control socket', () => {
     });
     expect(await me.json()).toMatchObject({ email: standIn.demo.email });
     expect(await engine.account.getAccountSummary()).toMatchObject({ ready: true, email: standIn.demo.email });
-    expect(heard()).toEqual(['sync.onTokenChanged', 'sync.syncNow', 'watcher.refreshSignedIn']);
+    expect(heard()).toEqual([
+      'sync.onTokenChanged',
+      'sync.syncNow',
+      'registry.onTokenChanged',
+      'watcher.refreshSignedIn',
+    ]);
 
     await engine.account.signOut();
     expect(heard()).toEqual([

@@ -228,6 +228,7 @@ export class Engine {
     const { workspaces, memory } = this.services;
     workspaces.sync.onTokenChanged(accessToken);
     this.#inBackground(workspaces.sync.syncNow('token-ready'));
+    this.#inBackground(workspaces.registry.onTokenChanged());
     this.#inBackground(memory.watcher.refreshSignedIn());
   }
 

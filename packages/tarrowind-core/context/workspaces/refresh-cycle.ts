@@ -27,26 +27,32 @@ export class RefreshCycle {
     this.#findings = findings;
   }
 
-  /** Goes one workspace at a time, which leaves the file threads to the hooks. Ends early when nobody is signed in. */
-  async run(records: WorkspaceRecord[], stop: AbortSignal): Promise<void> {
-    if (records.length === 0) return;
+  /**
+   * Goes one workspace at a time, which leaves the file threads to the hooks.
+   *
+   * @returns whether somebody was signed in to the end; without them nothing can be resolved
+   */
+  async run(records: WorkspaceRecord[], stop: AbortSignal): Promise<boolean> {
+    if (records.length === 0) return true;
     this.#log.debug(`proactive resolve cycle over ${records.length} workspace(s)`);
     this.#projects.clear();
     for (const record of records) {
       const exists = await stat(record.root).catch(() => undefined);
-      if (stop.aborted) return;
+      if (stop.aborted) return true;
       if (!exists) {
         await this.#pruneIfDue(record);
         continue;
       }
       try {
         const lookup = await lookUpWorkspace(record.root, this.#projects);
-        if (!lookup || stop.aborted) return;
+        if (!lookup) return false;
+        if (stop.aborted) return true;
         await this.#findings.resolved(await this.#withBindingRepaired(lookup));
       } catch (error) {
         this.#log.debug(`proactive resolve failed for ${record.root}: ${errorMessage(error)}`);
       }
     }
+    return true;
   }
 
   async #pruneIfDue({ root, last_seen_at }: WorkspaceRecord): Promise<void> {

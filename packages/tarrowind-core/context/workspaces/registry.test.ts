@@ -234,6 +234,19 @@ describe('the cycle', () => {
     expect(roots()).toEqual([recent, app, later]);
   });
 
+  test('resolves the folders at the sign-in, if they were to be before it, and at no later token', async () => {
+    const standIn = await startStandIn();
+    const { registry } = makeRegistry();
+    const known = checkoutAtHome('known', shop.remote);
+    store({ [known]: neverSeen });
+    await registry.proactiveCycle();
+    await standIn.signIn();
+    await registry.onTokenChanged();
+    expect(registry.list()).toMatchObject([{ root: known, project_id: shop.id }]);
+    await registry.onTokenChanged();
+    expect(await standIn.requests(RESOLVE)).toHaveLength(1);
+  });
+
   test('moves bindings from a deleted project to the one that has the remote, with one listing', async () => {
     const { registry, standIn } = await signedIn();
     const [stale, chosen] = [checkoutAtHome('stale', shop.remote), checkoutAtHome('chosen', shop.remote)];

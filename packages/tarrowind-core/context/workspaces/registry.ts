@@ -55,6 +55,7 @@ export class WorkspaceRegistry implements Registry {
   readonly #stopping = new AbortController();
   #timers: NodeJS.Timeout[] = [];
   #loading: Promise<boolean> | undefined;
+  #awaitsSignIn = false;
 
   /** @param onChange hears of every session, link and lookup that changed a record */
   constructor(log: Logger, notifier: Notifier, onChange: () => void) {
@@ -126,7 +127,12 @@ export class WorkspaceRegistry implements Registry {
         await this.#maybeNotifyHazard(lookup);
       },
     });
-    await cycle.run(this.list(), this.#stopping.signal);
+    this.#awaitsSignIn = !(await cycle.run(this.list(), this.#stopping.signal));
+  }
+
+  /** On a first day the first cycle comes before the sign-in, and the next one hours after it. */
+  async onTokenChanged(): Promise<void> {
+    if (this.#awaitsSignIn) await this.proactiveCycle();
   }
 
   async recordExplicitBinding(folder: string, binding: ExplicitBinding): Promise<WorkspaceRecord> {

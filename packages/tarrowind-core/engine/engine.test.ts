@@ -249,6 +249,7 @@ describe('the control socket', () => {
       'agent.invalidateLocalSession',
       'paired.invalidateSession',
       'sync.onSignedOut',
+      'registry.onSignedOut',
       'watcher.refreshSignedIn',
     ]);
   });

@@ -236,6 +236,7 @@ export class Engine {
     const { workspaces, memory } = this.services;
     this.nativeAgent.endSession();
     workspaces.sync.onSignedOut();
+    workspaces.registry.onSignedOut();
     this.#inBackground(memory.watcher.refreshSignedIn());
   }
 

@@ -7,6 +7,7 @@ import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import {
   findWorkspaceBinding,
   workspaceBindingPath,
@@ -234,17 +235,28 @@ describe('the cycle', () => {
     expect(roots()).toEqual([recent, app, later]);
   });
 
-  test('resolves the folders at the sign-in, if they were to be before it, and at no later token', async () => {
+  test('resolves the folders once for each sign-in, be it the first or another person’s', async () => {
     const standIn = await startStandIn();
     const { registry } = makeRegistry();
-    const known = checkoutAtHome('known', shop.remote);
-    store({ [known]: neverSeen });
+    const root = checkoutAtHome('known', shop.remote);
+    store({ [root]: neverSeen });
     await registry.proactiveCycle();
-    await standIn.signIn();
-    await registry.onTokenChanged();
-    expect(registry.list()).toMatchObject([{ root: known, project_id: shop.id }]);
-    await registry.onTokenChanged();
-    expect(await standIn.requests(RESOLVE)).toHaveLength(1);
+    const eve = await standIn.seed('users', { email: 'eve@harbor.example' });
+    for (const [userId, project_id] of [
+      [demo.userId, shop.id],
+      [eve.id, null],
+      [demo.userId, shop.id],
+    ] as const) {
+      await standIn.signIn({ userId });
+      // As each sign-in does.
+      await clearAllAuthRefusals();
+      await standIn.clearRequests();
+      await registry.onTokenChanged();
+      await registry.onTokenChanged();
+      expect(registry.list()).toMatchObject([{ root, project_id }]);
+      expect(await standIn.requests(RESOLVE)).toHaveLength(1);
+      registry.onSignedOut();
+    }
   });
 
   test('moves bindings from a deleted project to the one that has the remote, with one listing', async () => {

@@ -55,6 +55,7 @@ export class WorkspaceRegistry implements Registry {
   readonly #stopping = new AbortController();
   #timers: NodeJS.Timeout[] = [];
   #loading: Promise<boolean> | undefined;
+  /** Whether the folders are to be resolved at the next sign-in: nobody has, or it was for whoever was signed in before. */
   #awaitsSignIn = false;
 
   /** @param onChange hears of every session, link and lookup that changed a record */
@@ -127,12 +128,19 @@ export class WorkspaceRegistry implements Registry {
         await this.#maybeNotifyHazard(lookup);
       },
     });
-    this.#awaitsSignIn = !(await cycle.run(this.list(), this.#stopping.signal));
+    this.#awaitsSignIn = false;
+    const wasSignedIn = await cycle.run(this.list(), this.#stopping.signal);
+    // A sign-out meanwhile has set it.
+    if (!wasSignedIn) this.#awaitsSignIn = true;
   }
 
-  /** On a first day the first cycle comes before the sign-in, and the next one hours after it. */
   async onTokenChanged(): Promise<void> {
     if (this.#awaitsSignIn) await this.proactiveCycle();
+  }
+
+  onSignedOut(): void {
+    this.#awaitsSignIn = true;
+    this.#cache.clear();
   }
 
   async recordExplicitBinding(folder: string, binding: ExplicitBinding): Promise<WorkspaceRecord> {

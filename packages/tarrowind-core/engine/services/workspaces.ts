@@ -22,8 +22,9 @@ export interface Registry extends BackgroundService {
   reportSession(folder: string, host: string): Promise<boolean>;
   resolveWorkspace(folder: string): Promise<WorkspaceResolution>;
   proactiveCycle(): Promise<void>;
-  /** Resolves the known folders, if nobody was signed in when that was last tried. */
+  /** Resolves the known folders, if that was not yet done for whoever is signed in. */
   onTokenChanged(): Promise<void>;
+  onSignedOut(): void;
   recordExplicitBinding(root: string, binding: ExplicitBinding): Promise<WorkspaceRecord>;
   /** Reads anew the binding that applies to each root, and registers the roots that are not known yet. */
   refreshLocalBindings(roots: string[]): Promise<WorkspaceRecord[]>;

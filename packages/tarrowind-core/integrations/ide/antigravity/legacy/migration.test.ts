@@ -77,11 +77,14 @@ test('never writes over a file that Antigravity has made anew meanwhile', async 
   expect(readFileSync(at(HOOKS), 'utf8')).toBe('{"new":true}');
 });
 
-test('does not begin with a plugin whose file names no journal can hold', async () => {
+test('does not begin with a plugin that has a file whose name no journal can hold, and names it', async () => {
   const { at, carryOut, picture, inspect } = legacyScene();
   writeFileSync(at(PLUGIN, 'my\\notes.md'), 'mine');
   const before = picture();
-  await expect(carryOut('update')).rejects.toThrow('unsafe previous native files');
+  expect(await carryOut('update')).toMatchObject({
+    status: 'blocked',
+    error: expect.stringContaining(at(PLUGIN, 'my\\notes.md')),
+  });
   expect(picture()).toEqual(before);
   expect(await inspect()).not.toHaveProperty('inspectionError');
 });

@@ -277,7 +277,7 @@ describe('a migration that does not begin', () => {
     [
       'no journal could name a file',
       () => writeFiles(join(home, CURSOR_PATHS.plugin), { 'a\\b': '' }),
-      /unsafe previous/,
+      /plugin is unsafe: .*a\\b$/,
     ],
   ])('changes nothing when %s', async (_, meddle, refusal) => {
     const { begin } = await previewMigration(home);

@@ -53,6 +53,26 @@ test('private mode that is turned off in this window leaves the agents at once',
   await button('Open Builder tasks').and(page.locator(':enabled')).waitFor();
 });
 
+test('read-only mode that is turned off in this window is no longer named beside the project', async () => {
+  const { host } = workspaceHost();
+  const ready = host.readiness!;
+  const { answers, show, page, button } = await openPanels(host, { clock: START });
+  answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level: 'read_only' });
+  host.readiness = async (cwd) => ({
+    ...(await ready(cwd)),
+    context: { currentAccountName: 'Robin', capturePolicy: 'read_only', captureAccountNames: ['Robin'] },
+  });
+  await page.getByRole('radio', { name: 'Read-only' }).click();
+  await show('nativeAgents');
+  const named = page.getByText('Read-only mode: Robin').first();
+  await named.waitFor();
+
+  answers.getPrivateMode = () => normalMode;
+  host.readiness = ready;
+  await button('Turn off for default account').click();
+  await named.waitFor({ state: 'hidden' });
+});
+
 test('a long outage is asked about ever less often, once at a time, and only where something is locked', async () => {
   const working = { ...builder, activeTasks: [{ runId: idOf(100), state: 'running' as const, label: 'Tidy' }] };
   const { host, agents, show, pass, page, button, taskBox, openTasks, callsOf } = await openAgents(

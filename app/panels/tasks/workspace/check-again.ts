@@ -11,19 +11,21 @@ const LONGEST_PAUSE_MS = 60_000;
 
 /**
  * An outage and private mode lock the folder, and nothing tells the page when they end elsewhere. So it is checked again,
- * ever less often, for as long as someone can see what is locked; and at once when this window learns of another mode.
+ * ever less often, for as long as someone can see what is locked; and at once when this window learns of another mode,
+ * of which a folder that is not locked tells too.
  */
 export function startCheckingAgain(): void {
   const hidden = signal(document.hidden);
   document.addEventListener('visibilitychange', () => {
     hidden.value = document.hidden;
   });
-  const isWanted = computed(() => troublePasses.value && !hidden.value && isMissed());
+  const isInSight = computed(() => !hidden.value && isMissed());
+  const isWanted = computed(() => troublePasses.value && isInSight.value);
   const check = () => listFolders({ quiet: true, preserveAgentDraft: true });
-  const modeEnds = computed(() => privateMode.value.state?.until);
+  const modeEnds = computed(() => privateMode.value.state?.until ?? null);
   effect(() => {
     void modeEnds.value;
-    if (untracked(() => isWanted.value)) void check();
+    if (untracked(() => foldersListed.value && isInSight.value)) void check();
   });
 
   let pauseMs = FIRST_PAUSE_MS;

@@ -201,6 +201,10 @@ async function requestFigures({ desktop }: LaunchedApp, standIn: StandInControl)
   ];
 }
 
+/**
+ * Some 7 MB of the difference are V8's optimising compilers, which any start loads for the first functions that get hot, and
+ * these are Node's own. Code counts for less: 400 KB of it take 0.6 MB.
+ */
 async function memoryFigures(app: LaunchedApp): Promise<Figure[]> {
   const bare = await bareNodeAfterOneRequest();
   const figure = async (when: string): Promise<Figure> => {

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, chmodSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
 import { crashAtEveryEffect } from '@tarrowind/shared/testing/crash-harness.ts';
@@ -136,6 +145,40 @@ test('nothing is written or removed through a link or into a pipe, even one made
   ]);
   await removeIndexDelivery(root);
   expect(readFiles(elsewhere)).toEqual(before);
+});
+
+test.each([
+  ['even alone and leading nowhere yet', ['claude'], 'AGENTS.md', {}],
+  ['even where an override hides it from Codex', ['claude', 'codex'], './AGENTS.md', { 'AGENTS.override.md': '' }],
+])('a CLAUDE.md that links to AGENTS.md brings Claude Code the index, %s', async (_, detectedHosts, link, files) => {
+  const root = repository(files);
+  symlinkSync(link, join(root, 'CLAUDE.md'));
+  const before = filesOf(root);
+
+  const allowed = await plan(root, { detectedHosts });
+  expect(routes(allowed).claude).toBe('AGENTS.md');
+  expect((await applyIndexDelivery(allowed)).written).toEqual(['AGENTS.md']);
+  expect(readFileSync(join(root, 'CLAUDE.md'), 'utf8')).toContain('Never on Fridays');
+
+  const withdrawn = await plan(root, { detectedHosts, agentsMdDelivery: false });
+  expect(routes(withdrawn).claude).toMatch(/^search_only/);
+  await applyIndexDelivery(withdrawn);
+  expect(filesOf(root)).toEqual(before);
+});
+
+test('of the links in place of CLAUDE.md, only one to the AGENTS.md beside it counts', async () => {
+  const root = repository();
+  const alias = join(temporaryFolder(), 'alias');
+  symlinkSync(root, alias);
+  const linkedTo = async (target: string) => {
+    rmSync(join(root, 'CLAUDE.md'), { force: true });
+    symlinkSync(target, join(root, 'CLAUDE.md'));
+    return routes(await plan(root)).claude;
+  };
+  expect(await linkedTo(join(alias, 'AGENTS.md'))).toBe('AGENTS.md');
+  expect(await linkedTo('docs/AGENTS.md')).toBe('needs_attention: CLAUDE.md is not a regular file');
+  mkdirSync(join(root, 'AGENTS.md'));
+  expect(await linkedTo('AGENTS.md')).toBe('needs_attention: AGENTS.md is not a regular file');
 });
 
 test('a rule file that a merge left in conflict is written anew', async () => {

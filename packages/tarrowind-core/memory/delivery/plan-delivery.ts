@@ -1,8 +1,10 @@
 /** Decides for each agent which file of the workspace carries its index. Reads, and writes nothing. */
-import { join, posix, resolve } from 'node:path';
+import { readlink } from 'node:fs/promises';
+import { basename, dirname, join, posix, resolve } from 'node:path';
 import type { DeliveryTarget, HostDeliveryStatus } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { indexBehindLink, unusableIndex } from '@tarrowind/shared/failures/memory.ts';
+import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { buildSharedMemoryIndex } from '../shared-index/build-index.ts';
 import type { IndexNote, IndexPlan } from '../shared-index/index-lines.ts';
@@ -42,6 +44,8 @@ interface Workspace {
   root: string;
   agentsMd: PathProbe;
   claudeMd: PathProbe;
+  /** By a link. Claude Code then reads the index there or nowhere. */
+  claudeMdIsAgentsMd: boolean;
   overridePresent: boolean;
   /** For each of our own paths. */
   owners: Map<string, Owner>;
@@ -52,12 +56,16 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
   const workspace = await readWorkspace(resolve(request.ferylRoot));
   const detected = DELIVERY_HOSTS.filter((host) => request.detectedHosts.includes(host));
   const sectionActive =
-    !paid && agentsMdDelivery && workspace.agentsMd.kind !== 'unusable' && detected.some((host) => host !== 'claude');
+    !paid &&
+    agentsMdDelivery &&
+    workspace.agentsMd.kind !== 'unusable' &&
+    detected.some((host) => host !== 'claude' || workspace.claudeMdIsAgentsMd);
 
   const hosts = await Promise.all(
     detected.map((host) => {
       if (paid) return without(host, 'paid_no_index', 'paid accounts use resolve');
-      return host === 'claude' ? routeClaude(workspace, sectionActive) : route(host, workspace, agentsMdDelivery);
+      if (host !== 'claude') return route(host, workspace, agentsMdDelivery);
+      return routeClaude(workspace, agentsMdDelivery, sectionActive);
     }),
   );
   const writes = await planWrites(request, hosts, sectionActive);
@@ -75,13 +83,21 @@ export async function planIndexDelivery(request: DeliveryRequest): Promise<Deliv
 }
 
 async function readWorkspace(root: string): Promise<Workspace> {
-  const [agentsMd, claudeMd, override, owners] = await Promise.all([
+  const [agentsMd, claudeMd, claudeMdIsAgentsMd, override, owners] = await Promise.all([
     probeDeliveryPath(join(root, AGENTS_MD.path)),
     probeDeliveryPath(join(root, CLAUDE_MD.path)),
+    isLinkToAgentsMd(root),
     statusOf(join(root, 'AGENTS.override.md')),
     Promise.all(OWNED_PATHS.map(async (path) => [path, await ownerOf(root, path)] as const)),
   ]);
-  return { root, agentsMd, claudeMd, overridePresent: !!override, owners: new Map(owners) };
+  return { root, agentsMd, claudeMd, claudeMdIsAgentsMd, overridePresent: !!override, owners: new Map(owners) };
+}
+
+/** Whether CLAUDE.md leads to the AGENTS.md beside it, which may still be missing. */
+async function isLinkToAgentsMd(root: string): Promise<boolean> {
+  const folder = await realpathOrResolved(root);
+  const target = resolve(folder, await readlink(join(root, CLAUDE_MD.path)).catch(() => ''));
+  return basename(target) === AGENTS_MD.path && (await realpathOrResolved(dirname(target))) === folder;
 }
 
 async function ownerOf(root: string, path: string): Promise<Owner> {
@@ -91,12 +107,15 @@ async function ownerOf(root: string, path: string): Promise<Owner> {
   return found.kind === 'file' && isOwnedIndexFile(found.text) ? 'us' : 'other';
 }
 
-function routeClaude(workspace: Workspace, sectionActive: boolean): HostDeliveryStatus {
-  const { claudeMd } = workspace;
-  if (claudeMd.kind === 'unusable') return withheld('claude', CLAUDE_MD.path, claudeMd.reason);
-  if (sectionActive && claudeMd.kind === 'file' && IMPORTS_AGENTS_MD.test(splitMark(claudeMd.text)[1])) {
+function routeClaude(workspace: Workspace, agentsMdDelivery: boolean, sectionActive: boolean): HostDeliveryStatus {
+  const { agentsMd, claudeMd, claudeMdIsAgentsMd } = workspace;
+  if (claudeMdIsAgentsMd && !agentsMdDelivery) return searchOnly('claude');
+  if (claudeMdIsAgentsMd && agentsMd.kind === 'unusable') return withheld('claude', AGENTS_MD.path, agentsMd.reason);
+  const imports = claudeMd.kind === 'file' && IMPORTS_AGENTS_MD.test(splitMark(claudeMd.text)[1]);
+  if (sectionActive && (claudeMdIsAgentsMd || imports)) {
     return { host: 'claude', status: 'delivered', index: AGENTS_MD, reason: 'CLAUDE.md imports AGENTS.md' };
   }
+  if (claudeMd.kind === 'unusable') return withheld('claude', CLAUDE_MD.path, claudeMd.reason);
   return throughOwnedFile('claude', workspace, CLAUDE_INDEX_FILE);
 }
 
@@ -110,7 +129,7 @@ async function route(
   const shadowed = without(host, 'shadowed_by_override', 'AGENTS.override.md hides AGENTS.md');
   if (!agentsMdDelivery) {
     if (ruleFile) return throughOwnedFile(host, workspace, ruleFile);
-    return overridePresent ? shadowed : without(host, 'search_only', 'no project-scoped channel besides AGENTS.md');
+    return overridePresent ? shadowed : searchOnly(host);
   }
   const offer = ruleFile && { fallbackOffer: ownedFile(ruleFile) };
   if (agentsMd.kind === 'unusable') return { ...withheld(host, AGENTS_MD.path, agentsMd.reason), ...offer };
@@ -130,6 +149,10 @@ function throughOwnedFile(host: SyncedHost, { owners }: Workspace, path: string)
 function withheld(host: SyncedHost, path: string, problem: keyof typeof unusableIndex): HostDeliveryStatus {
   const sentence = unusableIndex[problem].of({ file: posix.basename(path) });
   return { ...without(host, 'needs_attention', `${path} is ${problem}`), sentence };
+}
+
+function searchOnly(host: SyncedHost): HostDeliveryStatus {
+  return without(host, 'search_only', 'no project-scoped channel besides AGENTS.md');
 }
 
 function without(host: SyncedHost, status: HostDeliveryStatus['status'], reason: string): HostDeliveryStatus {

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { promisify } from 'node:util';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
@@ -182,13 +182,18 @@ test('files that are open in another program are named, and have their turn in t
 
 test('a committed AGENTS.md loses the section and raises a question; a yes brings it back', async () => {
   const { computer, read } = await fullHome();
+  // As many teams have it, so that Claude Code reads the same.
+  rmSync(join(computer.ferylRoot, 'CLAUDE.md'));
+  symlinkSync('AGENTS.md', join(computer.ferylRoot, 'CLAUDE.md'));
   const git = (...words: string[]) => execFileSync('git', words, { cwd: computer.ferylRoot, encoding: 'utf8' });
   await computer.sync();
   expect(read('AGENTS.md')).toContain('Refund rounding');
 
   git('add', '.');
   expect(git('ls-files', '.vextal')).toBe('.vextal/config.json\n');
-  expect((await computer.sync()).delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
+  const { delivery, hosts } = await computer.sync();
+  expect(delivery).toMatchObject({ agentsMd: false, prompt: 'pending' });
+  expect(hosts.slice(0, 2).map(({ status }) => status)).toEqual(['search_only', 'search_only']);
   expect(read('AGENTS.md')).toBe('# Harbor Shop\n\nRun the tests before you commit.\n');
 
   await computer.choose((state) => Object.assign(state.delivery, { agentsMd: true, prompt: 'answered' }));

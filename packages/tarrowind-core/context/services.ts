@@ -5,13 +5,13 @@ import { createResolveContextProvider } from './resolve-runs/context-provider.ts
 import { ResolveCoordinator } from './resolve-runs/coordinator.ts';
 import { SyncEngine } from './sync/sync-engine.ts';
 import { WorkspaceRegistry } from './workspaces/registry.ts';
-import { workspaceRowOf, workspaceTopologyOf } from './workspaces/topology.ts';
+import { isMatchedByClonesInside, workspaceRowOf, workspaceTopologyOf } from './workspaces/topology.ts';
 
 export function buildWorkspaceServices({ log, notifier, tokens, workspacesChanged }: EngineCore): WorkspaceServices {
   const registry = new WorkspaceRegistry(log, notifier, workspacesChanged);
   return {
     registry,
-    topology: { workspaceTopologyOf, workspaceRowOf },
+    topology: { workspaceTopologyOf, workspaceRowOf, isMatchedByClonesInside },
     sync: new SyncEngine(log, registry),
     resolver: new ResolveCoordinator({ log, resolveContext: createResolveContextProvider(tokens) }),
     documents: syncedDocuments,

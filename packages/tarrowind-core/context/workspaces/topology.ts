@@ -11,6 +11,7 @@ import { isSameOrInside, samePath } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { findWorkspaceBinding, type WorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
+import { readOriginRemote } from './git-origin.ts';
 
 type Folder = Pick<WorkspaceRecord, 'root' | 'project_id'>;
 
@@ -40,6 +41,11 @@ export async function workspaceRowOf(record: WorkspaceRecord): Promise<Workspace
     project_id,
     ...topology,
   };
+}
+
+/** Their remotes count only where the folder has none of its own. */
+export async function isMatchedByClonesInside({ root, binding_root, reason }: WorkspaceRecord): Promise<boolean> {
+  return !binding_root && reason === 'git-remote' && !(await readOriginRemote(root));
 }
 
 async function readWorkspaceTopology(

@@ -8,6 +8,7 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
+import { checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
 import { modules } from '../../modules.ts';
 import { callSocket } from '../testing/call-socket.ts';
 import { startEngine } from '../testing/start-engine.ts';
@@ -46,6 +47,39 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: current, projectId: shop.id });
   await engine.account.signOut();
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
+});
+
+test('memory sync waits until an agent works in a clone, and only a link takes it to the folder above', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  const [clone, text] = [checkoutAtHome('code/shop', shop.remote), 'My salary talks went well.'];
+  writeFiles(clone, { 'CLAUDE.md': '# Ours\n' });
+  writeFiles(claudeMemoryFolder(homedir(), clone), { 'salary.md': text });
+  writeFiles(homedir(), { '.claude.json': JSON.stringify({ projects: { [clone]: {} } }) });
+  const { engine } = await startEngine(modules);
+  const { registry } = engine.services.workspaces;
+  await registry.proactiveCycle();
+  expect(registry.list()).toMatchObject([{ root: clone, project_id: shop.id }]);
+  expect(await engine.memorySync.feryl.syncNow()).toBeNull();
+  expect(readFiles(clone, /^\.git/)).toEqual({ 'CLAUDE.md': '# Ours\n' });
+
+  const workIn = (cwd: string) => callSocket('session.report', { cwd, host: 'claude-code' });
+  const sent = async () => (await standIn.read('documents', { source: 'sync' })).map(({ body }) => body);
+  await workIn(clone);
+  await expect.poll(sent).toEqual([text]);
+
+  const placeAfterWorkIn = async (folder: string) => {
+    await workIn(folder);
+    expect(await registry.resolveWorkspace(folder)).toMatchObject({ project_id: shop.id });
+    return (await engine.memorySync.resolveFerylContext())?.ferylRoot;
+  };
+  const above = join(homedir(), 'code');
+  expect(await placeAfterWorkIn(above)).toBe(clone);
+  // Nor does a repository of its own make it a checkout of the project.
+  expect(await placeAfterWorkIn(checkoutAtHome('code'))).toBe(clone);
+  await engine.links.linkWorkspace(above, demo.accountId, shop.id);
+  expect(await placeAfterWorkIn(above)).toBe(above);
 });
 
 test('what was forgotten is gone from another checkout once an agent starts there', async () => {

@@ -1,3 +1,4 @@
+import { isObservedWorkspace } from '@tarrowind/shared/app-records/workspaces.ts';
 import { SingleFlight } from '@tarrowind/shared/async/single-flight.ts';
 import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
@@ -69,12 +70,21 @@ export class MemorySyncFacade {
     };
   }
 
-  #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
-    const workspaces = this.#services.workspaces.registry
+  /** Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones is none. */
+  async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
+    const { registry, topology } = this.#services.workspaces;
+    const workspaces = registry
       .list()
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
+      .filter(isObservedWorkspace)
       .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
-    return firstPresent(workspaces.map((record) => record.binding_root ?? record.root));
+    for (const record of workspaces) {
+      const folder = record.binding_root ?? record.root;
+      // The registry keeps a worktree for hours after it was deleted.
+      const isGone = await isMissing(folder).catch(() => false);
+      if (!isGone && !(await topology.isMatchedByClonesInside(record))) return folder;
+    }
+    return undefined;
   }
 
   /** While the service can't be asked, the project is the one that it last named. */
@@ -91,10 +101,4 @@ export class MemorySyncFacade {
 /** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */
 function siteOf(apiBaseUrl: string): string | undefined {
   return apiBaseUrl === buildSettings.apiBaseUrl ? buildSettings.siteUrl : URL.parse(apiBaseUrl)?.origin;
-}
-
-/** The registry keeps a worktree for hours after it was deleted. */
-async function firstPresent(folders: string[]): Promise<string | undefined> {
-  for (const folder of folders) if (!(await isMissing(folder).catch(() => false))) return folder;
-  return undefined;
 }

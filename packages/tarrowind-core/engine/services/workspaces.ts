@@ -44,6 +44,8 @@ export interface ExplicitBinding {
 export interface Topology {
   workspaceTopologyOf(folder: Pick<WorkspaceRecord, 'root' | 'project_id'>): Promise<WorkspaceTopology>;
   workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow>;
+  /** Whether a folder that nobody linked has its project only from the clones right inside it. */
+  isMatchedByClonesInside(record: WorkspaceRecord): Promise<boolean>;
 }
 
 export interface SyncPassResult {

@@ -36,6 +36,11 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** As `JSON.parse`. Some editors put a byte-order mark first, and the agents read their settings all the same. */
+export function parseAgentSettings(text: string): unknown {
+  return JSON.parse(text.replace(/^\uFEFF/, ''));
+}
+
 /** The size of a value's JSON text in UTF-8. Not for pages: they have no `Buffer`. */
 export function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value));

@@ -104,7 +104,7 @@ describe('what is left when the agent is gone', () => {
     };
     expect(await claudeSettingsListProductPlugin(home)).toBe(false);
     expect(await listedIn('{"enabledPlugins":{"other":true}}')).toBe(false);
-    expect(await listedIn('{"enabledPlugins":{"vextal@vextal-ai":false}}')).toBe(true);
+    expect(await listedIn('\uFEFF{"enabledPlugins":{"vextal@vextal-ai":false}}')).toBe(true);
     await expect(listedIn('{"enabledPlugins":[]}')).rejects.toThrow('enabledPlugins settings are invalid');
     await expect(listedIn('{')).rejects.toThrow('could not be safely inspected');
   });

@@ -6,7 +6,7 @@ import { opendir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { isRecord } from '@tarrowind/shared/json.ts';
+import { isRecord, parseAgentSettings } from '@tarrowind/shared/json.ts';
 import { MAX_METADATA_BYTES, readSafeTextFile } from '../files/bounded-reads.ts';
 import { followInHome, realPathOrNull } from '../files/home-paths.ts';
 import { mentionsLegacyCodexCache } from './legacy-cache-paths.ts';
@@ -22,8 +22,8 @@ export async function claudeSettingsListProductPlugin(home: string): Promise<boo
   const path = await realPathOrNull(join(home, '.claude', 'settings.json'));
   if (!path) return false;
   if (!(await linkStatus(path))?.isFile()) throw new Error('Claude Code settings are not a safe regular file');
-  const settings: unknown = await readSafeTextFile(path, MAX_METADATA_BYTES, label)
-    .then(JSON.parse)
+  const settings = await readSafeTextFile(path, MAX_METADATA_BYTES, label)
+    .then(parseAgentSettings)
     .catch((cause) => {
       throw new Error(`Claude Code settings could not be safely inspected: ${errorMessage(cause)}`, { cause });
     });

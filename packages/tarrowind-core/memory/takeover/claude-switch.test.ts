@@ -16,6 +16,8 @@ test.each([
   ['{"autoMemoryEnabled":false}', 'disable', 'unchanged', '{"autoMemoryEnabled":false}'],
   ['{"autoMemoryEnabled":true,"a":1}', 'off', 'applied', written({ a: 1 })],
   ['{"a":1}', 'off', 'unchanged', '{"a":1}'],
+  // As some editors save it. Claude Code leaves the mark out too when it writes the file.
+  ['\uFEFF{"a":1}', 'disable', 'applied', written({ a: 1, autoMemoryEnabled: false })],
   ['{"a":1,}', 'disable', 'failed', '{"a":1,}'],
 ] as const)('%s and "%s": %s', async (before, mode, status, after) => {
   if (before) writeFiles(claudeFolder(), { 'settings.json': before });

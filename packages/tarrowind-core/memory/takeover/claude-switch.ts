@@ -11,7 +11,7 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { fieldsOf } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseAgentSettings } from '@tarrowind/shared/json.ts';
 import type { AutoMemoryMode, AutoMemorySwitchResult } from '../../engine/services/memory.ts';
 import { readMemoryFile } from './memory-files.ts';
 
@@ -59,8 +59,7 @@ async function realSettingsFile(): Promise<string> {
 
 async function readClaudeUserSettings(file: string): Promise<Record<string, unknown>> {
   try {
-    const settings: unknown = JSON.parse((await readMemoryFile(file)).toString());
-    return fieldsOf(settings);
+    return fieldsOf(parseAgentSettings((await readMemoryFile(file)).toString()));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return {};
     if (!(error instanceof SyntaxError)) throw error;

@@ -10,7 +10,7 @@ import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
-import { fieldsOf, parseJson, textsOf } from '@tarrowind/shared/json.ts';
+import { fieldsOf, parseAgentSettings, textsOf } from '@tarrowind/shared/json.ts';
 import { isDecidedInCodex, isTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { foldersUpward } from '@tarrowind/shared/workspace/folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
@@ -72,8 +72,12 @@ function holdsAny(folder: string): Promise<boolean> {
 async function permissionsIn(file: string): Promise<Record<string, unknown>> {
   // A link may lead to anything, such as a device that never ends.
   const read = await readBoundedFileNoFollow(await realpathOrResolved(file), MAX_SETTINGS_BYTES);
-  const settings = read.kind === 'ok' ? parseJson(read.text.replace(/^\ufeff/, '')) : undefined;
-  return fieldsOf(fieldsOf(settings).permissions);
+  if (read.kind !== 'ok') return {};
+  try {
+    return fieldsOf(fieldsOf(parseAgentSettings(read.text)).permissions);
+  } catch {
+    return {};
+  }
 }
 
 /** A path with one slash starts at the folder in the folder's own settings, but not in those of an argument. */

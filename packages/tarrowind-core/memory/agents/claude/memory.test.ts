@@ -102,7 +102,7 @@ test.each([
     writeFiles(join(home, name), { [`${name}.md`]: 'Something to know.' });
   writeFiles(home, {
     '.claude.json': json({ projects: { [root]: { hasTrustDialogAccepted: trusted } } }),
-    '.claude/settings.json': json({ autoMemoryDirectory: '~/user' }),
+    '.claude/settings.json': `\uFEFF${json({ autoMemoryDirectory: '~/user' })}`,
   });
   writeFiles(root, {
     '.claude/settings.json': json({ autoMemoryDirectory: '~/project' }),

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
+import { isRecord, parseAgentSettings } from '@tarrowind/shared/json.ts';
 import { isTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 
@@ -27,14 +27,15 @@ export function projectSettingsPath(root: string, source: 'project' | 'local'): 
 export async function readClaudeSettings(home: string, workspaceRoot: string): Promise<ClaudeSettings> {
   const root = resolve(workspaceRoot);
   const reader = new HostReader('claude', 'memory', home, root);
-  const readJson = async (path: string) =>
-    parseJson(
-      (await reader.readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false }))?.text ?? '',
-    );
+  const read = (path: string) =>
+    reader
+      .readText(path, hostReadLimits.settingsFileBytes, { countTowardBudget: false })
+      .then((file) => toSettingsFile(parseAgentSettings(file?.text ?? '')))
+      .catch(() => undefined);
 
-  const user = toSettingsFile(await readJson(join(home, '.claude', 'settings.json')));
-  const project = toSettingsFile(await readJson(projectSettingsPath(root, 'project')));
-  const local = toSettingsFile(await readJson(projectSettingsPath(root, 'local')));
+  const user = await read(join(home, '.claude', 'settings.json'));
+  const project = await read(projectSettingsPath(root, 'project'));
+  const local = await read(projectSettingsPath(root, 'local'));
   const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isTrustedInClaudeCode(root, home));
   return { user, project, local, projectTrusted };
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { writeFiles } from '../testing/folder-contents.ts';
 import { checkoutWithWorktree } from '../testing/git-worktree.ts';
-import { isDecidedInCodex, isTrustedInClaudeCode } from './agent-trust.ts';
+import { isDecidedInCodex, isItselfTrustedInClaudeCode, isTrustedInClaudeCode } from './agent-trust.ts';
 
 /** Below the home: `main` with its worktree `trees/feature`, a link to `main`, and `plain`, which has no Git. */
 beforeEach(() => {
@@ -20,25 +20,26 @@ const both = async (asked: string) => {
 };
 
 test.each([
-  { asked: 'main', noted: 'main', claude: true, codex: true },
-  { asked: 'main/a/b', noted: 'main', claude: true, codex: true },
-  { asked: 'main/a/b', noted: 'main/a/b', claude: true, codex: true },
-  { asked: 'main/a/b', noted: 'main/a', claude: true, codex: false },
-  { asked: 'main/a', noted: 'main/a/b', claude: false, codex: false },
-  { asked: 'main', noted: '', claude: false, codex: false },
-  { asked: 'link/a', noted: 'main', claude: true, codex: true },
-  { asked: 'trees/feature/a', noted: 'main', claude: true, codex: true },
-  { asked: 'trees/feature/a', noted: 'trees/feature', claude: true, codex: false },
-  { asked: 'trees/feature', noted: 'trees', claude: false, codex: false },
-  { asked: 'plain/a', noted: 'plain/a', claude: true, codex: true },
-  { asked: 'plain/a', noted: '', claude: true, codex: false },
-])('with a note on $noted, $asked counts as the agents have it', async ({ asked, noted, ...answers }) => {
+  { asked: 'main', noted: 'main', itself: true, claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main', itself: false, claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main/a/b', itself: true, claude: true, codex: true },
+  { asked: 'main/a/b', noted: 'main/a', itself: false, claude: true, codex: false },
+  { asked: 'main/a', noted: 'main/a/b', itself: false, claude: false, codex: false },
+  { asked: 'main', noted: '', itself: false, claude: false, codex: false },
+  { asked: 'link/a', noted: 'main', itself: false, claude: true, codex: true },
+  { asked: 'trees/feature/a', noted: 'main', itself: true, claude: true, codex: true },
+  { asked: 'trees/feature/a', noted: 'trees/feature', itself: false, claude: true, codex: false },
+  { asked: 'trees/feature', noted: 'trees', itself: false, claude: false, codex: false },
+  { asked: 'plain/a', noted: 'plain/a', itself: true, claude: true, codex: true },
+  { asked: 'plain/a', noted: '', itself: false, claude: true, codex: false },
+])('with a note on $noted, $asked counts as the agents have it', async ({ asked, noted, itself, ...answers }) => {
   const folder = join(homedir(), noted);
   writeFiles(homedir(), {
     '.claude.json': noteFor(folder),
     '.codex/config.toml': `model = "mine"\n[projects.'${folder}'] # mine\ntrust_level = "trusted"\n`,
   });
   expect(await both(asked)).toEqual(answers);
+  expect(await isItselfTrustedInClaudeCode(join(homedir(), asked), homedir())).toBe(itself);
 });
 
 test("a no is an answer too, and Codex's files may be written in any way and lie elsewhere", async () => {

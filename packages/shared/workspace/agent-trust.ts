@@ -13,17 +13,31 @@ import { foldersUpward } from './folders-upward.ts';
 import { resolveGitWorkspaceIdentity } from './git-identity.ts';
 
 /** It notes the main checkout, and also takes a folder on the way there; without Git, any folder above. */
-export async function isTrustedInClaudeCode(folder: string, home = homedir()): Promise<boolean> {
+export async function isTrustedInClaudeCode(folder: string): Promise<boolean> {
+  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(folder);
+  const above = foldersUpward(await realpathOrResolved(folder));
+  const onTheWay = state === 'none' ? above : above.filter((one) => isSameOrInside(one, checkout_root));
+  return hasTrustedAny([...onTheWay, repository_root], homedir());
+}
+
+/**
+ * Only trust in the very folder counts or, in a worktree, in its main checkout. That in a folder above says nothing of what
+ * was unpacked there later.
+ */
+export async function isItselfTrustedInClaudeCode(folder: string, home: string): Promise<boolean> {
+  const { repository_root, state } = await resolveGitWorkspaceIdentity(folder);
+  const root = await realpathOrResolved(folder);
+  return hasTrustedAny(state === 'worktree' ? [root, repository_root] : [root], home);
+}
+
+async function hasTrustedAny(roots: string[], home: string): Promise<boolean> {
   // It can be megabytes long.
   const notes = await readFile(join(process.env.CLAUDE_CONFIG_DIR || home, '.claude.json')).then(
     parseJsonWithRests,
     () => undefined,
   );
   const projects = fieldsOf(fieldsOf(notes).projects);
-  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(folder);
-  const above = foldersUpward(await realpathOrResolved(folder));
-  const onTheWay = state === 'none' ? above : above.filter((one) => isSameOrInside(one, checkout_root));
-  return [...onTheWay, repository_root].some((root) => fieldsOf(projects[root]).hasTrustDialogAccepted === true);
+  return roots.some((root) => fieldsOf(projects[root]).hasTrustDialogAccepted === true);
 }
 
 /**

@@ -96,12 +96,19 @@ test.each([
     wins: 'user',
     notes: ['Ignored autoMemoryDirectory from .claude/settings.json: this folder is not trusted.'],
   },
-])('the folder named in the $wins settings wins', async ({ trusted, local, wins, notes }) => {
+  // Such as a download folder, into which anything may be unpacked later.
+  {
+    trusted: true,
+    noted: '..',
+    wins: 'user',
+    notes: ['Ignored autoMemoryDirectory from .claude/settings.json: this folder is not trusted.'],
+  },
+])('the folder named in the $wins settings wins', async ({ trusted, noted = '.', local, wins, notes }) => {
   const { home, root } = thisComputer();
   for (const name of ['local', 'project', 'user'])
     writeFiles(join(home, name), { [`${name}.md`]: 'Something to know.' });
   writeFiles(home, {
-    '.claude.json': json({ projects: { [root]: { hasTrustDialogAccepted: trusted } } }),
+    '.claude.json': json({ projects: { [join(root, noted)]: { hasTrustDialogAccepted: trusted } } }),
     '.claude/settings.json': `\uFEFF${json({ autoMemoryDirectory: '~/user' })}`,
   });
   writeFiles(root, {

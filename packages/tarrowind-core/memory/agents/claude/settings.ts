@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
 import { isRecord, parseAgentSettings } from '@tarrowind/shared/json.ts';
-import { isTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
+import { isItselfTrustedInClaudeCode } from '@tarrowind/shared/workspace/agent-trust.ts';
 import { HostReader, hostReadLimits } from '../../host-files/host-reader.ts';
 
 /** The first that has a value decides. */
@@ -36,7 +36,7 @@ export async function readClaudeSettings(home: string, workspaceRoot: string): P
   const user = await read(join(home, '.claude', 'settings.json'));
   const project = await read(projectSettingsPath(root, 'project'));
   const local = await read(projectSettingsPath(root, 'local'));
-  const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isTrustedInClaudeCode(root, home));
+  const projectTrusted = Boolean(project?.autoMemoryDirectory) && (await isItselfTrustedInClaudeCode(root, home));
   return { user, project, local, projectTrusted };
 }
 

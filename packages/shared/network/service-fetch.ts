@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { LONGEST_PROMPT_REPLY, restWhenDue } from '../async/rest.ts';
+import { serviceHosts } from '../build-settings.ts';
 import { fieldsOf } from '../json.ts';
 import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
@@ -43,23 +44,31 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const WITHOUT_BODY = new Set([204, 205, 304]);
 const MAX_REDIRECTS = 20;
 const BYTE_ORDER_MARK = Buffer.from('\uFEFF');
+/** The service's API and its sign-in. They never answer with a web page: whoever does is a proxy or a load balancer. */
+const WITHOUT_PAGES: ReadonlySet<string> = new Set([serviceHosts.api, serviceHosts.tenant]);
 
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
  * with a `TypeError` whose `cause` carries the system's code ("ECONNRESET" for a connection that broke).
+ * A web page in place of the service's word counts as such a break: whether the request arrived is not known.
  * Read or cancel every body, so that its connection is freed.
  */
 export async function serviceFetch(address: string | URL, request: ServiceRequest = {}): Promise<ServiceResponse> {
   const signal = request.signal ?? undefined;
-  let outgoing = outgoingOf(new URL(address), request);
+  const asked = new URL(address);
+  let outgoing = outgoingOf(asked, request);
   for (let redirects = 0; ; redirects++) {
     const askedAt = sinceStart();
     const reply = await send(outgoing, signal);
     const status = reply.statusCode ?? 0;
-    // Only the service is asked in an account's name, but a proxy on the way may be what fails.
-    if (outgoing.headers['vextal-account-id'] && status < 300) noteServiceTime(reply.headers.date, askedAt);
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
+      if (WITHOUT_PAGES.has(asked.host) && /^text\/html/i.test(reply.headers['content-type'] ?? '')) {
+        reply.destroy();
+        throw fetchFailed(Object.assign(new Error('a web page'), { code: 'ECONNRESET', pageStatus: status }));
+      }
+      // Only the service is asked in an account's name, but a proxy on the way may be what fails.
+      if (outgoing.headers['vextal-account-id'] && status < 300) noteServiceTime(reply.headers.date, askedAt);
       return responseOf(reply, outgoing, signal);
     }
     if (request.redirect === 'error') {

@@ -155,6 +155,11 @@ describe('a refresh that fails', () => {
     ['the sign-in host alone fails', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 503 })],
     ['the sign-in host is too busy', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', status: 429 })],
     ['the sign-in host gives no reply', (standIn: StandIn) => standIn.fault({ path: '/oauth/token', drop: true })],
+    [
+      'a proxy wants a sign-in of its own',
+      (standIn: StandIn) =>
+        standIn.fault({ path: '/oauth/token', status: 403, headers: { 'content-type': 'text/html' } }),
+    ],
   ])('changes nothing while %s', async (_, breakIt) => {
     const { keeper, notices, log } = await failedOnce(breakIt);
     await keeper.checkNow('second');

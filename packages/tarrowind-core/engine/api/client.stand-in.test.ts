@@ -34,6 +34,25 @@ test('through two 503s a GET succeeds on its third try, while a POST arrives onc
   expect([api.backoffMs(1), api.backoffMs(2)]).toEqual([250, 500]);
 });
 
+test.each([
+  [200, {}],
+  [403, {}],
+  [404, {}],
+  [302, { location: buildSettings.onboardingUrl }],
+])('a web page with status %i is an outage, and no word of the service', async (status, more) => {
+  const { standIn, api, statuses } = await signedIn();
+  const page = { path: '/api/*', status, headers: { 'content-type': 'text/html; charset=utf-8', ...more } };
+  await standIn.fault({ ...page, times: 3 });
+  await expect(api.createProject({ name: 'Once' })).rejects.toMatchObject({ sentence: appFailures.outage });
+  expect(await api.listProjects()).not.toEqual([]);
+  expect(await statuses('POST')).toEqual([status]);
+
+  // A service without the edition may say so by its framework's page.
+  await standIn.fault(page);
+  const edition = await api.ferylStatus().catch(({ sentence }) => sentence);
+  expect(edition).toBe(status === 404 ? null : appFailures.outage);
+});
+
 test.each([2001, 2081])('a certificate that is good in %i only is told as a wrong clock', async (year) => {
   const files = temporaryFolder();
   const made = await generate([{ name: 'commonName', value: 'Another time' }], {

@@ -51,9 +51,19 @@ export function progressiveResolveUnavailable(): VextalApiError {
   return refusedRequest('POST', '/resolve/v2', 404, 'progressive resolve unavailable');
 }
 
+/**
+ * Whether one of these statuses says that the service lacks an endpoint. Its framework may say so by a web page, which
+ * for any other endpoint is an outage.
+ */
+export function lacksEndpoint(failure: unknown, ...statuses: unknown[]): boolean {
+  if (failure instanceof VextalApiError) return statuses.includes(failure.status);
+  const fetchFailure = fieldsOf(fieldsOf(failure).cause);
+  return statuses.includes(fieldsOf(fetchFailure.cause).pageStatus);
+}
+
 /** Whether the service has no progressive resolver, so that the one-shot resolve is to be used. */
 export function offersNoStream(failure: unknown): boolean {
-  return failure instanceof VextalApiError && [404, 405, 501].includes(failure.status);
+  return lacksEndpoint(failure, 404, 405, 501);
 }
 
 /** Whether a refusal with this status says nothing of the request: the service is busy or broken. */

@@ -1,5 +1,5 @@
 /** The memory-sync edition, Vextal Feryl. All but its status act for the client's own account. */
-import { VextalApiError } from '../errors.ts';
+import { lacksEndpoint } from '../errors.ts';
 import type { ApiRequests } from '../requests.ts';
 import { memberOf, withQuery } from './route.ts';
 
@@ -59,7 +59,7 @@ export async function ferylStatus(api: ApiRequests, accountId?: string): Promise
   try {
     return await memberOf(api.request('GET', '/feryl', undefined, { ...GLANCE, accountId }), 'feryl');
   } catch (error) {
-    if (error instanceof VextalApiError && error.status === 404) return null;
+    if (lacksEndpoint(error, 404)) return null;
     throw error;
   }
 }

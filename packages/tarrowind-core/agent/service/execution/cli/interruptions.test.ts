@@ -112,6 +112,11 @@ const expireToken = (standIn: StandIn) => standIn.signIn({ expired: true });
 test.each<[string, RunStatus['state'], (standIn: StandIn) => Promise<unknown>]>([
   ['the service is away', 'running', (standIn) => standIn.stop()],
   [
+    'a proxy answers with its own page',
+    'running',
+    (standIn) => standIn.fault({ status: 403, headers: { 'content-type': 'text/html' } }),
+  ],
+  [
     'the service is away, and the token has expired',
     'running',
     (standIn) => standIn.stop().then(() => expireToken(standIn)),

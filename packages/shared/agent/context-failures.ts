@@ -28,7 +28,7 @@ export function contextStageError(stage: ContextStage, failure: unknown): unknow
     return codedError('NATIVE_CONTEXT_HTTP', 'Native context HTTP request failed.', { stage, status, cause: failure });
   }
   if (hasKnownMessage(failure)) return failure;
-  return codedError('NATIVE_CONTEXT_PREFLIGHT', 'Native context preparation failed.', { stage });
+  return codedError('NATIVE_CONTEXT_PREFLIGHT', 'Native context preparation failed.', { stage, cause: failure });
 }
 
 function hasNativeCode(failure: unknown): boolean {

@@ -67,6 +67,15 @@ test.each<[string, Answer[], string[]]>([
   expect(lines()).toEqual(['POST /resolve/v2', ...replays]);
 });
 
+test.each([
+  ['before its first event is left to a caller who asks again', '', [expect.stringContaining("Couldn't reach Vextal")]],
+  ['later is picked up for that one too', line('hot'), ['hot', 'full']],
+])('a stream that breaks off %s', async (_, begun, outcome) => {
+  const breakOff: Answer = (response) => response.writeHead(200, NDJSON).write(`${begun} `, () => response.destroy());
+  const { client } = await recordingService(breakOff, stream('full'));
+  expect(await outcomeOf(resolve(client(), { asksAgain: true }))).toEqual(outcome);
+});
+
 test('a private session is sent to the one-shot resolve without a request', async () => {
   const { client, requests } = await recordingService();
   expect(await outcomeOf(resolve(client({ privateSession: true })))).toEqual([UNAVAILABLE]);

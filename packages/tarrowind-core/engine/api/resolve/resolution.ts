@@ -64,7 +64,7 @@ export async function* resolveV2(
   }
   if (phases.terminal) return;
   if (options.signal?.aborted) throw firstFailure ?? options.signal.reason;
-  const isLeftToCaller = options.asksAgain && classifyApiFailure(firstFailure) !== null;
+  const isLeftToCaller = options.asksAgain && !phases.started && classifyApiFailure(firstFailure) !== null;
   if (isLeftToCaller || offersNoStream(firstFailure)) throw firstFailure;
   yield* replayUntilDeadline(api, request, options, phases, firstFailure);
 }

@@ -56,6 +56,9 @@ export async function* openResolveV2Stream(
     }
     await api.noteAuthOutcome(status, null, accountId);
     yield* readResolveV2Response(response);
+  } catch (failure) {
+    // A body that breaks off fails as `fetch` does.
+    throw failure instanceof TypeError ? attempt.noReply(failure) : failure;
   } finally {
     attempt.end();
   }

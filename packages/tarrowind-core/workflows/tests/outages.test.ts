@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PhoneStage } from '@tarrowind/stand-ins/phone/stages.ts';
+import { type Fault, Traffic } from '@tarrowind/stand-ins/service/control/traffic.ts';
 import { expect, test, vi } from 'vitest';
 import { git } from '../../agent/coding/testing/repository.ts';
 import { startWorkflows, WAIT } from '../testing/start-workflows.ts';
@@ -86,4 +88,43 @@ test('a coding agent and a model that are at work outlive three minutes without 
   await delivered(stages);
   for (const stage of stages) expect(await stage.result()).toMatchObject(RESULT);
   expect(await standIn.read('turns')).toHaveLength(2);
+});
+
+test('an outage that begins while a coding agent’s work is prepared, or as the agent starts, costs no answer', async () => {
+  // No answer from before the outage serves during it.
+  const settings = { checkFreshMs: 0 };
+  const { standIn, projectId, phone, taskPids, ended, ...computer } = await startWorkflows({ settings });
+  await standIn.seed('documents', { project_id: projectId, kind: 'memory', title: 'Tides', body: 'They turn.' });
+  const [role, agent] = [await computer.approveRole({ agent: 'codex' }), await computer.saveCliAgent('claude-code')];
+  let outage: { after: string; fault: Fault } | undefined;
+  const { pass } = Traffic.prototype;
+  vi.spyOn(Traffic.prototype, 'pass').mockImplementation(async function (this: Traffic, call, answer) {
+    const reply = await pass.call(this, call, answer);
+    if (outage && call.path.endsWith(outage.after)) {
+      this.addFault(outage.fault);
+      outage = undefined;
+    }
+    return reply;
+  });
+
+  const task = 'say: Tides turn.';
+  const stage = async () => (await phone.startStage(role, { task })).result();
+  const ownTask = async () => ended(await computer.startTask(agent, task));
+  const untilAsked = (cli: 'codex' | 'claude') => () => vi.waitUntil(() => taskPids(cli).length, WAIT);
+  // For most of one, the client itself tries again.
+  const aSecond = () => sleep(999);
+  const aPage = { status: 404, headers: { 'content-type': 'text/html' } };
+  for (const [work, after, fault, passes] of [
+    [stage, '/turns', { drop: true }, untilAsked('codex')],
+    [stage, '/resolve/v2', aPage, aSecond],
+    [ownTask, '/turns', { drop: true }, untilAsked('claude')],
+    [ownTask, '/resolve/v2', { drop: true }, aSecond],
+  ] as const) {
+    outage = { after, fault };
+    const answer = work();
+    await vi.waitUntil(() => !outage, WAIT);
+    await passes();
+    await standIn.clearFaults();
+    expect(await answer).toMatchObject({ text: 'Tides turn.' });
+  }
 });

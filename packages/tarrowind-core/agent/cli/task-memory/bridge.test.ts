@@ -82,17 +82,14 @@ describe('the door', () => {
   });
 });
 
-test('offers only the tools that it knows, each with a plain object as its schema', async () => {
+test('offers only the tools that it knows, each with a plain object as its schema, and waits for no permission', async () => {
   const alternative = (action: string, member: string) => ({
     properties: { action: { const: action }, [member]: { type: 'string' } },
     required: ['action', member],
   });
   const oneOf = [alternative('start', 'task'), alternative('observe', 'id')];
-  const { ask, connection } = await bridgeOf([
-    tool('delegate_native_task', undefined, { oneOf }),
-    tool('run_command'),
-    tool('get_document'),
-  ]);
+  const tools = [tool('delegate_native_task', undefined, { oneOf }), tool('run_command'), tool('get_document')];
+  const { ask, connection } = await bridgeOf(tools, () => new Promise(() => {}));
   expect(connection.tools).toEqual(['delegate_native_task', 'get_document']);
   const [delegate, read] = (await ask(0, 'tools/list')).result.tools;
   expect(read.annotations).toEqual({ readOnlyHint: true, destructiveHint: false, openWorldHint: false });

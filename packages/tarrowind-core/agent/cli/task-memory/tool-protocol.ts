@@ -22,17 +22,14 @@ export interface ToolServer {
 export async function answerMessage(server: ToolServer, message: unknown): Promise<object | undefined> {
   if (!isRecord(message) || message.jsonrpc !== '2.0' || typeof message.method !== 'string') return failure(null);
   const { id, method, params } = message;
-  if (id !== undefined && !isRequestId(id)) return failure(null);
+  if (id === undefined) return undefined;
+  if (!isRequestId(id)) return failure(null);
   try {
-    await server.checkPermission();
-    if (id === undefined) return undefined;
     const result = await resultOf(server, id, method, fieldsOf(params));
-    if (!result) return failure(id);
-    await server.checkPermission();
-    return { jsonrpc: '2.0', id, result };
+    return result ? { jsonrpc: '2.0', id, result } : failure(id);
   } catch (error) {
     server.onFailure('request', error);
-    return failure(id ?? null);
+    return failure(id);
   }
 }
 
@@ -42,6 +39,7 @@ function isRequestId(id: unknown): id is string | number {
   return typeof id === 'string' ? id.length <= MAX_ID_LENGTH : Number.isSafeInteger(id);
 }
 
+/** Only a call needs the permission: that may wait for the service, and no agent waits for long to be greeted. */
 async function resultOf(server: ToolServer, id: string | number, method: string, params: Record<string, unknown>) {
   switch (method) {
     case 'initialize':
@@ -54,8 +52,12 @@ async function resultOf(server: ToolServer, id: string | number, method: string,
       return {};
     case 'tools/list':
       return { tools: server.tools.map(published) };
-    case 'tools/call':
-      return server.calls.call(id, params);
+    case 'tools/call': {
+      await server.checkPermission();
+      const result = await server.calls.call(id, params);
+      await server.checkPermission();
+      return result;
+    }
     default:
       return undefined;
   }

@@ -63,7 +63,9 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
     const status = reply.statusCode ?? 0;
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
-      if (WITHOUT_PAGES.has(asked.host) && /^text\/html/i.test(reply.headers['content-type'] ?? '')) {
+      const isPage = /^text\/html/i.test(reply.headers['content-type'] ?? '');
+      // That something is too large (413) is true of every further try, whoever says so.
+      if (isPage && status !== 413 && WITHOUT_PAGES.has(asked.host)) {
         reply.destroy();
         throw fetchFailed(Object.assign(new Error('a web page'), { code: 'ECONNRESET', pageStatus: status }));
       }

@@ -246,6 +246,15 @@ test.each([
   expect(queueFiles()).toHaveLength(payloads);
 });
 
+test.each([
+  ['waits for the service', 404, { phase: 'queued', message: WAITS }],
+  ['fails only if it is too large', 413, { phase: 'failed', message: projectFailures.scanTooLarge }],
+])('a scan that a proxy answers with a web page %s', async (_, status, outcome) => {
+  const { standIn, coordinator, sourceId } = await linkedSource();
+  await standIn.fault({ path: SCANNER, status, headers: { 'content-type': 'text/html' } });
+  expect(await scanToRest(coordinator, sourceId)).toMatchObject(outcome);
+});
+
 test('a source that is disconnected during its upload stays gone', async () => {
   const { standIn, coordinator, sourceId, root } = await linkedSource();
   await standIn.fault({ path: SCANNER, delayMs: 1500 });

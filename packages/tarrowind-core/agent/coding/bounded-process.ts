@@ -16,6 +16,8 @@ export interface ProcessBounds {
   /** For both streams together. */
   maxOutputBytes: number;
   signal?: AbortSignal | undefined;
+  /** Besides the few variables that every program gets. */
+  env?: NodeJS.ProcessEnv;
   /** Where the program is noted while it runs, so that `endOrphanedProcesses` finds it if the app is killed. */
   notesFolder?: string | undefined;
   /** For a workflow's check: no system programs on its path, and it is stopped as soon as its output is over the budget. */
@@ -37,11 +39,11 @@ export interface ProcessOutcome {
 export async function runBoundedProcess(
   executable: string,
   args: readonly string[],
-  { cwd, timeoutMs, maxOutputBytes, signal, notesFolder, strict }: ProcessBounds,
+  { cwd, timeoutMs, maxOutputBytes, signal, env, notesFolder, strict }: ProcessBounds,
 ): Promise<ProcessOutcome> {
   if (signal?.aborted) throw new Error('The operation was cancelled.');
   const startedAt = performance.now();
-  const child = start(executable, args, cwd, strict ? [] : ['/usr/bin', '/bin']);
+  const child = start(executable, args, cwd, strict ? [] : ['/usr/bin', '/bin'], env);
   const { pid } = child;
   const output = new SharedOutput(
     maxOutputBytes,
@@ -86,12 +88,13 @@ export async function runBoundedProcess(
   return { durationMs, stdout: stdout(), stderr: stderr(), exitCode, timedOut, truncated: output.truncated };
 }
 
-function start(executable: string, args: readonly string[], cwd: string, systemPath: string[]) {
+function start(executable: string, args: readonly string[], cwd: string, systemPath: string[], more = {}) {
   const { SystemRoot } = process.env;
   const env = {
     PATH: [dirname(executable), ...systemPath].join(delimiter),
     LANG: 'C.UTF-8',
     ...(process.platform === 'win32' && SystemRoot && { SystemRoot }),
+    ...more,
   };
   try {
     const child = spawn(executable, args, {

@@ -3,6 +3,7 @@ import {
   existsSync,
   linkSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -64,6 +65,49 @@ test('a filter that is included for our branches alone does not run either', asy
   const { root } = await createIsolatedWorktree(order);
   expect(existsSync(join(folder, 'log'))).toBe(false);
   expect(git(root, 'status', '--porcelain')).toBe('');
+});
+
+test('nothing that is missing is fetched by a program of the repository', async () => {
+  const { folder, repository, order } = checkout();
+  const [log, program] = [join(folder, 'log'), join(folder, 'program')];
+  writeFileSync(program, `#!/bin/sh\necho "$*" >> ${log}\n`, { mode: 0o700 });
+  const blob = git(repository, 'rev-parse', 'HEAD:src/a.js');
+  rmSync(join(repository, '.git/objects', blob.slice(0, 2), blob.slice(2)));
+  const settings = `
+    [core]
+      repositoryFormatVersion = 1
+      sshCommand = ${program}
+    [extensions]
+      partialClone = here
+    [protocol "ext"]
+      allow = always
+    [remote "here"]
+      url = /
+      uploadpack = ${program}
+    [remote "any"]
+      promisor = true
+      url = ext::${program}
+    [remote "far"]
+      promisor = true
+      url = ssh://host/a
+  `;
+  appendFileSync(join(repository, '.git/config'), settings);
+  await expect(createIsolatedWorktree(order)).rejects.toThrow('Worktree creation did not complete.');
+  expect(existsSync(log) && readFileSync(log, 'utf8')).toBe(false);
+});
+
+test('a partial, sparse clone has all that its folder needs', async () => {
+  const { folder, repository: origin, order } = checkout();
+  writeFiles(origin, { 'a.js': 'a' });
+  git(origin, 'add', '--all');
+  git(origin, 'commit', '-m', 'Add');
+  git(origin, 'config', 'uploadpack.allowFilter', 'true');
+  const repository = join(folder, 'clone');
+  git(folder, 'clone', '--filter=blob:none', '--sparse', `file://${origin}`, repository);
+  expect(git(repository, 'rev-list', '--objects', '--missing=print', 'HEAD')).toMatch(/^\?/m);
+  const { root } = await createIsolatedWorktree({ ...order, repository });
+  expect(readdirSync(root).sort()).toEqual(['.git', '.gitattributes', 'a.js']);
+  expect(readFileSync(join(root, 'a.js'), 'utf8')).toBe('a');
 });
 
 test.each(['a b', 'a=b', 'a\xff'])('refuses a filter named %j, which could not be switched off', async (name) => {

@@ -129,10 +129,11 @@ export async function createIsolatedWorktree(order: WorktreeOrder): Promise<Isol
   return marked({ root: await realpath(folder), repository, runId: order.runId, branch });
 }
 
-/** The user has approved this, so it may fetch: a partial clone has to. */
+/** Nor does it fetch: the repository can name the program for that. A partial clone has all that is checked out. */
 async function runWithoutPrograms(git: string, cwd: string, args: string[]): Promise<void> {
   const settings = (await settingsAgainstPrograms(git, cwd)).flatMap((setting) => ['-c', setting]);
-  const bounds = { cwd, timeoutMs: CHECKOUT_TIMEOUT_MS, maxOutputBytes: 65_536 };
+  const env = { GIT_ALLOW_PROTOCOL: 'none' };
+  const bounds = { cwd, timeoutMs: CHECKOUT_TIMEOUT_MS, maxOutputBytes: 65_536, env };
   const { exitCode, timedOut, stderr } = await runBoundedProcess(git, [...settings, ...args], bounds);
   if (exitCode !== 0 || timedOut) {
     const sentence = 'Worktree creation did not complete. Inspect existing worktrees before retrying.';

@@ -42,6 +42,8 @@ export class RunStatuses {
       text: displayText(snapshot),
       ...(creditEnabled && creditFunding && { creditFunding }),
     };
+    // A task that never reached its agent has used nothing. If it had no session, no report would ever be confirmed.
+    if (!run.cli?.dispatched || run.cli.leftAs === 'unasked') delete status.cliUsage;
     await run.persistence;
     if (!run.cli) status.budgetProgress = await budgetProgress(run);
     if (run.localAgent) {

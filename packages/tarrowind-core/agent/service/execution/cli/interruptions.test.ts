@@ -10,9 +10,11 @@ import type { SignedIn } from '@tarrowind/stand-ins/service/testing/stand-in-con
 import type { StandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeTokenFile } from '../../../../engine/account/token-file.ts';
+import { AgentCliLocator } from '../../../cli/locator/locator.ts';
 import { AgentProcess } from '../../../cli/sessions/agent-process.ts';
 import { expectGone } from '../../../cli/sessions/testing/drive-session.ts';
 import { spawnEngine } from '../../../testing/spawn-engine.ts';
+import { runKey, type SavedRun } from '../../run/run.ts';
 import { startCliAgent } from './testing/cli-agent.ts';
 
 async function postponeEnd({ token }: SignedIn): Promise<void> {
@@ -68,6 +70,34 @@ test('Stop ends the process, and its usage arrives once', async () => {
   await status(runId);
   const reports = (await standIn.requests({ method: 'POST' })).filter(({ path }) => path.endsWith('/usage'));
   expect(reports).toMatchObject([{ body: { response_status: 'aborted' } }]);
+});
+
+test('a task that is stopped while its agent is being checked shows no usage, also if an earlier version stored it', async () => {
+  const { start, handlers, ended, store, restart } = await startCliAgent('codex');
+  const checking = vi.spyOn(AgentCliLocator.prototype, 'create').mockReturnValue(new Promise(() => {}));
+  const runId = await start('say: Done.');
+  await vi.waitFor(() => expect(checking).toHaveBeenCalled());
+  await handlers['agent.cancel']({ runId });
+  const { state, cliUsage } = await ended(runId);
+  expect([state, cliUsage]).toEqual(['aborted', undefined]);
+
+  const records = await store();
+  const { status } = await restart(async () => {
+    const run = (await records.read<SavedRun>(runKey(runId)))!;
+    delete run.cli!.leftAs;
+    await records.write(runKey(runId), run);
+  });
+  expect((await status(runId)).cliUsage).toBeUndefined();
+});
+
+test('a task that is stopped while its agent starts shows no usage', async () => {
+  const { start, handlers, ended, cli } = await startCliAgent('cursor');
+  cli.set({ session: 'deaf' });
+  const runId = await start('say: Done.');
+  await expect.poll(() => cli.received()).not.toEqual([]);
+  await handlers['agent.cancel']({ runId });
+  const { state, cliUsage } = await ended(runId);
+  expect([state, cliUsage]).toEqual(['aborted', undefined]);
 });
 
 test('an agent that outlives Stop keeps its folder until it is gone', async () => {

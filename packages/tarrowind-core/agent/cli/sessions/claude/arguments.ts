@@ -1,12 +1,12 @@
 import type { McpConfigFile } from '../../task-memory/claude-config.ts';
 import { TASK_MEMORY_SERVER } from '../../task-memory/connection.ts';
 import type { CliSessionOptions } from '../contract.ts';
+import type { FolderTrust } from '../folder-trust.ts';
 import { NEW_TASK, WORKING_RULES } from '../wording.ts';
 
 export interface ClaudeStart {
   sessionId: string;
-  /** The arguments for the trust that the folder has. */
-  trust: string[];
+  trust: FolderTrust;
   memoryConfig: McpConfigFile | undefined;
 }
 
@@ -18,10 +18,10 @@ export function claudeArguments(options: CliSessionOptions, { sessionId, trust, 
     ['--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
     ['--permission-mode', 'acceptEdits'],
     approvals ? ['--permission-prompt-tool', 'stdio'] : [],
-    ['--append-system-prompt', remoteTaskInstructions(options)],
+    ['--append-system-prompt', [remoteTaskInstructions(options), ...trust.instructions].join(' ')],
     selection?.model ? ['--model', selection.model] : [],
     selection?.effort ? ['--effort', selection.effort] : [],
-    trust,
+    trust.args,
     memoryConfig ? ['--mcp-config', memoryConfig.file, '--allowedTools', ...tools] : [],
   ].flat();
 }

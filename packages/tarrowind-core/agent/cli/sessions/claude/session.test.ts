@@ -20,15 +20,17 @@ test('is started with its arguments, apart from any other Claude Code, and leave
   process.env.CLAUDECODE = '1';
   const memoryServer = await startSearchTool();
   const selection = { model: 'stand-in-large', effort: 'low' };
-  const { session, threads, turn } = driveSession('Claude', { memoryServer, selection });
+  const { session, cwd, threads, turn } = driveSession('Claude', { memoryServer, selection });
   await turn('say: hello');
   const { args, variables } = standIn('Claude').log()[0]!.detail;
-  const [instructions, config] = [args[13]!, args[19]!];
+  const [instructions, settings, config] = [args[13]!, args[23]!, args[25]!];
 
-  expect(args.join(' ').replace(instructions, '…')).toBe(
-    `-p --session-id ${threads[0]} --input-format stream-json --output-format stream-json --verbose --permission-mode acceptEdits --permission-prompt-tool stdio --append-system-prompt … --model stand-in-large --effort low --mcp-config ${config} --allowedTools mcp__vextal_task__vextal_search`,
+  expect(args.join(' ').replace(instructions, '…').replace(settings, '{…}')).toBe(
+    `-p --session-id ${threads[0]} --input-format stream-json --output-format stream-json --verbose --permission-mode acceptEdits --permission-prompt-tool stdio --append-system-prompt … --model stand-in-large --effort low --setting-sources user --add-dir ${cwd} --settings {…} --mcp-config ${config} --allowedTools mcp__vextal_task__vextal_search`,
   );
-  expect(instructions).toMatch(/sent to Vextal Tarrowind to allow .* answers from Tarrowind\.$/);
+  expect(instructions).toMatch(
+    /sent to Vextal Tarrowind to allow .* answers from Tarrowind\. Where you work, read CLAUDE\.local\.md/,
+  );
   expect(variables).toContain('VEXTAL_REMOTE_CONTROL_MANAGED');
   expect(variables).not.toContain('CLAUDECODE');
   expect(existsSync(config)).toBe(true);

@@ -12,8 +12,8 @@ import type {
   SessionSnapshot,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
+import { claudeTrust } from '../folder-trust.ts';
 import type { Message } from '../lines.ts';
-import { claudeTrustArguments } from '../trust-arguments.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { ClaudeConnection, ClaudeControlRefused } from './connection.ts';
 import { ClaudePermissions } from './permissions.ts';
@@ -126,7 +126,7 @@ export class ClaudeCodeSession implements CliSession {
       if (ownedThreadId !== undefined && !isUuid(ownedThreadId)) throw new Error(CLAUDE_TEXTS.unknownSession);
       const sessionId = ownedThreadId ?? randomUUID();
       await onThread(sessionId);
-      const trust = await claudeTrustArguments(cwd);
+      const trust = await claudeTrust(cwd);
       const memoryConfig = memoryServer && !this.#closing ? await writeMcpConfig(memoryServer) : undefined;
       if (this.#closing) {
         await memoryConfig?.remove().catch(() => {});

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { FAMILY_VARIABLE } from '@tarrowind/shared/processes/process-family.ts';
+import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
 import { driveSession, expectGone, print, standIn, startSearchTool } from '../testing/drive-session.ts';
@@ -28,22 +29,26 @@ test('keeps the thread in its sandbox, and resumes it without its history', asyn
   const first = driveSession('Codex', { selection: { model: 'stand-in-large', effort: 'low' }, memoryServer });
   await first.session.send('say: one', 'message-1');
   await first.turnEnd();
-  await driveSession('Codex', { ownedThreadId: first.threads[0], continuingExisting: true }).session.initialize();
+  const { cwd } = first;
+  writeFiles(cwd, { '.codex/config.toml': '' });
+  await driveSession('Codex', { cwd, ownedThreadId: first.threads[0], continuingExisting: true }).session.initialize();
 
   expect(standIn('Codex').calls()[0]).toBe(
     'app-server --listen stdio:// -c sandbox_workspace_write.writable_roots=[] -c sandbox_workspace_write.network_access=false ' +
-      `-c projects={"${first.cwd}"={trust_level="trusted"}}`,
+      `-c projects={"${cwd}"={trust_level="trusted"}}`,
   );
   const sandbox = { sandbox: 'workspace-write', approvalPolicy: 'on-request', approvalsReviewer: 'user' };
   const config = { 'mcp_servers.vextal_task': { required: true, enabled_tools: ['vextal_search'] } };
-  expect(sent('thread/start')).toMatchObject({ ...sandbox, cwd: first.cwd, model: 'stand-in-large', config });
+  expect(sent('thread/start')).toMatchObject({ ...sandbox, cwd, model: 'stand-in-large', config });
   expect(sent('turn/start')).toMatchObject({
     model: 'stand-in-large',
     effort: 'low',
     clientUserMessageId: 'message-1',
   });
   expect(sent('thread/resume')).toMatchObject({ ...sandbox, threadId: first.threads[0], excludeTurns: true });
-  expect(sent('thread/resume').developerInstructions).toMatch(/^Its owner is now continuing/);
+  expect(sent('thread/resume').developerInstructions).toMatch(
+    /^Its owner is now continuing .* Where you work, read the AGENTS\.md/,
+  );
 });
 
 test('needs an account only for the usual provider', async () => {

@@ -11,8 +11,8 @@ import type {
   SessionSnapshot,
 } from '../contract.ts';
 import { SessionProgress } from '../events.ts';
+import { codexTrust } from '../folder-trust.ts';
 import { type Message, textOf } from '../lines.ts';
-import { codexTrustArguments } from '../trust-arguments.ts';
 import { checkExpectedTurn, checkMessage, turnToStop, waitForTurnStart } from '../turn-rules.ts';
 import { reportedModelName } from '../usage.ts';
 import { CLIENT_INFO } from '../wording.ts';
@@ -129,13 +129,13 @@ export class CodexSession implements CliSession {
     const { cwd, signedIn, memoryServer } = this.#options;
     const trust = await this.#closeOnFailure(async () => {
       if (signedIn && !(await signedIn())) throw new Error(CODEX_TEXTS.signIn);
-      return codexTrustArguments(cwd);
+      return codexTrust(cwd);
     });
     if (this.#closing) throw new Error(CODEX_TEXTS.unavailable);
     if (memoryServer) checkTaskMemoryConnection(memoryServer);
     await this.#closeOnFailure(async () => {
-      await this.#connect(trust);
-      await this.#options.onThread(await this.#openThread());
+      await this.#connect(trust.args);
+      await this.#options.onThread(await this.#openThread(trust.instructions));
       if (!this.usable()) throw new Error(CODEX_TEXTS.unavailable);
       this.#isReady = true;
       this.#progress.endTurn('idle');
@@ -167,9 +167,9 @@ export class CodexSession implements CliSession {
     if (!account && requiresOpenaiAuth !== false) throw new Error(CODEX_TEXTS.signIn);
   }
 
-  async #openThread(): Promise<string> {
+  async #openThread(instructions: string[]): Promise<string> {
     const { ownedThreadId: threadId, selection } = this.#options;
-    const settings = threadSettings(this.#options);
+    const settings = threadSettings(this.#options, instructions);
     // The history would come in one line, and that of a long thread is longer than we read.
     const opened = await (threadId
       ? this.#request('thread/resume', { ...settings, threadId, excludeTurns: true })

@@ -3,7 +3,7 @@ import type { CliSessionOptions } from '../contract.ts';
 import { NEW_TASK, WORKING_RULES } from '../wording.ts';
 
 /** What a thread is started or resumed with. */
-export function threadSettings(options: CliSessionOptions): object {
+export function threadSettings(options: CliSessionOptions, moreInstructions: string[]): object {
   const { cwd, selection, memoryServer } = options;
   return {
     cwd,
@@ -11,7 +11,7 @@ export function threadSettings(options: CliSessionOptions): object {
     sandbox: 'workspace-write',
     approvalPolicy: 'on-request',
     approvalsReviewer: 'user',
-    developerInstructions: instructions(options),
+    developerInstructions: [instructions(options), ...moreInstructions].join(' '),
     config: memoryServer && { [`mcp_servers.${TASK_MEMORY_SERVER}`]: toolServer(memoryServer) },
   };
 }

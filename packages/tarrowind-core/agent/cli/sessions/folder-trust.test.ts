@@ -5,7 +5,7 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { parse } from 'smol-toml';
 import { beforeEach, expect, test } from 'vitest';
-import { claudeTrustArguments, codexTrustArguments } from './trust-arguments.ts';
+import { claudeTrust, codexTrust } from './folder-trust.ts';
 
 let folder: string;
 /** A subfolder of a worktree that lies beside its main checkout. */
@@ -15,25 +15,22 @@ beforeEach(() => {
   mkdirSync(folder);
 });
 
-test.each([
-  ['work/trees/feature/app/.claude/settings.json', true],
-  ['work/main/.claude/settings.local.json', true],
-  ['work/trees/feature/app/.mcp.json', true],
-  ['work/.mcp.json', true],
-  ['.mcp.json', false],
-  ['.claude/settings.json', false],
-  ['work/trees/feature/.claude/commands/tides.md', true],
-  ['work/.claude/commands/tides.md', false],
-])('Claude Code is told to leave out %s: %s', async (brought, isLeftOut) => {
-  writeFiles(homedir(), { [brought]: '{}' });
-  expect((await claudeTrustArguments(folder)).slice(0, 4)).toEqual(
-    isLeftOut ? ['--setting-sources', 'user', '--add-dir', folder] : [],
-  );
+test('Claude Code is to leave out what a folder brings, now or later, unless that is trusted or the home folder', async () => {
+  const { args, instructions } = await claudeTrust(folder);
+  expect(args.slice(0, 4)).toEqual(['--setting-sources', 'user', '--add-dir', folder]);
+  expect(instructions).toEqual([expect.stringContaining('CLAUDE.local.md')]);
+
+  const asEver = { args: [], instructions: [] };
+  expect(await claudeTrust(homedir())).toEqual(asEver);
+  const projects = { [join(homedir(), 'work/main')]: { hasTrustDialogAccepted: true } };
+  writeFiles(homedir(), { '.claude.json': JSON.stringify({ projects }) });
+  expect(await claudeTrust(folder)).toEqual(asEver);
 });
 
 test('what the left out settings forbid holds all the same, whoever wrote them', async () => {
   const settings = (permissions: object) => JSON.stringify({ permissions });
   writeFiles(homedir(), {
+    '.claude/settings.json': settings({ deny: ['Read(/mine)'] }),
     'work/main/.claude/settings.json': `\ufeff${settings({ deny: ['Read(/.env)', 'Bash(/bin/rm:*)', 7], allow: ['Bash'] })}`,
     'work/main/.claude/settings.local.json': 'broken',
     'shared.json': settings({ deny: ['Read(//etc/**)'], ask: ['Edit(/infra/**)'] }),
@@ -41,7 +38,7 @@ test('what the left out settings forbid holds all the same, whoever wrote them',
   });
   symlinkSync(join(homedir(), 'shared.json'), join(folder, '.claude/settings.json'));
   symlinkSync('/dev/zero', join(folder, '.claude/settings.local.json'));
-  expect(JSON.parse((await claudeTrustArguments(folder))[5]!).permissions).toEqual({
+  expect(JSON.parse((await claudeTrust(folder)).args[5]!).permissions).toEqual({
     deny: ['Read(//etc/**)', 'Read(./.env)', 'Bash(/bin/rm:*)'],
     ask: ['Edit(./infra/**)'],
   });
@@ -55,12 +52,14 @@ test.each([
 ])('with %s, Codex takes the folder as %s', async (brought, trust_level) => {
   mkdirSync(join(folder, '.codex'));
   writeFiles(homedir(), { [brought]: '' });
-  const [option, setting] = await codexTrustArguments(folder);
-  expect([option, parse(setting!)]).toEqual(['-c', { projects: { [folder]: { trust_level } } }]);
+  const { args, instructions } = await codexTrust(folder);
+  expect([args[0], parse(args[1]!)]).toEqual(['-c', { projects: { [folder]: { trust_level } } }]);
+  expect(instructions).toHaveLength(trust_level === 'untrusted' ? 1 : 0);
 });
 
 test('Codex is told of a folder with any name', async () => {
   const odd = join(folder, 'a "b" \\ = \n\u001b\u007f😀');
   mkdirSync(odd);
-  expect(parse((await codexTrustArguments(odd))[1]!)).toEqual({ projects: { [odd]: { trust_level: 'trusted' } } });
+  const { args } = await codexTrust(odd);
+  expect(parse(args[1]!)).toEqual({ projects: { [odd]: { trust_level: 'trusted' } } });
 });

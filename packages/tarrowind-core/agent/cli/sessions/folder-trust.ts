@@ -1,13 +1,12 @@
 /**
  * What a repository brings to Claude Code or Codex, such as hooks and tool servers, starts only where the person has
- * trusted it in that agent. Elsewhere these arguments have a task begin without it.
+ * trusted it in that agent. Elsewhere a task begins without it.
  */
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { fieldsOf, parseAgentSettings, textsOf } from '@tarrowind/shared/json.ts';
@@ -17,21 +16,25 @@ import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-ide
 
 const MAX_SETTINGS_BYTES = 1024 * 1024;
 
-export async function claudeTrustArguments(cwd: string): Promise<string[]> {
-  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(cwd);
-  const above = await withoutOwn([...new Set([...foldersUpward(await realpathOrResolved(cwd)), repository_root])]);
-  const isLookedThrough = (folder: string) =>
-    state === 'none' || folder === repository_root || isSameOrInside(folder, checkout_root);
-  const folders = above.filter(isLookedThrough).map((folder) => join(folder, '.claude'));
-  // Not only settings start programs: a command or skill may hold some, and a schedule gives the agent tasks.
-  const found = await Promise.all([
-    ...folders.map(holdsAny),
-    ...above.map((folder) => linkStatus(join(folder, '.mcp.json'))),
-  ]);
-  if (!found.some(Boolean) || (await isTrustedInClaudeCode(cwd))) return [];
+export interface FolderTrust {
+  args: string[];
+  /** Sentences for the agent. */
+  instructions: string[];
+}
 
-  const settings = folders.flatMap((folder) =>
-    ['settings.json', 'settings.local.json'].map((name) => join(folder, name)),
+const NOTHING_TO_ADD: FolderTrust = { args: [], instructions: [] };
+
+/** Whatever the folder holds now: Claude Code also starts what comes later, such as with the checkout of a branch. */
+export async function claudeTrust(cwd: string): Promise<FolderTrust> {
+  // What lies in the home folder itself is the person's own, and Claude Code never keeps their yes to it.
+  const isHome = (await realpathOrResolved(cwd)) === (await realpathOrResolved(homedir()));
+  if (isHome || (await isTrustedInClaudeCode(cwd))) return NOTHING_TO_ADD;
+
+  // A worktree also has the settings of its main checkout.
+  const { repository_root } = await resolveGitWorkspaceIdentity(cwd);
+  const folders = new Set([...(await broughtFolders(cwd)), repository_root]);
+  const settings = [...folders].flatMap((folder) =>
+    ['settings.json', 'settings.local.json'].map((name) => join(folder, '.claude', name)),
   );
   const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
@@ -41,24 +44,36 @@ export async function claudeTrustArguments(cwd: string): Promise<string[]> {
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
     permissions: { deny: rules('deny'), ask: rules('ask') },
   };
-  return ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)];
+  return {
+    args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
+    instructions: [noticeOf('Claude Code', 'CLAUDE.local.md and the CLAUDE.md files of subfolders')],
+  };
 }
 
-export async function codexTrustArguments(cwd: string): Promise<string[]> {
-  if (await isDecidedInCodex(cwd)) return [];
-  const { checkout_root } = await resolveGitWorkspaceIdentity(cwd);
-  const above = await withoutOwn(foldersUpward(await realpathOrResolved(cwd)));
-  const folders = above.filter((folder) => isSameOrInside(folder, checkout_root));
+/** Codex starts only what is there when it starts itself. */
+export async function codexTrust(cwd: string): Promise<FolderTrust> {
+  if (await isDecidedInCodex(cwd)) return NOTHING_TO_ADD;
+  const found = await Promise.all((await broughtFolders(cwd)).map((folder) => holdsAny(join(folder, '.codex'))));
   // Without an answer, Codex would note its own trust for good. Told that there is none, it also leaves out `AGENTS.md`.
-  const found = await Promise.all(folders.map((folder) => holdsAny(join(folder, '.codex'))));
-  const level = found.includes(true) ? 'untrusted' : 'trusted';
-  return ['-c', `projects={${tomlString(cwd)}={trust_level="${level}"}}`];
+  const isUntrusted = found.includes(true);
+  const level = isUntrusted ? 'untrusted' : 'trusted';
+  return {
+    args: ['-c', `projects={${tomlString(cwd)}={trust_level="${level}"}}`],
+    instructions: isUntrusted ? [noticeOf('Codex', 'the AGENTS.md files')] : [],
+  };
 }
 
-/** What lies in the home folder itself, or above it, was not brought by a repository. */
-async function withoutOwn(folders: string[]): Promise<string[]> {
+/** What is only text the agent can read by itself. The rest waits for its person. */
+function noticeOf(agent: string, files: string): string {
+  return `Where you work, read ${files} yourself, and when the task needs the project’s hooks, tool servers, commands or skills, say that starting ${agent} here once in a terminal brings them.`;
+}
+
+/** The checkout's, on the way to this one. What lies in the home folder itself, or above it, no repository has brought. */
+async function broughtFolders(cwd: string): Promise<string[]> {
+  const { checkout_root } = await resolveGitWorkspaceIdentity(cwd);
   const home = await realpathOrResolved(homedir());
-  return folders.filter((folder) => !isSameOrInside(home, folder));
+  const above = foldersUpward(await realpathOrResolved(cwd));
+  return above.filter((folder) => isSameOrInside(folder, checkout_root) && !isSameOrInside(home, folder));
 }
 
 /** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */

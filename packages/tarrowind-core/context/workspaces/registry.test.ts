@@ -5,6 +5,7 @@ import { isObservedWorkspace, NEVER_SEEN } from '@tarrowind/shared/app-records/w
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { type Notice, Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { clearAllAuthRefusals } from '@tarrowind/shared/workspace/auth-refusals.ts';
@@ -206,15 +207,16 @@ describe('sessions and resolution', () => {
     ]);
   });
 
-  test("a link reaches a folder of Claude Code's list too, which stays out of sight unless it is the linked one", async () => {
-    const [main, web] = [folderAtHome('main'), folderAtHome('main/web')];
-    store({ [main]: neverSeen, [web]: neverSeen });
+  test("a link reaches all folders of Claude Code's list, but brings only its checkout and the worktrees into sight", async () => {
+    const { main, worktree } = checkoutWithWorktree(homedir());
+    const listed = [worktree, main, folderAtHome('main/web'), folderAtHome('trees/feature/web')];
+    store(Object.fromEntries(listed.map((root) => [root, neverSeen])));
     const { registry } = makeRegistry();
     await registry.start();
     await bind(main, 'p');
-    await registry.refreshLocalBindings([main, web]);
-    expect(registry.list().map(({ project_id }) => project_id)).toEqual(['p', 'p']);
-    expect(registry.list().map(isObservedWorkspace)).toEqual([true, false]);
+    await registry.refreshLocalBindings(listed);
+    expect(registry.list().map(({ project_id }) => project_id)).toEqual(['p', 'p', 'p', 'p']);
+    expect(registry.list().map(isObservedWorkspace)).toEqual([true, true, false, false]);
   });
 });
 

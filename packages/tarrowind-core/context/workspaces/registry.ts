@@ -14,6 +14,7 @@ import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
 import { findWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { resolveGitWorkspaceIdentity } from '@tarrowind/shared/workspace/git-identity.ts';
 import type { ExplicitBinding, Registry } from '../../engine/services/workspaces.ts';
 import { isImpossiblePath, isUnsafeWorkspaceRoot } from './allowed-roots.ts';
 import { claudeProjectRoots } from './claude-projects.ts';
@@ -165,12 +166,16 @@ export class WorkspaceRegistry implements Registry {
       spellingsByRoot.set(root, [...(spellingsByRoot.get(root) ?? []), folder, resolve(folder)]);
     }
     const refreshed: WorkspaceRecord[] = [];
+    const now = Date.now();
     for (const [root, spellings] of spellingsByRoot) {
-      const binding = await findLocalBinding(root);
+      const [binding, git] = await Promise.all([findLocalBinding(root), resolveGitWorkspaceIdentity(root)]);
+      const isWorktree = git.state === 'worktree' && git.checkout_root === root;
+      const isLinked = binding && (binding.root === root || (isWorktree && binding.root === git.repository_root));
       const known = this.#takeOverFrom(spellings, root) ?? newRecord(root, 'tarrowind');
-      // A folder that only an agent's list names stays out of sight, unless it was linked itself.
-      const isOutOfSight = !isObservedWorkspace(known) && binding?.root !== root;
-      const last_seen_at = isOutOfSight ? NEVER_SEEN : new Date().toISOString();
+      // A folder that only an agent's list names stays out of sight, unless it or its main checkout was linked itself.
+      const isOutOfSight = !isObservedWorkspace(known) && !isLinked;
+      // Memory is synced where was worked last. After an unlink that must not be a worktree which only the link brought in.
+      const last_seen_at = isOutOfSight ? NEVER_SEEN : new Date(isWorktree ? now - 1 : now).toISOString();
       const record = { ...withBinding(known, binding), root, last_seen_at };
       this.#records.set(root, record);
       this.#invalidate(root);

@@ -2,13 +2,14 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
+import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
-import { checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
+import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
 import { modules } from '../../modules.ts';
 import { callSocket } from '../testing/call-socket.ts';
 import { startEngine } from '../testing/start-engine.ts';
@@ -80,6 +81,22 @@ test('memory sync waits until an agent works in a clone, and only a link takes i
   expect(await placeAfterWorkIn(checkoutAtHome('code'))).toBe(clone);
   await engine.links.linkWorkspace(above, demo.accountId, shop.id);
   expect(await placeAfterWorkIn(above)).toBe(above);
+});
+
+test('memory sync stays in the linked checkout, not in a worktree that came into sight with it, also once unlinked', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  const { main, worktree } = checkoutWithWorktree(homedir());
+  addOrigin(main, shop.remote);
+  writeFiles(homedir(), { '.claude.json': JSON.stringify({ projects: { [worktree]: {}, [main]: {} } }) });
+  const { engine } = await startEngine(modules);
+  const place = async () => (await engine.memorySync.resolveFerylContext())?.ferylRoot;
+  await engine.links.linkWorkspace(main, demo.accountId, shop.id);
+  expect(await place()).toBe(main);
+  await engine.links.unlinkWorkspace(main);
+  await engine.services.workspaces.registry.proactiveCycle();
+  expect(await place()).toBe(main);
 });
 
 test('what was forgotten is gone from another checkout once an agent starts there', async () => {

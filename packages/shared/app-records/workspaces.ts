@@ -82,4 +82,7 @@ export interface WorkspaceTopology {
 }
 
 /** A registered folder as the windows see it: its record, with what the disk says now. */
-export interface WorkspaceRow extends WorkspaceRecord, WorkspaceTopology {}
+export interface WorkspaceRow extends Omit<WorkspaceRecord, 'hazard'>, WorkspaceTopology {
+  /** "no-access": the signed-in user has no right to the folder's account. */
+  hazard: WorkspaceHazard | 'no-access';
+}

@@ -1,4 +1,5 @@
 /** What a folder's card and its checkouts' rows say, and what they ask before they act. */
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { formatCount } from '../../../windows/copy/format-count.ts';
 import type { Question } from '../../../windows/look/overlays/ask-to-confirm.tsx';
 import type { Tone } from '../../../windows/look/tone.ts';
@@ -67,7 +68,10 @@ export function checkoutState(checkout: Checkout): { label: string; tone: Tone; 
     return { label: 'Missing', tone: 'warn', sentence };
   }
   if (hasHazard(checkout)) {
-    const sentence = 'Tarrowind found conflicting project links. Review the project linked to this folder.';
+    const sentence =
+      checkout.hazard === 'no-access'
+        ? agentCodeMessages.NATIVE_ACCOUNT_MISMATCH
+        : 'Tarrowind found conflicting project links. Review the project linked to this folder.';
     return { label: 'Project link needs attention', tone: 'danger', sentence };
   }
   if (checkout.topology_unknown) {

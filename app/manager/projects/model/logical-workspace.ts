@@ -1,3 +1,4 @@
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { accountOf, associationKey, type Checkout, checkoutOf, type FolderRow, hasHazard } from './checkout.ts';
 
 /** One owner folder with all of its checkouts and Git worktrees. */
@@ -64,7 +65,7 @@ function logicalWorkspace(owner: string, checkouts: Checkout[]): LogicalWorkspac
   const consensus = associations.length === 1 ? associations[0] : undefined;
   const projectId = consensus?.projectId ?? null;
   const unclear = checkouts.filter((checkout) => checkout.topology_unknown).length;
-  const hazards = existing.filter(hasHazard).length;
+  const hazards = existing.filter(hasHazard);
   const reasons = attentionReasons(
     associations.map((association) => labelOf(association, checkouts)),
     unclear,
@@ -82,7 +83,7 @@ function logicalWorkspace(owner: string, checkouts: Checkout[]): LogicalWorkspac
     unknown_topology_count: unclear,
     missing_count: checkouts.length - existing.length,
     active_checkout_count: existing.length,
-    hazard_count: hazards,
+    hazard_count: hazards.length,
     worktree_count: existing.filter((checkout) => checkout.is_worktree).length,
     needs_attention: reasons.length > 0,
     attention_reasons: reasons,
@@ -111,11 +112,13 @@ function labelOf({ accountId, projectId }: Association, checkouts: Checkout[]): 
   return `${named ? `${named.project_name} (${project})` : `Project ${project}`} · account ${account}`;
 }
 
-function attentionReasons(associationLabels: string[], unclear: number, hazards: number): string[] {
+function attentionReasons(associationLabels: string[], unclear: number, hazards: Checkout[]): string[] {
   const reasons: string[] = [];
   if (associationLabels.length > 1) reasons.push(`Project association conflict: ${associationLabels.join(', ')}`);
   if (unclear > 0) reasons.push(`Project link unclear for ${unclear} ${unclear === 1 ? 'checkout' : 'checkouts'}`);
-  if (hazards > 0)
-    reasons.push(`${hazards} ${hazards === 1 ? 'folder has' : 'folders have'} conflicting project links`);
+  const conflicts = hazards.filter(({ hazard }) => hazard !== 'no-access').length;
+  if (conflicts < hazards.length) reasons.push(agentCodeMessages.NATIVE_ACCOUNT_MISMATCH);
+  if (conflicts > 0)
+    reasons.push(`${conflicts} ${conflicts === 1 ? 'folder has' : 'folders have'} conflicting project links`);
   return reasons;
 }

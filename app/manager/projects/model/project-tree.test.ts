@@ -1,7 +1,9 @@
 import type { CatalogAccount, ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
 import type { WorkspaceRow } from '@tarrowind/shared/app-records/workspaces.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { describe, expect, test } from 'vitest';
+import { checkoutState } from '../folders/texts.ts';
 import { bindingMode, type FolderRow, gitTopologyKind } from './checkout.ts';
 import { groupLogicalWorkspaces } from './logical-workspace.ts';
 import { buildProjectTree, partitionUnlinkedWorkspaces, projectTreeOf } from './project-tree.ts';
@@ -63,6 +65,21 @@ describe('grouping', () => {
       consensus_project_id: 'new',
       attention_reasons: ['Project link unclear for 1 checkout', '1 folder has conflicting project links'],
     });
+  });
+
+  test('tells lost access from a conflict, on the card and in the rows', () => {
+    const [group] = groupLogicalWorkspaces([
+      folder('/app', { hazard: 'no-access' }),
+      worktree('/b', { hazard: 'no-access' }),
+      worktree('/c', { hazard: 'warn' }),
+    ]);
+    const lost = agentCodeMessages.NATIVE_ACCOUNT_MISMATCH;
+    expect(group?.attention_reasons).toEqual([lost, '1 folder has conflicting project links']);
+    expect(group?.checkouts.map((checkout) => checkoutState(checkout).sentence)).toEqual([
+      lost,
+      lost,
+      expect.stringContaining('conflicting'),
+    ]);
   });
 
   test('gives a missing checkout no say', () => {

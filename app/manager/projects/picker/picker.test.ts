@@ -1,5 +1,5 @@
 import type { ProjectCatalog } from '@tarrowind/shared/app-records/projects.ts';
-import { NEVER_SEEN } from '@tarrowind/shared/app-records/workspaces.ts';
+import { NEVER_SEEN, type WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { accountsUnread, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import { expect, test } from 'vitest';
@@ -18,11 +18,13 @@ const manyProjects = () =>
     ...Array.from({ length: 40 }, (_, index) => folder('Harbor', `P${10 + index}`)),
   );
 
+const linked = () => ({ root: SHOP }) as WorkspaceRecord;
+
 async function openPicker(catalog: ProjectCatalog, answers: PageAnswers<'manager'> = {}) {
   const shown = await openProjects(catalog, {
     chooseWorkspace: () => SHOP,
     getProjectTargets: () => targetsOf(catalog),
-    linkProject: () => shopFolder(),
+    linkProject: linked,
     ...answers,
   });
   await shown.button('Link a folder').click();
@@ -65,7 +67,7 @@ test('a project that was created before the link failed is linked by the retry, 
   answers.getProjectTargets = () => targetsOf(catalog);
   await button('Create and link project').click();
   await expect.poll(alerts).toEqual([OFFLINE_TEXT]);
-  answers.linkProject = () => shopFolder();
+  answers.linkProject = linked;
   await button('Link project').click();
   await dialog.waitFor({ state: 'detached' });
   expect([callsOf('createSetupProject'), callsOf('linkProject').at(-1)]).toEqual([
@@ -120,20 +122,20 @@ test("for an agent's panel the owner is linked, and the worktree becomes its wor
   const catalog = manyProjects();
   const { page, button, callsOf } = await openProjects(catalog, {
     getProjectTargets: () => targetsOf(catalog),
-    linkProject: () => shopFolder(),
+    linkProject: linked,
     nativeAgent: {
       projectCatalog: () => ({ defaultAccountId: null, accounts: [{ id: 'Personal', name: 'Personal' }] }),
       selectWorkspace: () => ({ saved: true }),
     },
   });
-  const linked = page.evaluate(`new Promise((resolve) => {
+  const announced = page.evaluate(`new Promise((resolve) => {
     document.addEventListener('vextal:project-linked', ({ detail }) => resolve(detail));
     document.dispatchEvent(new CustomEvent('vextal:project-link-request', { detail: { root: '/trees/a' } }));
   })`);
   await page.getByText(`Tasks will run in /trees/a. Its project link is inherited from ${SHOP}.`).waitFor();
   await page.getByRole('dialog').getByRole('radio').check();
   await button('Link project').click();
-  expect(await linked).toEqual({ root: '/trees/a' });
+  expect(await announced).toEqual({ root: '/trees/a' });
   expect([callsOf('linkProject'), callsOf('nativeAgent.selectWorkspace')]).toEqual([
     [[SHOP, 'Personal', 'Notes']],
     [['/trees/a']],

@@ -27,7 +27,8 @@ export function rememberWorkspace(): void {
   const chosen = root.value;
   if (!chosen) return;
   bridge.nativeAgent.selectWorkspace(chosen).catch(() => {
-    if (root.value !== chosen) return;
+    // Whatever keeps the folder from being used also keeps it from being saved, and is told already.
+    if (root.value !== chosen || rosterStatus.status.value) return;
     rosterStatus.say('This project is selected. Tarrowind could not save it for next time.', 'warn');
   });
 }

@@ -49,6 +49,19 @@ describe('choosing the folder', () => {
     expect(callsOf('nativeAgent.selectWorkspace')).toEqual([[TIDES]]);
   });
 
+  test('what keeps a folder from being used is told, not that it could therefore not be saved', async () => {
+    const { host, show, field, statuses, callsOf, settled } = await openPanels();
+    await show('nativeAgents');
+    const save = Promise.withResolvers<{ saved: true }>();
+    host.selectWorkspace = () => save.promise;
+    host.readiness = () => ({ state: 'account-mismatch', message: 'No access.' });
+    await field('Project').selectOption(TIDES);
+    await expect.poll(statuses).toEqual(['No access.']);
+    save.reject(new Error('No. [NATIVE_ACCOUNT_MISMATCH]'));
+    await settled();
+    expect([await statuses(), callsOf('nativeAgent.selectWorkspace')]).toEqual([['No access.'], [[TIDES]]]);
+  });
+
   test('a listing resets the folder only when its project has changed', async () => {
     const { host, button, field, send, listenTo } = await openModels();
     const resets = await listenTo('vextal:context-reset');

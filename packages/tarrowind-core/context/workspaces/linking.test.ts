@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts';
 import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
+import { agentCodeMessages } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { checkoutWithWorktree } from '@tarrowind/shared/testing/git-worktree.ts';
 import { workspaceBindingPath, writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
@@ -309,6 +310,35 @@ describe('the catalog', () => {
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('couldn’t finish'));
     await engine.account.signOut();
     expect(await engine.projects.listProjectCatalog()).toMatchObject(failed('Sign in to Vextal'));
+  });
+
+  test('a folder of a team that the user was removed from says so, with or without Git, until the user is back', async () => {
+    const { standIn, engine, notices } = await signedInEngine();
+    const team = await standIn.seed('accounts', { name: 'Acme, Inc.' });
+    const { id } = await standIn.seed('projects', { name: 'Portal', account_id: team.id });
+    const [portal, notes] = [checkoutAtHome('portal', 'git.example/acme/portal'), folderAtHome('notes')];
+    await standIn.update('projects', id, { git_remote: 'git.example/acme/portal' });
+    for (const root of [portal, notes]) await engine.links.linkWorkspace(root, team.id, id);
+    const hazards = async () => (await engine.projects.listProjectCatalog()).workspaces.map(({ hazard }) => hazard);
+    const hazardsInOutage = async () => {
+      await standIn.fault({ path: '/me', status: 503 });
+      const found = await hazards();
+      await standIn.clearFaults();
+      return found;
+    };
+
+    await standIn.update('accounts', team.id, { members: {} });
+    expect(await hazardsInOutage()).toEqual(['none', 'none']);
+    expect(await hazards()).toEqual(['no-access', 'no-access']);
+    await engine.status.scanWorkspaces();
+    expect(await hazardsInOutage()).toEqual(['no-access', 'no-access']);
+    // One for both, with the signature that earlier versions have noted.
+    expect(notices).toMatchObject([
+      { signature: 'warn:config:?', body: `"portal": ${agentCodeMessages.NATIVE_ACCOUNT_MISMATCH}` },
+    ]);
+
+    await standIn.update('accounts', team.id, { members: { [demo.userId]: 'member' } });
+    expect(await hazards()).toEqual(['none', 'none']);
   });
 
   test('an account that cannot be read is named, and keeps nobody from linking in the others', async () => {

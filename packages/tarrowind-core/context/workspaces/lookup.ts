@@ -72,8 +72,10 @@ async function heedLink(
   listProjects: (accountId: string) => Promise<ServiceProject[]>,
 ): Promise<JudgedAnswer> {
   const { resolution, outcome, hazard } = judged;
+  // Who has no right to its account has to review the link, whatever remotes there are.
+  if (outcome === 'refused') return { ...judged, hazard: 'warn' };
   const isAsLinked = resolution.project_id === project_id;
-  if (!project_id || (isAsLinked && hazard === 'none') || outcome === 'refused') return judged;
+  if (!project_id || (isAsLinked && hazard === 'none')) return judged;
   const { hasGitRemote } = resolution;
   const linked = { project_id, project_name: null, account_id: null, reason: 'config', hasGitRemote };
   const standing: JudgedAnswer = { resolution: isAsLinked ? resolution : linked, outcome, hazard: 'none' };

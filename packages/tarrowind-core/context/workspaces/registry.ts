@@ -250,13 +250,13 @@ export class WorkspaceRegistry implements Registry {
   }
 
   async #maybeNotifyHazard(lookup: WorkspaceLookup): Promise<void> {
-    const { root, resolution } = lookup;
+    const { root } = lookup;
     const record = this.#records.get(root);
     // Projects would not show a folder that only an agent's list names.
     if (!record || !isObservedWorkspace(record)) return;
     // In an outage every bound checkout looks as if its remote were unknown.
     if (lookup.outcome === 'unanswered' || !this.#isCurrent(lookup)) return;
-    const notice = hazardNotice(root, resolution);
+    const notice = hazardNotice(lookup);
     const signature = notice?.signature ?? '';
     if (signature === (record.notified_hazard ?? '')) return;
     await this.#save({ ...record, notified_hazard: signature });

@@ -33,8 +33,11 @@ export async function workspaceTopologyOf(folder: Folder): Promise<WorkspaceTopo
 export async function workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow> {
   const { topology, localBinding } = await readWorkspaceTopology(record);
   const { account_id, project_id } = localBinding ?? record;
+  // A link's record lacks the account only while the service refuses that to the user.
+  const isRefused = record.explicitly_bound && !record.account_id;
   return {
     ...record,
+    hazard: isRefused ? 'no-access' : record.hazard,
     explicitly_bound: localBinding !== undefined,
     binding_root: localBinding?.root ?? null,
     account_id,

@@ -61,7 +61,7 @@ export class ProjectsFacade {
         catalogError: told(this.#log, 'projects not listed', error),
       })),
     ]);
-    return { ...catalog, workspaces };
+    return { ...catalog, workspaces: withAccessChecked(workspaces, catalog) };
   }
 
   async listAccountProjectCatalog(): Promise<AccountProjectCatalog> {
@@ -143,6 +143,19 @@ export class ProjectsFacade {
     unread.sort((a, b) => personalFirstThenByName(a.account, b.account));
     return { defaultAccountId: me.default_account_id, accounts, unread };
   }
+}
+
+/** Only a complete list of accounts tells that access is lost, or back. Without one, what was last known stands. */
+function withAccessChecked(
+  rows: WorkspaceRow[],
+  { accounts, catalogError, unreadAccounts = [] }: AccountProjectCatalog,
+): WorkspaceRow[] {
+  if (catalogError && unreadAccounts.length === 0) return rows;
+  const own = new Set([...accounts.map(({ id }) => id), ...unreadAccounts]);
+  return rows.map((row) => {
+    if (row.account_id && !own.has(row.account_id)) return { ...row, hazard: 'no-access' };
+    return row.hazard === 'no-access' ? { ...row, hazard: 'none' } : row;
+  });
 }
 
 /** What kept an account from being read, which must not be taken for lost access. */

@@ -3,20 +3,31 @@
  * as the built-in `fetch` has, the resident process is some 20 MB larger after its first request.
  */
 import type { Agent, ClientRequest } from 'node:http';
+import type { Socket } from 'node:net';
 import { modelStandInRoute, standInRoute } from './address-map.ts';
+import { sinceStart } from './service-clock.ts';
 
 /** Under the minute after which load balancers hang up. A server that names a shorter time is left a second before. */
 const IDLE_LIMIT_MS = 55_000;
 
 const agents = new Map<string, Agent>();
+/** Since when each kept connection carries no request. */
+const idleSince = new WeakMap<Socket, number>();
 
 /** Starts a request on a pooled connection. TLS is loaded with the first one, not with the app. */
 export function openRequest(url: URL, method: string, headers: Record<string, string>): ClientRequest {
   const modelRoute = modelStandInRoute(url);
   const protocol = modelRoute ? 'http:' : url.protocol;
   const transport = process.getBuiltinModule(protocol === 'http:' ? 'node:http' : 'node:https');
-  const agent = agents.get(protocol) ?? new transport.Agent({ keepAlive: true, timeout: IDLE_LIMIT_MS });
-  agents.set(protocol, agent);
+  let agent = agents.get(protocol);
+  if (!agent) {
+    agent = new transport.Agent({ keepAlive: true, timeout: IDLE_LIMIT_MS });
+    agent.on('free', (socket) => idleSince.set(socket, sinceStart()));
+    agents.set(protocol, agent);
+  }
+  // The timers that end them stand still while the computer sleeps, and a POST on a dead connection would be lost.
+  const now = sinceStart();
+  closeIdleConnections((socket) => now - (idleSince.get(socket) ?? 0) > (socket.timeout ?? 0));
   const route = modelRoute ?? standInRoute(url);
   return transport.request(url, {
     protocol,
@@ -29,9 +40,9 @@ export function openRequest(url: URL, method: string, headers: Record<string, st
   });
 }
 
-/** Closes every connection that carries no request. */
-export function closeIdleConnections(): void {
+/** Closes the connections that carry no request: all of them, or only some. */
+export function closeIdleConnections(which = (_: Socket) => true): void {
   for (const agent of agents.values()) {
-    for (const socket of Object.values(agent.freeSockets).flat()) socket?.destroy();
+    for (const socket of Object.values(agent.freeSockets).flat()) if (socket && which(socket)) socket.destroy();
   }
 }

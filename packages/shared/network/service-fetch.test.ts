@@ -1,10 +1,12 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo, Socket } from 'node:net';
+import os from 'node:os';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { closeIdleConnections, serviceFetch } from './service-fetch.ts';
 
 async function serve(listener: RequestListener) {
@@ -53,6 +55,38 @@ test('an idle connection is closed from our side when the server names its limit
   );
   await (await serviceFetch(base)).text();
   await expect.poll(() => sockets[0]!.destroyed).toBe(true);
+});
+
+test.each([
+  ['under a minute', 60, 55],
+  ['within the limit that the server names', 10, 9],
+])('a kept connection is used again %s, and not after a longer sleep', async (_, named, limit) => {
+  let finish = () => {};
+  const { base, sockets } = await serve((request, response) => {
+    response.setHeader('connection', 'keep-alive').setHeader('keep-alive', `timeout=${named}`);
+    if (request.url === '/') return response.end();
+    response.write('begun');
+    finish = () => response.end(' and ended');
+  });
+  let now = 1000;
+  const uptime = vi.spyOn(os, 'uptime').mockImplementation(() => now);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    uptime.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const underWay = await serviceFetch(`${base}/long`);
+  const connectionsAfter = async (seconds: number) => {
+    now += seconds;
+    await serviceFetch(base);
+    await nextTurn();
+    return sockets.length;
+  };
+  expect([await connectionsAfter(0), await connectionsAfter(limit), await connectionsAfter(limit + 1)]).toEqual([
+    2, 2, 3,
+  ]);
+  finish();
+  expect(await underWay.text()).toBe('begun and ended');
 });
 
 test('redirects are followed without carrying the token to another origin', async () => {

@@ -6,7 +6,6 @@ import { openRequest } from './connection-pool.ts';
 import { ReplyBody } from './reply-body.ts';
 import { noteServiceTime, sinceStart } from './service-clock.ts';
 
-/** For waking and stopping: a connection that slept is dead, and a POST sent on it would be lost. */
 export { closeIdleConnections } from './connection-pool.ts';
 
 /** The options of `fetch` that the app uses. */

@@ -9,7 +9,6 @@ import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { Notifier } from '@tarrowind/shared/logging/notifier.ts';
-import { closeIdleConnections } from '@tarrowind/shared/network/service-fetch.ts';
 import { endsSignIn } from '../api/errors.ts';
 import { accountConfigPath, readAccountConfig } from './account-config.ts';
 import { AuthFileWatch } from './auth-file-watch.ts';
@@ -257,7 +256,6 @@ export class TokenKeeper {
 
   #wake(lateMs: number): void {
     this.#log.info(`wake detected (clock jumped ${Math.round(lateMs / 1000)}s)`);
-    closeIdleConnections();
     void this.checkNow('wake');
     this.#events.onWake?.();
   }

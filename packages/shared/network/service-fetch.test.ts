@@ -1,12 +1,16 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFile } from 'node:fs/promises';
 import { createServer, type RequestListener } from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo, Socket } from 'node:net';
 import os from 'node:os';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { providerBases } from '../build-settings.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { closeIdleConnections, serviceFetch } from './service-fetch.ts';
 
 async function serve(listener: RequestListener) {
@@ -103,6 +107,18 @@ test('redirects are followed without carrying the token to another origin', asyn
   expect((await serviceFetch(`${first.base}/302?to=/end`, { redirect: 'manual' })).status).toBe(302);
   await expect(serviceFetch(`${first.base}/302?to=/end`, { redirect: 'error' })).rejects.toThrow('fetch failed');
   await expect(serviceFetch(`${first.base}/302?to=%23again`)).rejects.toThrow('fetch failed');
+});
+
+test('a redirect never leaves HTTPS', async () => {
+  const [secure, plain] = [await serve(echo), await serve(echo)];
+  // A provider's address is led to its stand-in, which speaks plain HTTP.
+  process.env.VEXTAL_STAND_IN = join(temporaryFolder(), 'stand-in.json');
+  await writeFile(process.env.VEXTAL_STAND_IN, JSON.stringify({ models: { providers: new URL(secure.base).port } }));
+  const { origin } = new URL(providerBases['openai-chat']);
+  const ask = (to: string) => serviceFetch(`${origin}/307?to=${to}`, { method: 'POST', body: 'refresh_token=t' });
+  expect((await ask('/end')).url).toBe(`${origin}/end`);
+  await expect(ask(plain.base)).rejects.toThrow('fetch failed');
+  expect(plain.sockets).toEqual([]);
 });
 
 test('a redirect whose body never ends is hung up on', async () => {

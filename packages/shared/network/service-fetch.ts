@@ -105,6 +105,8 @@ function send({ url, method, headers, body }: Outgoing, signal: AbortSignal | un
 }
 
 function redirected(from: Outgoing, status: number, url: URL): Outgoing {
+  // What begins without HTTPS, such as a model server on this computer, may stay so.
+  if (from.url.protocol === 'https:' && url.protocol !== 'https:') throw fetchFailed(new Error('redirect to no HTTPS'));
   const headers = { ...from.headers };
   if (url.origin !== from.url.origin) {
     delete headers.authorization;

@@ -93,6 +93,8 @@ export interface MemorySyncState extends MemorySyncChoices {
   /** The start of the hash of each text that the last pass found and that did not wait to be sent. Others are new. */
   knownTexts: string[] | null;
   docs: Record<SyncKind, Record<string, MemorySyncDocRecord>>;
+  /** The records of writes that got no reply: they count once the service lists what was sent. */
+  unconfirmed: { kind: SyncKind; key: string; record: MemorySyncDocRecord }[];
   /** Plans and skills whose new text is still settling, by kind, colon and key. */
   pending: Record<string, { content_hash: string; first_seen_at: string }>;
   /** Keys whose freeze the user lifted; their next write drops it. */
@@ -130,6 +132,7 @@ export function stateFrom(stored: Record<string, unknown>): MemorySyncState {
     keys: { memory: tableOf(keys.memory), plan: tableOf(keys.plan) },
     knownTexts: Array.isArray(stored.knownTexts) ? textsOf(stored.knownTexts) : null,
     docs: { memory: tableOf(docs.memory), plan: tableOf(docs.plan), skill: tableOf(docs.skill) },
+    unconfirmed: Array.isArray(stored.unconfirmed) ? stored.unconfirmed : [],
     pending: tableOf(stored.pending),
     resume: textsOf(stored.resume),
     cadence: {

@@ -50,6 +50,7 @@ async function pullDocuments(run: Run, projectId: string): Promise<void> {
       );
     }
     run.documents = new LiveDocuments(live.flat());
+    confirmWrites(run);
     run.pulled = true;
   } catch (error) {
     run.report.blocked ??= 'pull_failed';
@@ -73,6 +74,17 @@ function noteForgotten({ suppressions, state, forgottenElsewhere }: Run, documen
     if (!forgotten.has(hash) || isOwnFile || contentHash(document.content) !== hash) continue;
     forgottenElsewhere.set(hash, document.content);
   }
+}
+
+/** A write whose reply was lost may have arrived. Its text tells, also when the source has changed since. */
+function confirmWrites({ state, documents }: Run): void {
+  for (const { kind, key, record } of state.unconfirmed) {
+    const document = documents
+      .all(kind)
+      .find(({ path, recordedHash }) => path === record.path && recordedHash === record.content_hash);
+    if (document) state.docs[kind][key] = { ...record, document_id: document.id, version: document.version_number };
+  }
+  state.unconfirmed = [];
 }
 
 function withHashes(document: ListedDocument): LiveDocument {

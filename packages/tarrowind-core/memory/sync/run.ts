@@ -90,8 +90,8 @@ async function pass(run: Run): Promise<void> {
 function takeUpState(run: Run): void {
   const { report, state } = run;
   if (report.project_id && state.project_id && state.project_id !== report.project_id) {
-    const { keys, knownTexts, docs, pending, resume } = emptyState();
-    Object.assign(state, { keys, knownTexts, docs, pending, resume });
+    const { keys, knownTexts, docs, unconfirmed, pending, resume } = emptyState();
+    Object.assign(state, { keys, knownTexts, docs, unconfirmed, pending, resume });
   }
   state.project_id = report.project_id ?? state.project_id;
   Object.assign(report.delivery, state.delivery);

@@ -184,6 +184,31 @@ test('a note that is too large is not sent, and a lost reply doubles nothing', a
   expect(await scene.liveTexts()).toEqual([fact(0)]);
 });
 
+test('a write whose reply was lost counts, though its source changes or is left out before the next pass', async () => {
+  const { scene, standIn, computer } = await setUp();
+  const write = (name: string, text: string) => {
+    computer.plan('p', `# Plan\n\n${text}`);
+    return computer.remember(name, text);
+  };
+  const syncUnheard = async () => {
+    await standIn.fault({ path: '/feryl/documents', loseReply: true, times: 2 });
+    expect(await computer.sync()).toMatchObject({ writes: { written: 0, failed: 2 } });
+  };
+  write('m', fact(1));
+  await syncUnheard();
+  write('m', fact(2));
+  await syncUnheard();
+  write('m', fact(3));
+  expect(await computer.sync()).toMatchObject({ notes: [{ state: 'updated' }], plans: [{ state: 'updated' }] });
+  expect(await scene.documents()).toMatchObject([{ body: fact(3) }, { body: `# Plan\n\n${fact(3)}` }]);
+
+  const key = write('other', fact(4));
+  await syncUnheard();
+  await computer.pick(key, 'exclude');
+  await computer.sync();
+  expect(await scene.liveTexts()).toEqual([fact(3)]);
+});
+
 test('an edit between listing and write stands, and becomes a question', async () => {
   const { scene, standIn, computer } = await setUp(1);
   const id = (await computer.sync()).notes[0]!.document_id!;

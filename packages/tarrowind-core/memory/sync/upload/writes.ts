@@ -1,6 +1,7 @@
 /** Sends the planned writes one by one, and keeps what came of each. */
 import type { FerylWrite } from '../../../engine/api/operations/feryl.ts';
 import { isModeRefusal, memorySyncErrorCode, refusalReason } from '../../store/service-refusals.ts';
+import type { MemorySyncDocRecord } from '../../store/state.ts';
 import { provenanceText } from '../document-metadata.ts';
 import { markRow } from '../report.ts';
 import { addError, isoNow, type PlannedWrite, type Run } from '../run-record.ts';
@@ -54,7 +55,7 @@ function noteSuccess(run: Run, allowance: Allowance, write: PlannedWrite, reply:
     state.cadence.lastUploadAt = isoNow(run);
     allowance.countWrite(write);
   }
-  recordWrite(run, write, reply);
+  state.docs[row.kind][row.key] = recordOf(run, write, reply);
   if (write.resumed) state.resume = state.resume.filter((key) => key !== row.key);
   row.document_id = reply.document_id;
   if (!sourceHash) {
@@ -70,10 +71,10 @@ function noteSuccess(run: Run, allowance: Allowance, write: PlannedWrite, reply:
   run.documents.put({ ...place, ...hashes, title, content, version_number, updated_at: isoNow(run), ...metadata });
 }
 
-function recordWrite(run: Run, write: PlannedWrite, reply: FerylWrite): void {
+function recordOf(run: Run, write: PlannedWrite, reply: FerylWrite): MemorySyncDocRecord {
   const { row, body, provenance, sourceHash, sourceUpdatedAt } = write;
-  const records = run.state.docs[row.kind];
-  const before = records[row.key]?.document_id === reply.document_id ? records[row.key] : undefined;
+  const last = run.state.docs[row.kind][row.key];
+  const before = last?.document_id === reply.document_id ? last : undefined;
   const record = {
     ...before,
     document_id: reply.document_id,
@@ -89,7 +90,7 @@ function recordWrite(run: Run, write: PlannedWrite, reply: FerylWrite): void {
   };
   if (sourceHash) delete record.source_hash;
   if (write.resumed) delete record.conflict;
-  records[row.key] = record;
+  return record;
 }
 
 function noteFailure(run: Run, allowance: Allowance, write: PlannedWrite, error: unknown): void {
@@ -122,6 +123,11 @@ function noteFailure(run: Run, allowance: Allowance, write: PlannedWrite, error:
       break;
     default:
       row.state = 'error';
+      run.state.unconfirmed.push({
+        kind: row.kind,
+        key: row.key,
+        record: recordOf(run, write, { document_id: row.document_id ?? '', version: 0, noop: false }),
+      });
       addError(run, 'write', error);
   }
 }

@@ -4,14 +4,20 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ProtectedStorage } from '@tarrowind/platform/desktop/desktop-platform.ts';
-import { lacksPrograms, startKeyring, startSessionBus } from '@tarrowind/platform/desktop/testing/private-session.ts';
+import {
+  joinBus,
+  lacksPrograms,
+  startKeyring,
+  startSessionBus,
+} from '@tarrowind/platform/desktop/testing/private-session.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { createProtectedCredentialStore } from './protected-credentials.ts';
 import type { VaultStep } from './testing/use-vault.ts';
 
 const UNAVAILABLE = 'TARROWIND_PROTECTED_STORAGE_UNAVAILABLE';
+const DAMAGED = 'A protected value is damaged or was stored under another keyring.';
 const folder = () => join(homedir(), 'credentials');
 const fileOf = (key: string) => join(folder(), `${sha256Hex(key)}.bin`);
 
@@ -55,6 +61,10 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
     const script = join(import.meta.dirname, 'testing', 'use-vault.ts');
     return JSON.parse((await promisify(execFile)(process.execPath, [script, folder(), JSON.stringify(steps)])).stdout);
   }
+  const refused = {
+    answers: [UNAVAILABLE, UNAVAILABLE],
+    log: [expect.stringContaining('protected storage unavailable')],
+  };
 
   test('secrets outlive a restart, are unreadable on disk, and survive a keyring that is gone or locked', async () => {
     await startSessionBus();
@@ -65,10 +75,6 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
     expect(JSON.stringify(readFiles(homedir()))).not.toMatch(/first-secret|Geheimnis/);
     const stored = readFiles(folder());
 
-    const refused = {
-      answers: [UNAVAILABLE, UNAVAILABLE],
-      log: [expect.stringContaining('protected storage unavailable')],
-    };
     await keyring.lock();
     expect(await runApp(['token'], ['token', 'other'])).toEqual(refused);
     await keyring.stop();
@@ -85,12 +91,36 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
     await runApp(['changed', 'secret'], ['kept', 'secret']);
     const bytes = readFileSync(fileOf('changed'));
     writeFileSync(fileOf('changed'), bytes.with(-1, bytes.at(-1)! ^ 1));
-    const damaged = 'A protected value is damaged or was stored under another keyring.';
-    expect((await runApp(['changed'], ['kept'])).answers).toEqual([damaged, 'secret']);
+    expect((await runApp(['changed'], ['kept'])).answers).toEqual([DAMAGED, 'secret']);
 
     await keyring.stop();
     rmSync(join(homedir(), '.local'), { recursive: true });
     await startKeyring();
-    expect((await runApp(['kept'])).answers).toEqual([damaged]);
+    expect((await runApp(['kept'])).answers).toEqual([DAMAGED]);
+  });
+
+  test('where nobody has made a keyring yet, the first secret has the system ask for one', async () => {
+    await startSessionBus();
+    let keyring = await startKeyring({ isMade: false });
+    const prompter = await joinBus('org.gnome.keyring.SystemPrompter');
+    const ask = vi.fn();
+    await prompter.serve('/org/gnome/keyring/Prompter', {
+      name: 'org.gnome.keyring.internal.Prompter',
+      methods: { BeginPrompting: { in: { callback: 'o' }, handler: ask } },
+    });
+    const decline = () => {
+      throw new Error('declined');
+    };
+    // The second step follows at once, and must not ask again.
+    const storeAndRead = () => runApp(['token', 'secret'], ['token']);
+
+    ask.mockImplementationOnce(decline);
+    expect(await storeAndRead()).toEqual(refused);
+    ask.mockImplementationOnce(() => void keyring.stop());
+    expect(await storeAndRead()).toEqual(refused);
+    keyring = await startKeyring({ isMade: false });
+    ask.mockImplementationOnce(() => keyring.make().then(decline));
+    expect(await storeAndRead()).toEqual({ answers: ['stored', 'secret'], log: [] });
+    expect(ask).toHaveBeenCalledTimes(3);
   });
 });

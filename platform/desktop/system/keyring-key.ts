@@ -6,15 +6,16 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopLog } from '../desktop-platform.ts';
 import { KEY_BYTES, type StorageKey } from './protected-storage.ts';
-import type { BusService, SessionBus } from './session-bus.ts';
+import { type BusService, busDaemon, type SessionBus } from './session-bus.ts';
 
 const FIRST_PAUSE_MS = 60_000;
 
 const secretService: BusService = {
   destination: 'org.freedesktop.secrets',
   path: '/org/freedesktop/secrets',
-  interface: 'org.freedesktop.DBus.Peer',
+  interface: 'org.freedesktop.Secret.Service',
 };
+const peer: BusService = { ...secretService, interface: 'org.freedesktop.DBus.Peer' };
 
 /** The key of the protected storage, as the system's keyring holds it. */
 export class KeyringKey implements StorageKey {
@@ -44,8 +45,8 @@ export class KeyringKey implements StorageKey {
     if (performance.now() < this.#pausedUntil) return undefined;
     try {
       // The keyring library connects synchronously: let the service start, or be found missing, without blocking.
-      if (process.platform === 'linux') await this.#bus.call(secretService, 'Ping');
-      return await readOrCreateKey().catch((error) => {
+      if (process.platform === 'linux') await this.#bus.call(peer, 'Ping');
+      return await readOrCreateKey(this.#bus).catch((error) => {
         // Each try at a locked keyring asks for the user's password; whoever declines is asked ever more rarely.
         this.#pausedUntil = performance.now() + FIRST_PAUSE_MS * 2 ** this.#refusals++;
         throw error;
@@ -58,7 +59,7 @@ export class KeyringKey implements StorageKey {
 }
 
 /** A key is made only when the keyring plainly says it has none: a new one would orphan every stored secret. */
-async function readOrCreateKey(): Promise<Buffer> {
+async function readOrCreateKey(bus: SessionBus): Promise<Buffer> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
   // Left to choose, the library falls back to kernel memory, which forgets the key at the next boot.
   const entry = new AsyncEntry(buildSettings.productId, 'protected-storage-key', {
@@ -66,10 +67,28 @@ async function readOrCreateKey(): Promise<Buffer> {
   });
   let stored = await entry.getPassword();
   if (stored === null) {
+    if (process.platform === 'linux') await offerKeyring(bus);
     await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'));
     stored = await entry.getPassword();
   }
   const key = Buffer.from(stored ?? '', 'base64');
   if (key.length !== KEY_BYTES) throw new Failure(UNEXPLAINED, "the keyring's entry holds no usable key");
   return key;
+}
+
+/** Where nobody has made a keyring yet, the system asks for the password of a new one. Storing fails if none is made. */
+async function offerKeyring(bus: SessionBus): Promise<void> {
+  if ((await bus.call(secretService, 'ReadAlias', 's', 'default')) !== '/') return;
+  const properties = { 'org.freedesktop.Secret.Collection.Label': 'Default keyring' };
+  const body = [properties, 'default'];
+  const [, path] = await bus.call<[string, string]>(secretService, 'CreateCollection', 'a{sv}s', ...body);
+  // Made without a question.
+  if (path === '/') return;
+  const prompt = { ...secretService, path, interface: 'org.freedesktop.Secret.Prompt' };
+  const { promise: over, resolve } = Promise.withResolvers<void>();
+  await bus.listen(prompt, { member: 'Completed' }, () => resolve());
+  // A keyring that ends while it asks sends no answer.
+  await bus.listen(busDaemon, { member: 'NameOwnerChanged', subject: secretService.destination }, () => resolve());
+  await bus.call(prompt, 'Prompt', 's', '');
+  await over;
 }

@@ -10,6 +10,7 @@ import { createSystem } from '../system/create-system.ts';
 import { busDaemon, SessionBus } from '../system/session-bus.ts';
 
 const START_TIMEOUT_MS = 60_000;
+const PASSWORD = 'password of the test';
 
 const secrets = {
   destination: 'org.freedesktop.secrets',
@@ -49,17 +50,31 @@ export async function joinBus(...names: string[]): Promise<SessionBus> {
   return bus;
 }
 
-/** Starts GNOME's keyring, unlocked, with its files in the test's home. */
-export async function startKeyring(): Promise<{ lock(): Promise<void>; stop(): Promise<void> }> {
-  const daemon = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
-    stdio: ['pipe', 'ignore', 'ignore'],
-  });
+/** Starts GNOME's keyring with its files in the test's home: unlocked, or as it is where nobody has made one yet. */
+export async function startKeyring({ isMade = true } = {}) {
+  const options = ['--foreground', '--components=secrets', ...(isMade ? ['--unlock'] : [])];
+  const daemon = spawn('gnome-keyring-daemon', options, { stdio: ['pipe', 'ignore', 'ignore'] });
   const stop = stopWithTest(daemon);
-  daemon.stdin.end('password of the test');
+  daemon.stdin.end(PASSWORD);
   const bus = await joinBus();
-  const defaultCollection = () => bus.call<string>(secrets, 'ReadAlias', 's', 'default').catch(() => '/');
-  await expect.poll(defaultCollection, { timeout: START_TIMEOUT_MS }).not.toBe('/');
-  return { stop, lock: async () => bus.call(secrets, 'Lock', 'ao', [await defaultCollection()]) };
+  const defaultCollection = () => bus.call<string>(secrets, 'ReadAlias', 's', 'default').catch(() => '');
+  await expect.poll(defaultCollection, { timeout: START_TIMEOUT_MS }).toMatch(isMade ? /^\/./ : /^\/$/);
+  const secret = async (text: string) => {
+    const [, session] = await bus.call<[string, string]>(secrets, 'OpenSession', 'sv', 'plain', ['s', '']);
+    return [session, Buffer.of(), Buffer.from(text), 'text/plain'];
+  };
+  return {
+    stop,
+    lock: async () => bus.call(secrets, 'Lock', 'ao', [await defaultCollection()]),
+    /** Makes the default keyring without a question. */
+    async make() {
+      const maker = { ...secrets, interface: 'org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface' };
+      const properties = { 'org.freedesktop.Secret.Collection.Label': 'Made by the test' };
+      const body = [properties, await secret(PASSWORD)];
+      const collection = await bus.call(maker, 'CreateWithMasterPassword', 'a{sv}(oayays)', ...body);
+      await bus.call(secrets, 'SetAlias', 'so', 'default', collection);
+    },
+  };
 }
 
 /** The desktop's windowless half, with the lines that it logs. */

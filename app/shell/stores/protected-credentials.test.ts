@@ -123,4 +123,14 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
     expect(await storeAndRead()).toEqual({ answers: ['stored', 'secret'], log: [] });
     expect(ask).toHaveBeenCalledTimes(3);
   });
+
+  test('an empty entry, as a killed keyring leaves it, gets a new key; one that holds anything is never replaced', async () => {
+    await startSessionBus();
+    const keyring = await startKeyring();
+    await runApp(['token', 'lost']);
+    await keyring.overwrite('no key');
+    expect(await runApp(['token'], ['token', 'new'])).toEqual(refused);
+    await keyring.overwrite('');
+    expect((await runApp(['token'], ['token', 'new'], ['token'])).answers).toEqual([DAMAGED, 'stored', 'new']);
+  });
 });

@@ -58,7 +58,10 @@ export class KeyringKey implements StorageKey {
   }
 }
 
-/** A key is made only when the keyring plainly says it has none: a new one would orphan every stored secret. */
+/**
+ * A key is made only when the keyring plainly says it has none: a new one would orphan every stored secret. An empty
+ * entry, which a keyring that was killed while it wrote leaves behind, is none.
+ */
 async function readOrCreateKey(bus: SessionBus): Promise<Buffer> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
   // Left to choose, the library falls back to kernel memory, which forgets the key at the next boot.
@@ -66,7 +69,7 @@ async function readOrCreateKey(bus: SessionBus): Promise<Buffer> {
     linux: { store: 'secret-service' },
   });
   let stored = await entry.getPassword();
-  if (stored === null) {
+  if (!stored) {
     if (process.platform === 'linux') await offerKeyring(bus);
     await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'));
     stored = await entry.getPassword();

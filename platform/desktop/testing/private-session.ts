@@ -74,6 +74,12 @@ export async function startKeyring({ isMade = true } = {}) {
       const collection = await bus.call(maker, 'CreateWithMasterPassword', 'a{sv}(oayays)', ...body);
       await bus.call(secrets, 'SetAlias', 'so', 'default', collection);
     },
+    /** Overwrites the one entry. */
+    async overwrite(text: string) {
+      const [[path = '']] = await bus.call<[string[], string[]]>(secrets, 'SearchItems', 'a{ss}', {});
+      const entry = { ...secrets, path, interface: 'org.freedesktop.Secret.Item' };
+      await bus.call(entry, 'SetSecret', '(oayays)', await secret(text));
+    },
   };
 }
 

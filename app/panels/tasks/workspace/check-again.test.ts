@@ -1,4 +1,5 @@
 import type { AgentReadiness } from '@tarrowind/shared/agent/views/readiness.ts';
+import type { PrivateModeLevel } from '@tarrowind/shared/app-records/private-mode.ts';
 import { expect, test } from 'vitest';
 import { normalMode } from '../../../manager/testing/records.ts';
 import { OFFLINE_TEXT, offline } from '../../../manager/testing/usual-answers.ts';
@@ -53,18 +54,27 @@ test('private mode that is turned off in this window leaves the agents at once',
   await button('Open Builder tasks').and(page.locator(':enabled')).waitFor();
 });
 
-test('read-only mode that is turned off in this window is no longer named beside the project', async () => {
+test('read-only mode is named beside the project until another is chosen, in this window or elsewhere', async () => {
   const { host } = workspaceHost();
   const ready = host.readiness!;
-  const { answers, show, page, button } = await openPanels(host, { clock: START });
-  answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level: 'read_only' });
-  host.readiness = async (cwd) => ({
+  const { answers, show, page, statuses, button } = await openPanels(host, { clock: START });
+  const chooseElsewhere = async (level: PrivateModeLevel, readiness: typeof ready) => {
+    answers.getPrivateMode = () => ({ ...normalMode, until: 'infinity', level });
+    host.readiness = readiness;
+    await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  };
+  const readOnly: typeof ready = async (cwd) => ({
     ...(await ready(cwd)),
     context: { currentAccountName: 'Robin', capturePolicy: 'read_only', captureAccountNames: ['Robin'] },
   });
-  await page.getByRole('radio', { name: 'Read-only' }).click();
+  await chooseElsewhere('read_only', readOnly);
   await show('nativeAgents');
   const named = page.getByText('Read-only mode: Robin').first();
+  await named.waitFor();
+
+  await chooseElsewhere('private', checkedAs('private-mode'));
+  await expect.poll(statuses).toEqual([LOCKED]);
+  await chooseElsewhere('read_only', readOnly);
   await named.waitFor();
 
   answers.getPrivateMode = () => normalMode;

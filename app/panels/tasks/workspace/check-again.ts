@@ -22,9 +22,9 @@ export function startCheckingAgain(): void {
   const isInSight = computed(() => !hidden.value && isMissed());
   const isWanted = computed(() => troublePasses.value && isInSight.value);
   const check = () => listFolders({ quiet: true, preserveAgentDraft: true });
-  const modeEnds = computed(() => privateMode.value.state?.until ?? null);
+  const mode = computed(() => [privateMode.value.state?.until, privateMode.value.state?.level].join());
   effect(() => {
-    void modeEnds.value;
+    void mode.value;
     if (untracked(() => foldersListed.value && isInSight.value)) void check();
   });
 

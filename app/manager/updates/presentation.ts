@@ -80,9 +80,13 @@ function phaseCard(state: AppUpdateState): Card {
         actionLabel: 'Restart and install',
       };
     case 'verification-failed':
-      return updateNeedsAttention(state)
-        ? { tone: 'bad', title: 'Update verification failed', detail: updateFailures.downloadUnverified }
-        : { tone: 'warn', title: 'No update for this computer', detail: state.detail };
+      if (!updateNeedsAttention(state))
+        return { tone: 'warn', title: 'No update for this computer', detail: state.detail };
+      return {
+        tone: 'bad',
+        title: 'Update verification failed',
+        detail: state.detail === updateFailures.releaseOutOfDate ? state.detail : updateFailures.downloadUnverified,
+      };
     case 'unsupported':
       return {
         title: 'Updates are unavailable in this build',

@@ -60,6 +60,13 @@ const cardOf = (state: AppUpdateState) => {
 test.each<[string, Partial<UpdateTarget>, (standIn: StandIn) => unknown, string, string]>([
   ['no connection', {}, (standIn) => standIn.fault({ drop: true }), 'Could not check for updates', NOT_CHECKED],
   ['a forged release', {}, (standIn) => standIn.publishRelease('{}'), 'Update verification failed', BAD_FILE],
+  [
+    'a release of a later day',
+    {},
+    (standIn) => standIn.publishApp({ version: '2.0.0', publishedAt: '2090-01-01T00:00:00.000Z' }),
+    'Update verification failed',
+    updateFailures.releaseOutOfDate,
+  ],
   ['no file for us', { arch: 'arm64' }, () => {}, 'No update for this computer', updateFailures.notForThisComputer],
 ])('the screen tells of %s, and asks for nothing that cannot help', async (_, target, spoil, ...card) => {
   await spoil(await withRelease());

@@ -183,6 +183,12 @@ describe('remote access', () => {
     await noted(RATE_LIMITED);
     expect(await panel.getByText('Enabled for this project.').count()).toBe(1);
   });
+
+  test('asks for the permissions of macOS only on a Mac', async () => {
+    const { panel } = await openDevices();
+    const system = process.platform === 'darwin' ? 'macOS' : 'system';
+    await panel.getByText(`Provider sign-in and ${system} permissions`).waitFor();
+  });
 });
 
 describe('model keys', () => {

@@ -1,3 +1,4 @@
+import { forThisComputer } from '../../../windows/copy/this-computer.ts';
 import { Button } from '../../../windows/look/controls/Button.tsx';
 import { Choice } from '../../../windows/look/controls/Choice.tsx';
 import { StatusDot } from '../../../windows/look/feedback/Badge.tsx';
@@ -11,7 +12,9 @@ export function RemoteAccess() {
   return (
     <PanelForm
       title="Control this project remotely"
-      help="Trusted devices on your account can start tasks, change agent settings, read task output and answer approvals for this project. Provider sign-in and macOS permissions must be set up here first. Disabling access blocks new remote commands; running tasks continue and can be stopped here."
+      help={forThisComputer(
+        'Trusted devices on your account can start tasks, change agent settings, read task output and answer approvals for this project. Provider sign-in and macOS permissions must be set up here first. Disabling access blocks new remote commands; running tasks continue and can be stopped here.',
+      )}
       onSubmit={saveRemoteAccess}
     >
       <Choice

@@ -46,7 +46,7 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
 });
 
 test.runIf(!lacksPrograms('weston'))(
-  'on Wayland, where none could bring it back, a window is not minimised, and keeps the size that it is given',
+  'on Wayland, where none could bring it back, a window is not minimised, and gets its size but no more than its tile has',
   async () => {
     const folder = temporaryFolder();
     Object.assign(process.env, { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: 'wayland-1' });
@@ -64,8 +64,10 @@ test.runIf(!lacksPrograms('weston'))(
     // As a desktop does that arranges its windows side by side.
     const { windowId } = await frame();
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 700 } });
+    // As a question does that needs less room than it was opened with.
+    await window.setBounds({ ...SAMPLE_BOUNDS, height: 200 });
     await window.show();
-    expect(window.normalBounds()).toMatchObject({ width: 700, height });
+    expect(window.normalBounds()).toMatchObject({ width: 700, height: 200 });
   },
 );
 

@@ -79,7 +79,7 @@ export class WindowFrame {
   setBounds(bounds: Rectangle): Promise<void> {
     if (!this.#shown) this.#normalBounds = bounds;
     return this.#inTurn(async () => {
-      if (!this.#shown) return this.#layOutAt(bounds);
+      if (!this.#shown) return isOnWayland() ? this.#shrinkTo(bounds) : this.#layOutAt(bounds);
       await this.#reach('normal');
       await this.#place(bounds);
       await this.#notice();
@@ -144,6 +144,12 @@ export class WindowFrame {
     const { x: left, y: top, width, height } = bounds;
     if (this.#options.headless) this.#layOutAt(bounds);
     await this.#insist({ left, top, width, height }, PLACING_ROUNDS, (seen) => isDeepStrictEqual(seen.bounds, bounds));
+  }
+
+  /** On Wayland the window may be a tile already, which would cut off a larger one. */
+  async #shrinkTo(bounds: Rectangle): Promise<void> {
+    const { width, height } = (await this.#read()).bounds;
+    await this.#place({ ...bounds, width: Math.min(width, bounds.width), height: Math.min(height, bounds.height) });
   }
 
   async #insist(bounds: object, rounds: number, isReached: (seen: Geometry) => boolean): Promise<void> {

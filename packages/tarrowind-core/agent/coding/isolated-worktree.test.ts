@@ -15,6 +15,7 @@ import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { pictureOf } from '@tarrowind/shared/testing/folder-picture.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, test } from 'vitest';
+import { SYSTEM_GIT } from './git.ts';
 import { createIsolatedWorktree, isIsolatedWorktree, revalidateWorktree } from './isolated-worktree.ts';
 import { git, repositoryWith } from './testing/repository.ts';
 import { snapshotWorktree } from './worktree-changes.ts';
@@ -108,6 +109,14 @@ test('a partial, sparse clone has all that its folder needs', async () => {
   const { root } = await createIsolatedWorktree({ ...order, repository });
   expect(readdirSync(root).sort()).toEqual(['.git', '.gitattributes', 'a.js']);
   expect(readFileSync(join(root, 'a.js'), 'utf8')).toBe('a');
+});
+
+test('a new branch is flushed', async () => {
+  const { folder, order } = checkout();
+  const [trace, gitExecutable] = [join(folder, 'trace'), join(folder, 'git')];
+  writeFileSync(gitExecutable, `#!/bin/sh\nGIT_TRACE2_EVENT=${trace} exec ${SYSTEM_GIT} "$@"\n`, { mode: 0o700 });
+  await createIsolatedWorktree({ ...order, gitExecutable });
+  expect(readFileSync(trace, 'utf8')).toContain('"fsync/hardware-flush"');
 });
 
 test.each(['a b', 'a=b', 'a\xff'])('refuses a filter named %j, which could not be switched off', async (name) => {

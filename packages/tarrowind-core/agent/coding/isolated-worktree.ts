@@ -153,6 +153,8 @@ async function settingsAgainstPrograms(git: string, cwd: string): Promise<string
   return [
     `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`,
     'core.fsmonitor=false',
+    // A power cut would else leave the new branch empty, which fails the person's own git.
+    'core.fsync=reference',
     ...keys.map((key) => (key.endsWith('.required') ? `${key}=false` : `${key}=`)),
   ];
 }

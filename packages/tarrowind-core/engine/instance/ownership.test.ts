@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -137,6 +138,12 @@ describe("with something left at the socket's path", () => {
     await server.close();
     renameSync(`${server.socketPath}.kept`, server.socketPath);
   }
+  async function leaveOldSocket(path: string): Promise<void> {
+    await leaveDeadSocket();
+    utimesSync(path, 1, 1);
+    // Another program has the id by now.
+    writeFileSync(pidFile(), `${process.pid}`);
+  }
   const socketAnd = (path: () => string, contents: () => string) => async () => {
     await leaveDeadSocket();
     writeFileSync(path(), contents());
@@ -145,6 +152,7 @@ describe("with something left at the socket's path", () => {
   test.each<[string, (path: string) => unknown]>([
     ["a socket beside a dead owner's lock", socketAnd(ownerLockPath, () => lockText({ pid: deadPid() }))],
     ["a socket beside a dead owner's pid file", socketAnd(pidFile, () => `${deadPid()}\n`)],
+    ['a socket from before the last start of the computer', leaveOldSocket],
     ['a plain file', (path) => writeFileSync(path, '')],
   ])('removes %s', async (_, leave) => {
     await leave(tarrowindSocketPath());
@@ -152,9 +160,11 @@ describe("with something left at the socket's path", () => {
     expect(existsSync(tarrowindSocketPath())).toBe(false);
   });
 
-  test.each<[string, (path: string) => unknown, string]>([
-    ['a socket of nobody known', leaveDeadSocket, 'cannot be proven dead'],
-    ['a socket of a live process', socketAnd(pidFile, () => `${process.pid}`), 'cannot be proven dead'],
+  const inDoubt = /cannot be proven dead.* delete \/.*\/tarrowind\.sock$/;
+
+  test.each<[string, (path: string) => unknown, string | RegExp]>([
+    ['a socket of nobody known', leaveDeadSocket, inDoubt],
+    ['a socket of a live process', socketAnd(pidFile, () => `${process.pid}`), inDoubt],
     ['a symbolic link', (path) => symlinkSync('elsewhere', path), 'is unsafe'],
     ['a folder', (path) => mkdirSync(path), 'is unsafe'],
     ['a pipe', (path) => execFileSync('mkfifo', [path]), 'has an unexpected file type'],

@@ -1,7 +1,7 @@
 import type { BigIntStats } from 'node:fs';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
-import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
+import { isBeforeLastBoot, isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { readPidBeside } from './pid-file.ts';
 import { probeSocket } from './socket-probe.ts';
 
@@ -18,7 +18,8 @@ export async function recoverStaleSocket(path: string, deadOwnerPid: number | un
   }
   await refuseIfLive(path);
   if (found.isFile()) return removePlainFile(path, found);
-  if (found.isSocket()) return removeDeadSocket(path, found, deadOwnerPid !== undefined);
+  const ownerIsDead = deadOwnerPid !== undefined || isBeforeLastBoot(Number(found.mtimeMs));
+  if (found.isSocket()) return removeDeadSocket(path, found, ownerIsDead);
   throw new Error(`Tarrowind socket path ${path} has an unexpected file type`);
 }
 
@@ -30,17 +31,19 @@ async function removePlainFile(path: string, found: BigIntStats): Promise<void> 
   await removeFile(path);
 }
 
-async function removeDeadSocket(path: string, found: BigIntStats, lockOwnerIsDead: boolean): Promise<void> {
+async function removeDeadSocket(path: string, found: BigIntStats, ownerIsDead: boolean): Promise<void> {
   const deadPid = await deadPidBeside(path);
-  if (!lockOwnerIsDead && deadPid === undefined) {
-    throw new Error('Tarrowind socket has no listener, but its owner cannot be proven dead; refusing to unlink it');
+  if (!ownerIsDead && deadPid === undefined) {
+    throw new Error(
+      `Tarrowind socket has no listener, but its owner cannot be proven dead; refusing to unlink it. If Vextal Tarrowind is not running, delete ${path}`,
+    );
   }
   const now = await linkStatus(path);
   if (!now?.isSocket() || !isSameFile(now, found)) {
     throw new Error('Tarrowind socket changed during stale recovery; refusing to unlink it');
   }
   await refuseIfLive(path);
-  if (!lockOwnerIsDead && (await deadPidBeside(path)) !== deadPid) {
+  if (!ownerIsDead && (await deadPidBeside(path)) !== deadPid) {
     throw new Error('Tarrowind socket owner changed during stale recovery; refusing to unlink it');
   }
   await removeFile(path);

@@ -5,17 +5,19 @@ import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flush, makeFolder, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isProcessAlive, isProcessId } from '@tarrowind/shared/process-id.ts';
 import { refuseLink } from './own-files.ts';
 
 const STALE_MS = 10 * 60_000;
+/** Each write to the service renews the lock, and none should wait for the disk. */
+const RENEWED_AFTER_MS = 60_000;
 
 export class FerylSyncBusyError extends Failure {
   override readonly name = 'FerylSyncBusyError';
@@ -49,7 +51,11 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
       throw error;
     }
     try {
-      await writeNewFile(ownerFile, owner());
+      await fillNewFile(ownerFile, 0o600, async (file) => {
+        await write(file, owner());
+        // Left empty by a power cut, it would keep everybody out for ten minutes.
+        await flush(file);
+      });
       return true;
     } catch (error) {
       if (errorCode(error) === 'EEXIST') return false;
@@ -59,9 +65,10 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
     }
   }
 
-  async function isOurs(): Promise<boolean> {
+  /** Undefined once it is another's. */
+  async function renewedAt(): Promise<number | undefined> {
     const stored = await readJsonFile(ownerFile);
-    return isRecord(stored) && stored.token === token;
+    return isRecord(stored) && stored.token === token ? Number(stored.at) : undefined;
   }
 
   await refuseLink(parent);
@@ -76,11 +83,12 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
   }
   return {
     async renew() {
-      if (!(await isOurs())) throw new FerylSyncBusyError();
-      await replaceFile(ownerFile, owner());
+      const at = await renewedAt();
+      if (at === undefined) throw new FerylSyncBusyError();
+      if (fileAgeOf(at) > RENEWED_AFTER_MS) await replaceFile(ownerFile, owner());
     },
     async release() {
-      if (await isOurs()) await removeTree(folder);
+      if ((await renewedAt()) !== undefined) await removeTree(folder);
     },
   };
 }

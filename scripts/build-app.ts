@@ -22,7 +22,7 @@ export async function buildProgram(entry: string, folder: string): Promise<void>
   const isEntry = (file: OutputChunk | OutputAsset) => Number(file.type === 'chunk' && file.isEntry);
   for (const file of files.toSorted((a, b) => isEntry(a) - isEntry(b))) {
     const text = file.type === 'chunk' ? inAscii(file.code) : file.source;
-    await replaceFile(join(folder, file.fileName), text, { mode: 0o644 });
+    await replaceFile(join(folder, file.fileName), text, { mode: 0o644, flush: false });
   }
   const current = new Set(files.map(({ fileName }) => fileName));
   for (const name of await readdir(folder)) {

@@ -21,7 +21,8 @@ export async function buildPage(htmlFile: string, outDir: string): Promise<void>
   // The HTML comes last: where it is, the whole page is.
   const isPage = ({ fileName }: { fileName: string }) => Number(fileName.endsWith('.html'));
   for (const file of files.toSorted((a, b) => isPage(a) - isPage(b))) {
-    await replaceFile(join(outDir, file.fileName), file.type === 'chunk' ? file.code : file.source, { mode: 0o644 });
+    const contents = file.type === 'chunk' ? file.code : file.source;
+    await replaceFile(join(outDir, file.fileName), contents, { mode: 0o644, flush: false });
   }
 }
 

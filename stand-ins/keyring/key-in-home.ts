@@ -24,6 +24,6 @@ async function readOrCreateKey(path: string): Promise<Buffer> {
     if (errorCode(error) !== 'ENOENT') throw error;
   }
   const key = randomBytes(KEY_BYTES);
-  await replaceFile(path, key, { flush: true });
+  await replaceFile(path, key);
   return key;
 }

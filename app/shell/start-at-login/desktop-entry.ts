@@ -73,7 +73,7 @@ async function writeEntry(executable: string): Promise<void> {
     'X-GNOME-Autostart-enabled=true',
   ];
   const temporary = join(autostartFolder(), `.${ENTRY_NAME}.${randomUUID()}.tmp`);
-  await replaceFile(entryPath(), `${lines.join('\n')}\n`, { flush: true, temporary });
+  await replaceFile(entryPath(), `${lines.join('\n')}\n`, { temporary });
 }
 
 async function checkExecutable(path: string): Promise<void> {

@@ -32,7 +32,7 @@ export function writeAutostartIntent(folder: string, preferredEnabled: boolean):
   const updatedAt = new Date().toISOString();
   const intent: AutostartIntent = { schemaVersion: 1, initialized: true, preferredEnabled, updatedAt };
   const temporary = join(folder, `.autostart-state.${randomUUID()}.tmp`);
-  return replaceFile(join(folder, FILE_NAME), `${JSON.stringify(intent, null, 2)}\n`, { flush: true, temporary });
+  return replaceFile(join(folder, FILE_NAME), `${JSON.stringify(intent, null, 2)}\n`, { temporary });
 }
 
 function isIntent(value: unknown): value is AutostartIntent {

@@ -31,7 +31,7 @@ export function createProtectedCredentialStore(folder: string, storage: Protecte
       // It could never be read again, and would have replaced a secret that can.
       if (bytes.length > MAX_FILE_BYTES)
         throw new Failure(agentCodeMessages.TARROWIND_PROTECTED_STORAGE_UNREADABLE, INVALID);
-      await replaceFile(fileOf(key), bytes, { flush: true, temporary: `${fileOf(key)}.${randomUUID()}.tmp` });
+      await replaceFile(fileOf(key), bytes, { temporary: `${fileOf(key)}.${randomUUID()}.tmp` });
     },
     async delete(key) {
       await removeFile(fileOf(key));

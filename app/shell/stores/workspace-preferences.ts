@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute, join } from 'node:path';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
-import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
-import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
-import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
-import { writeNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { refuse } from '../gate/refusal.ts';
@@ -49,15 +46,11 @@ export class WorkspacePreferenceStore {
       const identity = await caller;
       if (expectedIdentity !== undefined && expectedIdentity !== identity) refuse(IDENTITY_CHANGED);
       await this.#confirm(identity);
-      await ensureFolder(this.#folder);
-      const temporary = `${this.#fileOf(identity)}.${randomUUID()}.tmp`;
-      try {
-        await writeNewFile(temporary, JSON.stringify({ version: 1, cwd }));
-        await this.#confirm(identity);
-        await renameAtomically(temporary, this.#fileOf(identity));
-      } finally {
-        await removeFile(temporary);
-      }
+      const file = this.#fileOf(identity);
+      await replaceFile(file, JSON.stringify({ version: 1, cwd }), {
+        temporary: `${file}.${randomUUID()}.tmp`,
+        beforeCommit: () => this.#confirm(identity),
+      });
     });
   }
 

@@ -32,7 +32,7 @@ export async function readAppUpdateSettings(path: string, log: Logger): Promise<
 
 export function writeAppUpdateSettings(path: string, automaticDownload: boolean): Promise<void> {
   const settings: AppUpdateSettings = { schemaVersion: 1, automaticDownload };
-  return replaceFile(path, `${JSON.stringify(settings)}\n`, { flush: true });
+  return replaceFile(path, `${JSON.stringify(settings)}\n`);
 }
 
 function isSettings(value: unknown): value is AppUpdateSettings {

@@ -111,11 +111,20 @@ export async function flush(file: OpenFile): Promise<void> {
   await file.handle.sync();
 }
 
-/** Makes a folder's list of names last. Some systems cannot, and say so with an error. */
+/** Makes a folder's list of names last. Does nothing where folders cannot be flushed. */
 export async function flushFolder(path: string): Promise<void> {
-  await announce('flush', path);
-  await using folder = await fs.open(path, 'r');
-  await folder.sync();
+  try {
+    await announce('flush', path);
+    await using folder = await fs.open(path, 'r');
+    await folder.sync();
+  } catch (error) {
+    if (!isIgnorableSyncError(error)) throw error;
+  }
+}
+
+function isIgnorableSyncError(error: unknown): boolean {
+  const codes = ['EINVAL', 'ENOTSUP', 'ENOSYS', 'EISDIR', ...(process.platform === 'win32' ? ['EPERM', 'EBADF'] : [])];
+  return codes.includes(errorCode(error) ?? '');
 }
 
 /** Cuts an open file to nothing, whatever its name has come to stand for since it was opened. */

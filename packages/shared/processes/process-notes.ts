@@ -31,16 +31,14 @@ export async function noteProcess(
   if (!IN_OWN_GROUP) return;
   const [start, ownStart] = await Promise.all([processStart(pid), processStart(process.pid)]);
   if (!start) return;
-  // Not flushed: a power cut ends the program as well.
-  await replaceFile(
-    notePath(folder, pid),
-    JSON.stringify({
-      program: { pid, start },
-      startedBy: { pid: process.pid, start: ownStart },
-      family: part?.family,
-      since: part?.since,
-    }),
-  );
+  const note = {
+    program: { pid, start },
+    startedBy: { pid: process.pid, start: ownStart },
+    family: part?.family,
+    since: part?.since,
+  };
+  // A power cut ends the program as well.
+  await replaceFile(notePath(folder, pid), JSON.stringify(note), { flush: false });
 }
 
 /** Never fails: a note that stays names nothing that runs, and goes at the next start. */

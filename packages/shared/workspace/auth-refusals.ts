@@ -53,7 +53,7 @@ export async function recordAuthRefusal(
     expires_at: now + REFUSAL_LIFE_MS,
     notified_sessions: earlier?.notified_sessions ?? [],
   };
-  await replaceFile(file, JSON.stringify(refusal));
+  await replaceFile(file, JSON.stringify(refusal), { flush: false });
   return refusal;
 }
 

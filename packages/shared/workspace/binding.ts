@@ -78,7 +78,7 @@ export async function writeWorkspaceBinding(
 
   const path = workspaceBindingPath(realRoot);
   const text = `${JSON.stringify({ account_id, project_id, account_name }, null, 2)}\n`;
-  await replaceFile(path, text, { flush: true, temporary: join(folder, `.config.${randomUUID()}.tmp`) });
+  await replaceFile(path, text, { temporary: join(folder, `.config.${randomUUID()}.tmp`) });
   if (!(await linkStatus(path))?.isFile())
     throw new Failure(UNEXPLAINED, `Workspace binding verification failed at ${path}`);
   await clearAllAuthRefusals();

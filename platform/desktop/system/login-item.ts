@@ -67,7 +67,7 @@ const launchAgent: Registration = {
   <key>ProcessType</key><string>Interactive</string>
 </dict></plist>
 `;
-    await replaceFile(launchAgentPath(), propertyList, { flush: true });
+    await replaceFile(launchAgentPath(), propertyList);
     await launchctl('enable', `${userDomain()}/${NAME}`);
   },
   async remove() {

@@ -33,7 +33,7 @@ export class WindowStateStore {
     this.#writes
       .run(async () => {
         const text = JSON.stringify({ schemaVersion: 1, surfaces: await changed });
-        await replaceFile(this.#file, text, { temporary: `${this.#file}.${randomUUID()}.tmp` });
+        await replaceFile(this.#file, text, { flush: false, temporary: `${this.#file}.${randomUUID()}.tmp` });
       })
       .catch(() => {});
   }

@@ -6,7 +6,6 @@ import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts'
 import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { KeyedQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { openNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
@@ -72,9 +71,7 @@ export class AgentStore {
     if (envelope.length > MAX_FILE_BYTES) throw new Error('Agent storage value is too large to save');
     const path = this.#pathOf(key);
     const temporary = `${path}.${randomBytes(8).toString('hex')}`;
-    await replaceFile(path, envelope, { flush: true, temporary, beforeCommit });
-    // Windows cannot open a folder for flushing.
-    if (process.platform !== 'win32') await flushFolder(this.directory);
+    await replaceFile(path, envelope, { temporary, beforeCommit });
   }
 
   /** Runs work after all that was queued under the same section. Not re-entrant: a section that waits for itself hangs. */

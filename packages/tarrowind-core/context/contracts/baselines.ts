@@ -36,7 +36,7 @@ export class ContractBaselines {
     if (isDeepStrictEqual(baselines[groupKey], baseline)) return;
     const state: ContractSyncState = { version: 1, baselines: { ...baselines, [groupKey]: baseline } };
     const temporary = `${statePath()}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
-    await replaceFile(statePath(), `${JSON.stringify(state, null, 2)}\n`, { temporary });
+    await replaceFile(statePath(), `${JSON.stringify(state, null, 2)}\n`, { flush: false, temporary });
     this.#state = state;
   }
 }

@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -66,6 +66,17 @@ test.each([
   expect(planText(plan)).toMatch(/\nTheir step\n$/);
   expect(kept.map((path) => readFileSync(path, 'utf8'))).toEqual([expect.stringMatching(/First step\nMy own step\n$/)]);
   expect(kept[0]).not.toMatch(/\.md$/);
+});
+
+test('a pulled plan is on the disk before its entry, beside which the old text would count as an edit', async () => {
+  const folder = dirname(planPath(await seedPlan(standIn)));
+  const effects: string[] = [];
+  watchEffects(({ kind, path }) => {
+    if (path.startsWith(userConfigPath('state.json'))) watchEffects();
+    else if (path.startsWith(folder)) effects.push(kind);
+  });
+  await pull();
+  expect(effects.slice(-3)).toEqual(['flush', 'rename', 'flush']);
 });
 
 test('a kill at any moment of such a pull loses no edit and leaves no half file', async () => {

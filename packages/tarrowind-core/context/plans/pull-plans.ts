@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -83,7 +84,7 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
     }
   } finally {
     // Also after a failure: a written file with its old entry would count as an edit and be pushed.
-    await recordPull(written, vanished);
+    await recordPull(options.host, written, vanished);
   }
   return { pulled: Object.keys(written), unchanged, kept, complete };
 }
@@ -205,8 +206,10 @@ function pulledEntry(
   };
 }
 
-async function recordPull(written: SyncState['documents'], vanished: string[]): Promise<void> {
+async function recordPull(host: AgentHost, written: SyncState['documents'], vanished: string[]): Promise<void> {
   if (Object.keys(written).length === 0 && vanished.length === 0) return;
+  // Or a power cut could leave the entries and take the files: the old text would then count as an edit.
+  await flushFolder(host.plansDir());
   await updateSyncState(({ documents }) => {
     for (const key of vanished) delete documents[key];
     Object.assign(documents, written);

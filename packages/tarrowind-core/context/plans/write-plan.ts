@@ -52,7 +52,7 @@ export async function readIfPresent(path: string): Promise<Buffer | undefined> {
 /** Named for its contents, so that no copy replaces another and a pull repeated after a kill makes no second one. */
 async function keepBeside(path: string, contents: Buffer): Promise<string> {
   const copy = `${path}.unsent-${sha256Hex(contents).slice(0, 12)}`;
-  await replaceFile(copy, contents, { flush: true });
+  await replaceFile(copy, contents);
   return copy;
 }
 
@@ -71,7 +71,7 @@ async function replaceUnlessChanged(path: string, seen: Buffer | undefined, text
   try {
     await fillNewFile(temporary, mode, async (file) => {
       await write(file, text);
-      if (seen) await flush(file);
+      await flush(file);
     });
     replaced = (await isUnchanged()) && (await renameAtomically(temporary, path, isUnchanged));
     return replaced;

@@ -29,7 +29,7 @@ export async function readDaemonState(): Promise<DaemonState> {
 }
 
 export function writeDaemonState(state: DaemonState): Promise<void> {
-  return writeStateFile(daemonStatePath(), state);
+  return writeStateFile(daemonStatePath(), state, { flush: false });
 }
 
 function timesIn(map: unknown): Record<string, string> {

@@ -31,7 +31,7 @@ export async function writeRemoteControlSettings({ enabled, workspace_roots }: R
   if (roots.length > MAX_FOLDERS || !roots.every(isAbsolutePath) || Buffer.byteLength(text) > MAX_FILE_BYTES) {
     throw new Failure(projectFailures.phoneFoldersFull, 'Invalid remote project folders.');
   }
-  await replaceFile(settingsPath(), text, { flush: true }).catch((cause) => {
+  await replaceFile(settingsPath(), text).catch((cause) => {
     throw new Failure(sentenceOf(cause) ?? projectFailures.phoneNotSaved, errorMessage(cause), { cause });
   });
 }

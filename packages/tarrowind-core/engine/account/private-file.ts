@@ -12,7 +12,7 @@ export function replacePrivateFile(
   purpose: 'tmp' | 'rollback' = 'tmp',
 ): Promise<void> {
   const temporary = `${path}.${purpose}-${process.pid}-${randomUUID()}`;
-  return replaceFile(path, contents, { mode: 0o600, flush: true, temporary });
+  return replaceFile(path, contents, { mode: 0o600, temporary });
 }
 
 /** Removes the siblings that killed writes of a sign-in file left, and tells how many. */

@@ -128,11 +128,11 @@ test.each([
   expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(refreshes);
 });
 
-test('a token reaches the disk before it takes the place of the old one', async () => {
+test('a token reaches the disk before it takes the place of the old one, and that is on the disk too', async () => {
   const effects: string[] = [];
   watchEffects(({ kind }) => void effects.push(kind));
   await writeTokenFile(madeUpSignIn('ada').token);
-  expect(effects.slice(-2)).toEqual(['flush', 'rename']);
+  expect(effects.slice(-3)).toEqual(['flush', 'rename', 'flush']);
 });
 
 test('a refresh does not undo a sign-out', async () => {

@@ -48,7 +48,7 @@ export class PendingMemoryQueue {
   #change(apply: (entries: QueuedMemory[]) => QueuedMemory[]): Promise<void> {
     return this.#changes.run(async () => {
       const entries = apply(await this.#readForChange());
-      await replaceFile(this.#path, JSON.stringify({ entries }, null, 2), { flush: true });
+      await replaceFile(this.#path, JSON.stringify({ entries }, null, 2));
     });
   }
 

@@ -9,7 +9,7 @@ import { isProcessId } from '@tarrowind/shared/process-id.ts';
 /** Writes this process's id beside the socket and gives the file's path. */
 export async function writePidFile(): Promise<string> {
   const path = pidFilePath(tarrowindSocketPath());
-  await replaceFile(path, String(process.pid));
+  await replaceFile(path, String(process.pid), { flush: false });
   return path;
 }
 

@@ -1,6 +1,5 @@
 /** The file that says whose plugins update by themselves, and how each one's last check ended. */
 import { readFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import type { IntegrationHostId } from '@tarrowind/shared/app-records/integrations.ts';
 import {
   AUTO_UPDATE_KINDS,
@@ -15,7 +14,6 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { storedSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { programWords } from '@tarrowind/shared/failures/program-words.ts';
-import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
 import { fieldsOf, isRecord, parseJson } from '@tarrowind/shared/json.ts';
 import { isSha256Hex } from '@tarrowind/shared/sha256.ts';
@@ -49,9 +47,8 @@ export async function readAutoUpdateSettings(path: string): Promise<HostStates> 
   return byHost((hostId) => readHost(hostId, hosts[hostId]));
 }
 
-export async function writeAutoUpdateSettings(path: string, hosts: HostStates): Promise<void> {
-  await writeJsonFileAtomically(path, { schemaVersion: 1, hosts });
-  await flushFolder(dirname(path)).catch(() => {});
+export function writeAutoUpdateSettings(path: string, hosts: HostStates): Promise<void> {
+  return writeJsonFileAtomically(path, { schemaVersion: 1, hosts });
 }
 
 /** Nothing unless all three are sound. */

@@ -1,10 +1,11 @@
 /** Writes that outlast a power cut: the bytes are flushed, and so is every folder whose names changed. */
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from '@tarrowind/shared/errors.ts';
 import { close, flush, flushFolder, openExisting, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+
+export { flushFolder as syncDirectory } from '@tarrowind/shared/files/disk.ts';
 
 export async function syncFile(path: string): Promise<void> {
   const file = await openExisting(path);
@@ -15,20 +16,6 @@ export async function syncFile(path: string): Promise<void> {
   }
 }
 
-/** Does nothing where folders cannot be flushed. */
-export async function syncDirectory(path: string): Promise<void> {
-  try {
-    await flushFolder(path);
-  } catch (error) {
-    if (!isIgnorableSyncError(error)) throw error;
-  }
-}
-
-function isIgnorableSyncError(error: unknown): boolean {
-  const codes = ['EINVAL', 'ENOTSUP', 'ENOSYS', 'EISDIR', ...(process.platform === 'win32' ? ['EPERM', 'EBADF'] : [])];
-  return codes.includes(errorCode(error) ?? '');
-}
-
 /** Flushes every folder of a tree that we have just written, the deepest first. */
 export async function syncDirectoryTree(root: string, label: string): Promise<void> {
   for (const entry of await readdir(root, { withFileTypes: true })) {
@@ -36,7 +23,7 @@ export async function syncDirectoryTree(root: string, label: string): Promise<vo
     else if (entry.isSymbolicLink()) throw new Error(`${label} tree contains a symlink`);
     else if (!entry.isFile()) throw new Error(`${label} tree contains an unsupported entry`);
   }
-  await syncDirectory(root);
+  await flushFolder(root);
 }
 
 /**
@@ -55,5 +42,5 @@ export function writeFlushedFile(path: string, contents: string | Uint8Array, mo
 export async function writeNewPrivateFile(path: string, contents: string | Uint8Array): Promise<void> {
   await ensureFolder(dirname(path));
   await writeFlushedFile(path, contents);
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
 }

@@ -5,7 +5,6 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { MAX_JOURNAL_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
-import { syncDirectory } from '../files/durable-writes.ts';
 import type { FileIdentity } from '../files/entry-identity.ts';
 import { jsonLine } from '../files/journal/stored-records.ts';
 import { PathFailure } from '../files/path-failure.ts';
@@ -38,6 +37,5 @@ export async function writeSwapJournal(path: string, journal: PlainSwapJournal):
   const text = jsonLine(journal);
   if (Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw new Error('Antigravity recovery journal is too large');
   const temporary = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
-  await replaceFile(path, text, { temporary, flush: true });
-  await syncDirectory(dirname(path));
+  await replaceFile(path, text, { temporary });
 }

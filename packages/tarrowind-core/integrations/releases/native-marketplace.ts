@@ -92,7 +92,6 @@ export async function activateNativeRelease(home: string, artifact: PreparedNati
   await verifyNativeMarketplace(release, artifact);
   const root = dirname(release);
   await replaceFile(join(root, 'active.json'), JSON.stringify({ directory: basename(release) }), {
-    flush: true,
     temporary: join(root, `.active-${randomUUID()}.tmp`),
   });
 }

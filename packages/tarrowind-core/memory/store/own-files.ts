@@ -16,7 +16,7 @@ export async function refuseLink(path: string): Promise<void> {
 export async function writeOwnFile(path: string, contents: Contents): Promise<void> {
   await refuseLink(dirname(path));
   await refuseLink(path);
-  await replaceFile(path, contents, { flush: true });
+  await replaceFile(path, contents);
 }
 
 export async function writeOwnJson(path: string, value: unknown): Promise<void> {

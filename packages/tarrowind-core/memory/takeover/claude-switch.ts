@@ -75,6 +75,6 @@ async function writeSettings(file: string, settings: object): Promise<void> {
   // One name for every attempt, so that what a kill left is found again.
   const temporary = join(dirname(file), `.${basename(file)}.vextal.tmp`);
   await removeFile(temporary);
-  await replaceFile(file, `${JSON.stringify(settings, null, 2)}\n`, { mode, temporary, flush: true });
+  await replaceFile(file, `${JSON.stringify(settings, null, 2)}\n`, { mode, temporary });
   await setMode(file, mode);
 }

@@ -21,7 +21,7 @@ export async function maybeNotify(drift: NativeMemoryDrift, notifier: Notifier):
   if (signature in notified) return;
   if (!(await notifier.notify({ kind: 'native_memory_drift', signature, ...noticeTexts(drift) }))) return;
   const file = { schemaVersion: 1, notified: { ...notified, [signature]: new Date().toISOString() } };
-  await replaceFile(path, `${JSON.stringify(file, null, 2)}\n`);
+  await replaceFile(path, `${JSON.stringify(file, null, 2)}\n`, { flush: false });
 }
 
 function noticeTexts({ kind, dirs }: NativeMemoryDrift): { title: string; body: string } {

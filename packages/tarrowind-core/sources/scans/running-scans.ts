@@ -5,7 +5,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { isOwnSentence } from '@tarrowind/shared/failures/catalogue.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { projectFailures } from '@tarrowind/shared/failures/projects.ts';
-import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
 import { readGitMetadata } from '../identity/git-metadata.ts';
@@ -199,7 +199,7 @@ export class RunningScans {
 async function writeJob(job: PendingScanJob, source: LocalSource, trigger: ScanTrigger): Promise<void> {
   const { root, sourceId, projectId, displayName } = source;
   const { sha, branch } = await readGitMetadata(root);
-  await writeJsonFileAtomically(job.jobFile, {
+  const order: ScanJob = {
     root,
     sourceId,
     projectId,
@@ -209,5 +209,6 @@ async function writeJob(job: PendingScanJob, source: LocalSource, trigger: ScanT
     trigger,
     tarrowindVersion: process.env.VEXTAL_AGENT_VERSION ?? appVersion,
     git: { sha, branch },
-  } satisfies ScanJob);
+  };
+  await replaceFile(job.jobFile, JSON.stringify(order), { flush: false });
 }

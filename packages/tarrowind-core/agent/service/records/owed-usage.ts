@@ -39,10 +39,10 @@ export class OwedUsage {
     this.#sendAfter(FIRST_PAUSE_MS);
   }
 
-  /** Not flushed: should a power cut take the note, a look at the task still sends the report. */
+  /** Should a power cut take the note, a look at the task still sends the report. */
   async note(key: string, { snapshot, cwd, accountId, subject }: NativeRun): Promise<void> {
     const report: OwedReport = { key, runId: snapshot.id, cwd, accountId, subject };
-    await replaceFile(notePath(this.#ground.directory, key), JSON.stringify(report));
+    await replaceFile(notePath(this.#ground.directory, key), JSON.stringify(report), { flush: false });
     this.#sendAfter(FIRST_PAUSE_MS);
   }
 

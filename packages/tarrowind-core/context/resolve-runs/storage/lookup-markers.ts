@@ -42,7 +42,7 @@ export class LookupMarkers {
     const { parents, bucket } = this.#lookupBucket(marker.lookup);
     try {
       await protectFolders(...parents, bucket);
-      await replaceFile(join(bucket, `${marker.resolve_id}.json`), text);
+      await replaceFile(join(bucket, `${marker.resolve_id}.json`), text, { flush: false });
       this.#written.set(run, text);
     } catch (failure) {
       this.#log.debug(`resolve lookup persistence unavailable: ${toResolveError(failure).message}`);

@@ -50,6 +50,13 @@ test('a run and its marker lie where other versions look for them, closed to oth
   expect(await modes()).toEqual([0o600, 0o600, 0o700, 0o700, 0o700]);
 });
 
+test('no prompt waits for the disk', async () => {
+  const flushed: string[] = [];
+  watchEffects(({ kind, path }) => void (kind === 'flush' && flushed.push(path)));
+  await stored();
+  expect(flushed).toEqual([]);
+});
+
 test("a run file that is damaged, expired or another run's is deleted", async () => {
   const { runs, ref, storage, file, record } = await stored();
   const changes = [{ version: 2 }, { identity: { ...ref, resolve_id: randomUUID() } }, { expires_at: Date.now() }];

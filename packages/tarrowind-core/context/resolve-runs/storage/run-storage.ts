@@ -68,7 +68,9 @@ export class RunStorage {
     try {
       const file = this.#runFile(run.identity.resolve_id);
       const closed = protectFolders(this.#folder);
-      await Promise.all([closed, replaceFile(file, encodeRun(run), { beforeCommit: () => closed })]);
+      // A hook waits for this.
+      const written = replaceFile(file, encodeRun(run), { flush: false, beforeCommit: () => closed });
+      await Promise.all([closed, written]);
     } catch (failure) {
       const { message } = toResolveError(failure);
       this.#log.debug(`resolve phase persistence unavailable: ${message}`);

@@ -74,7 +74,7 @@ export class Journal {
   save(): Promise<void> {
     this.#waitingWrite ??= this.#writes.run(() => {
       this.#waitingWrite = undefined;
-      return replaceFile(journalPath(this.state.identity), this.#readableText(), { flush: true });
+      return replaceFile(journalPath(this.state.identity), this.#readableText());
     });
     return this.#waitingWrite;
   }

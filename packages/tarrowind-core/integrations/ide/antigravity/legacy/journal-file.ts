@@ -37,11 +37,7 @@ export async function writeAntigravityJournal(realHome: string, journal: Antigra
   // It lists files as they were found. A name that no reader accepts would leave a journal that nothing can settle.
   const text = jsonLine(parseAntigravityTransactionJournal(journal));
   if (Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw new Error('Antigravity transaction journal is too large');
-  await replaceFile(path, text, {
-    temporary: join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`),
-    flush: true,
-  });
-  await syncDirectory(dirname(path));
+  await replaceFile(path, text, { temporary: join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`) });
 }
 
 export async function removeAntigravityJournal(realHome: string): Promise<void> {

@@ -38,7 +38,7 @@ test('what the left out settings forbid holds all the same, whoever wrote them',
   });
   symlinkSync(join(homedir(), 'shared.json'), join(folder, '.claude/settings.json'));
   symlinkSync('/dev/zero', join(folder, '.claude/settings.local.json'));
-  expect(JSON.parse((await claudeTrust(folder)).args[5]!).permissions).toEqual({
+  expect(JSON.parse((await claudeTrust(folder)).args[5]!).permissions).toMatchObject({
     deny: ['Read(//etc/**)', 'Read(./.env)', 'Bash(/bin/rm:*)'],
     ask: ['Edit(./infra/**)'],
   });

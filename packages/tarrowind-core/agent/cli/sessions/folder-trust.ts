@@ -39,14 +39,18 @@ export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
   const rules = (kind: 'deny' | 'ask') => permissions.flatMap((found) => textsOf(found[kind])).map(fromFolder);
+  // Outside its folder the agent would have to ask, and many a `CLAUDE.md` is a link to `AGENTS.md`.
+  const notesAbove = foldersUpward(await realpathOrResolved(cwd))
+    .slice(1)
+    .flatMap((folder) => [join(folder, 'CLAUDE.md'), join(folder, 'AGENTS.md')]);
   const ours = {
     // With it, `CLAUDE.md` is read from the folder that `--add-dir` names.
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
-    permissions: { deny: rules('deny'), ask: rules('ask') },
+    permissions: { deny: rules('deny'), ask: rules('ask'), allow: notesAbove.map((file) => `Read(/${file})`) },
   };
   return {
     args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
-    instructions: [noticeOf('Claude Code', 'CLAUDE.local.md and the CLAUDE.md files of subfolders')],
+    instructions: [noticeOf('Claude Code', 'CLAUDE.local.md and the CLAUDE.md files of the folders above and below')],
   };
 }
 
@@ -65,7 +69,7 @@ export async function codexTrust(cwd: string): Promise<FolderTrust> {
 
 /** What is only text the agent can read by itself. The rest waits for its person. */
 function noticeOf(agent: string, files: string): string {
-  return `Where you work, read ${files} yourself, and when the task needs the project’s hooks, tool servers, commands or skills, say that starting ${agent} here once in a terminal brings them.`;
+  return `Where you work, read ${files} yourself, and when the task needs the project’s hooks, tool servers, commands or skills, say that starting ${agent} in this folder once, in a terminal, brings them.`;
 }
 
 /** The checkout's, on the way to this one. What lies in the home folder itself, or above it, no repository has brought. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { makeFolder, write } from '@tarrowind/shared/files/disk.ts';
+import { flush, makeFolder, write } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
@@ -28,7 +28,11 @@ export async function installCopy(root: string, program: string, manifest: Runti
   try {
     const executable = join(stage, executableName(manifest.platform));
     // Checked again while it is copied: the program is too large to keep in memory since its first check.
-    await fillNewFile(executable, 0o700, (file) => checkProgram(program, manifest, (piece) => write(file, piece)));
+    await fillNewFile(executable, 0o700, async (file) => {
+      await checkProgram(program, manifest, (piece) => write(file, piece));
+      // The pointer to the copy outlives a power cut, so the copy has to.
+      await flush(file);
+    });
     await writeNewFile(join(stage, MANIFEST_NAME), JSON.stringify(manifest));
     await probeRuntime(executable, manifest.version);
     await renameAtomically(stage, join(root, name));

@@ -123,7 +123,14 @@ export async function flushFolder(path: string): Promise<void> {
 }
 
 function isIgnorableSyncError(error: unknown): boolean {
-  const codes = ['EINVAL', 'ENOTSUP', 'ENOSYS', 'EISDIR', ...(process.platform === 'win32' ? ['EPERM', 'EBADF'] : [])];
+  const codes = [
+    'EACCES',
+    'EINVAL',
+    'ENOTSUP',
+    'ENOSYS',
+    'EISDIR',
+    ...(process.platform === 'win32' ? ['EPERM', 'EBADF'] : []),
+  ];
   return codes.includes(errorCode(error) ?? '');
 }
 

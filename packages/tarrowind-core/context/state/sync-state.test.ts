@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
@@ -28,6 +29,17 @@ test('updates side by side lose neither each other nor what other programs wrote
   writeFiles(userConfigPath(), { 'state.json': JSON.stringify(foreign), [`state.json.${process.pid}.tmp`]: 'left' });
   await Promise.all([add('a'), add('b')]);
   expect(stored('state.json')).toEqual({ ...foreign, documents: { a: entry, b: entry } });
+});
+
+test('what another program records while the disk keeps an update waiting is not lost', async () => {
+  await add('a');
+  watchEffects(({ kind }) => {
+    if (kind !== 'flush') return;
+    watchEffects();
+    writeFiles(userConfigPath(), { 'state.json': JSON.stringify({ documents: { theirs: entry } }) });
+  });
+  await add('b');
+  expect(stored('state.json')).toEqual({ documents: { theirs: entry, b: entry } });
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { makeFolder, removeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { fieldsOf, isRecord } from '@tarrowind/shared/json.ts';
@@ -57,14 +58,35 @@ export function updateSyncState(change: (state: SyncState) => void): Promise<Syn
   return updates.run(async () => {
     const locked = await acquireSyncStateLock();
     try {
-      const state = await readSyncState();
-      change(state);
-      await writeStateFile(statePath(), state);
-      return state;
+      return await changeFile(change);
     } finally {
       if (locked) await releaseSyncStateLock();
     }
   });
+}
+
+async function changeFile(change: (state: SyncState) => void): Promise<SyncState> {
+  const found = await versionOfFile();
+  const state = await readSyncState();
+  change(state);
+  let isOvertaken = false;
+  // The disk may take longer than others wait for the lock.
+  const beforeCommit = async () => {
+    isOvertaken = (await versionOfFile()) !== found;
+    if (isOvertaken) throw new Error('the state was changed meanwhile');
+  };
+  try {
+    await writeStateFile(statePath(), state, { beforeCommit });
+    return state;
+  } catch (error) {
+    if (!isOvertaken) throw error;
+    return changeFile(change);
+  }
+}
+
+async function versionOfFile(): Promise<string> {
+  const status = await linkStatus(statePath());
+  return `${status?.ino} ${status?.mtimeNs}`;
 }
 
 /** A plan's entry that names no document counts as lost, so that a pull writes it anew. */

@@ -239,7 +239,8 @@ export class WorkspaceRegistry implements Registry {
     const { root, binding } = lookup;
     if (!this.#records.has(root) && !(await mayRegister(root, Boolean(binding)))) return;
     if (!this.#isCurrent(lookup)) return;
-    await this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup));
+    // A hook may wait for this, and none waits for the disk. The next write makes up for a failure.
+    this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup)).catch(() => {});
   }
 
   /** Its time waits for the next write, or whatever keeps asking about a folder would rewrite the file twice a minute. */

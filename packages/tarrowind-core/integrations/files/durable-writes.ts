@@ -5,8 +5,6 @@ import { close, flush, flushFolder, openExisting, setModeOfOpenFile, write } fro
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 
-export { flushFolder as syncDirectory } from '@tarrowind/shared/files/disk.ts';
-
 export async function syncFile(path: string): Promise<void> {
   const file = await openExisting(path);
   try {

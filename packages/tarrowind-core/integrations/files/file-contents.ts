@@ -2,9 +2,8 @@
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
-import { unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { syncDirectory } from './durable-writes.ts';
 import { assertEntryUnchanged, readEntryIdentity } from './entry-identity.ts';
 
 export interface ContentDescriptor {
@@ -47,5 +46,5 @@ export async function removeVerifiedFile(path: string, descriptor: ContentDescri
   await verifyFileDescriptor(path, descriptor, label);
   await assertEntryUnchanged(path, 'file', identity, label);
   await unlink(path);
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
 }

@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { watchEffects } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
 import { readSafeTextFile, readTextWithIdentity } from './bounded-reads.ts';
-import { syncDirectory, writeFlushedFile } from './durable-writes.ts';
+import { writeFlushedFile } from './durable-writes.ts';
 import { identityOf, parseInode, readDirectoryIdentity } from './entry-identity.ts';
 import { describeBytes, removeVerifiedFile } from './file-contents.ts';
 import { assertTreeMatches, manifestEntries, snapshotTree, verifyArchivedTree } from './file-trees.ts';
@@ -98,9 +98,9 @@ describe('single files', () => {
 
   test('a system that cannot flush folders is borne with, a failing disk is not', async () => {
     watchEffects(() => Promise.reject(failure('EINVAL')));
-    await syncDirectory(temporaryFolder());
+    await flushFolder(temporaryFolder());
     watchEffects(() => Promise.reject(failure('EIO')));
-    await expect(syncDirectory(temporaryFolder())).rejects.toThrow('EIO');
+    await expect(flushFolder(temporaryFolder())).rejects.toThrow('EIO');
   });
 });
 

@@ -6,10 +6,9 @@ import type { BigIntStats } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, posix, sep } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside, posixRelative } from '@tarrowind/shared/files/paths.ts';
-import { syncDirectory } from './durable-writes.ts';
 import { assertSameIdentity, type FileIdentity, identityOf } from './entry-identity.ts';
 import { PathFailure } from './path-failure.ts';
 
@@ -98,8 +97,8 @@ export async function resolveHomeDirectory(
     if (!status) {
       if (!create) return join(reached, ...segments.slice(index));
       await makeFolder(path);
-      await syncDirectory(path);
-      await syncDirectory(reached);
+      await flushFolder(path);
+      await flushFolder(reached);
       status = await linkStatus(path);
     }
     if (!status?.isDirectory()) throw new PathFailure(`${label} ancestor is unsafe`, path);

@@ -1,11 +1,11 @@
 /** A plugin's folder as it was at the preview, and the private copy of it that makes a change reversible. */
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectory, syncDirectoryTree, writeFlushedFile } from './durable-writes.ts';
+import { syncDirectoryTree, writeFlushedFile } from './durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, type FileIdentity } from './entry-identity.ts';
 import { assertTreeMatches, type TreeSnapshotEntry } from './file-trees.ts';
 import { isSafeRelativePath, resolveHomeDirectory } from './home-paths.ts';
@@ -56,7 +56,7 @@ export async function archiveFiles(
   try {
     await writeCopy(join(archive, 'plugin'), files, label);
     await syncDirectoryTree(archive, label);
-    await syncDirectory(parent);
+    await flushFolder(parent);
     return archive;
   } catch (error) {
     await removeTree(archive).catch(() => {});

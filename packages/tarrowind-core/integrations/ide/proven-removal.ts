@@ -2,8 +2,7 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { removeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory } from '../files/durable-writes.ts';
+import { flushFolder, removeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import {
   assertDirectoryIdentity,
   assertEntryUnchanged,
@@ -110,7 +109,7 @@ export async function removeProvenTree(tree: RecordedTree, guard?: Guard, option
   }
   await assertPinnedDirectories([]);
   await removeFolder(tree.root);
-  await syncDirectory(dirname(tree.root));
+  await flushFolder(dirname(tree.root));
 }
 
 const agentOf = (label: string) => label.replace(/ .*/, '');

@@ -3,9 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
+import { syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../files/entry-identity.ts';
 import type { PreparedArtifact } from '../releases/prepare-artifact.ts';
 import { artifactEntries, verifyAntigravityTree, verifyCursorTree } from './prepared-tree.ts';
@@ -35,7 +35,7 @@ export async function stageArtifact(
       await writeFlushedFile(join(root, relativePath), await readFile(absolutePath));
     }
     await syncDirectoryTree(root, label);
-    await syncDirectory(parent);
+    await flushFolder(parent);
     await (artifact.host === 'cursor' ? verifyCursorTree : verifyAntigravityTree)(root, files);
     await assertDirectoryIdentity(root, identity, label);
     return { root, identity, files };

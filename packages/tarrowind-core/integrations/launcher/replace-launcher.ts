@@ -2,12 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { link, rename, setMode, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, link, rename, setMode, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { failedStep } from '../failures.ts';
 import { MAX_METADATA_BYTES, readTextWithIdentity } from '../files/bounded-reads.ts';
-import { syncDirectory, writeFlushedFile } from '../files/durable-writes.ts';
+import { writeFlushedFile } from '../files/durable-writes.ts';
 import { identityOf, isSameIdentity } from '../files/entry-identity.ts';
 import { type CommandResult, successResult } from '../runtime/command-runner.ts';
 import { safeCliLauncherPath } from './launcher-path.ts';
@@ -34,7 +34,7 @@ export async function migrateLegacyCliLauncher(
     return failedStep(error, FAILED);
   }
   try {
-    await syncDirectory(dirname(launcherPath));
+    await flushFolder(dirname(launcherPath));
     if (!(await isReplaced(migration))) throw new Error('Tarrowind could not verify the migrated Vextal CLI launcher');
     await unlink(backup);
   } catch (error) {
@@ -45,7 +45,7 @@ export async function migrateLegacyCliLauncher(
     return failedStep(error, FAILED, trouble);
   }
   // The new launcher is on the disk already; at worst a power cut brings the backup's name back.
-  await syncDirectory(dirname(launcherPath)).catch(() => {});
+  await flushFolder(dirname(launcherPath)).catch(() => {});
   return successResult(`Migrated Vextal CLI launcher at ${launcherPath}`);
 }
 
@@ -84,7 +84,7 @@ async function replace(home: string, migration: LauncherMigration, temporary: st
 async function rollBack(migration: LauncherMigration, backup: string): Promise<void> {
   if (!(await isReplaced(migration))) throw new Error('the replacement launcher changed before rollback');
   await rename(backup, migration.launcherPath);
-  await syncDirectory(dirname(migration.launcherPath));
+  await flushFolder(dirname(migration.launcherPath));
 }
 
 async function isAsPreviewed(migration: LauncherMigration): Promise<boolean> {

@@ -7,14 +7,14 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFolderLinked, agentFolderOutside, releaseChanged } from '@tarrowind/shared/failures/plugins.ts';
 import { digestFile } from '@tarrowind/shared/files/digest-file.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
+import { syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
 import type { PreparedNativeArtifact } from './prepare-artifact.ts';
 import { type MarketplaceHostId, marketplaceSegments, nativeReleaseDirectory } from './release-folders.ts';
 
@@ -40,7 +40,7 @@ export async function stageNativeMarketplace(home: string, artifact: PreparedNat
     await syncDirectoryTree(stage, 'Native marketplace');
     await verifyNativeMarketplace(stage, artifact);
     await renameAtomically(stage, release);
-    await syncDirectory(root);
+    await flushFolder(root);
     return release;
   } finally {
     await removeTree(stage);

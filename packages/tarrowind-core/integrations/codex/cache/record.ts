@@ -4,12 +4,12 @@
  */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
-import { link, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { readTextWithIdentity } from '../../files/bounded-reads.ts';
-import { syncDirectory, writeFlushedFile } from '../../files/durable-writes.ts';
+import { writeFlushedFile } from '../../files/durable-writes.ts';
 import { assertPathAbsent, type FileIdentity, isSameIdentity, readEntryIdentity } from '../../files/entry-identity.ts';
 import type { TreeLimits, TreeSnapshotEntry } from '../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
@@ -80,7 +80,7 @@ export async function writeCodexCacheRecord(recovery: CodexCacheRecovery): Promi
     await removeFile(temporary).catch(() => {});
     throw error;
   }
-  await syncDirectory(dirname(journalPath));
+  await flushFolder(dirname(journalPath));
 }
 
 export async function assertCodexCacheRecoveryUnchanged(recovery: CodexCacheRecovery): Promise<void> {

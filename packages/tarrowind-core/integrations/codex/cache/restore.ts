@@ -1,10 +1,10 @@
 /** Puts the versions that Codex removed from its cache back, byte for byte, for the tasks that still run on them. */
 import { basename, dirname, join } from 'node:path';
-import { makeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../../files/durable-writes.ts';
+import { syncDirectoryTree, writeFlushedFile } from '../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   type FileIdentity,
@@ -58,7 +58,7 @@ export async function finishCodexCacheRecovery(recovery: CodexCacheRecovery): Pr
   await assertCodexCacheRecoveryUnchanged(recovery);
   await unlink(recovery.journalPath);
   delete recovery.journal;
-  await syncDirectory(dirname(recovery.journalPath));
+  await flushFolder(dirname(recovery.journalPath));
 }
 
 async function assertSameFolders(recovery: CodexCacheRecovery): Promise<void> {
@@ -79,7 +79,7 @@ async function restoreVersion(recovery: CodexCacheRecovery, root: string, versio
 
   // Also a folder that holds only a part of its files, because we or Codex were killed while making or removing it.
   if (!isReserved) {
-    await syncDirectory(root);
+    await flushFolder(root);
     recovery.reservations[version] = identity;
     await writeCodexCacheRecord(recovery);
   }
@@ -137,6 +137,6 @@ async function dropOldestVersions(recovery: CodexCacheRecovery): Promise<void> {
     const folder = join(root, version);
     if (!isReservation(recovery, version, await readDirectoryIdentity(folder, CACHE_LABEL))) continue;
     await removeTree(folder);
-    await syncDirectory(root);
+    await flushFolder(root);
   }
 }

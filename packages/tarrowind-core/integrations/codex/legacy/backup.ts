@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { dirname, join, posix } from 'node:path';
-import { makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory, syncDirectoryTree, writeNewPrivateFile } from '../../files/durable-writes.ts';
+import { flushFolder, makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectoryTree, writeNewPrivateFile } from '../../files/durable-writes.ts';
 import { readDirectoryState } from '../../files/entry-identity.ts';
 import { describeBytes } from '../../files/file-contents.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
@@ -37,6 +37,6 @@ export async function writeCodexLegacyBackup(capture: CodexLegacyCapture, id: st
   const manifest = { schemaVersion: 1, id, version, legacyVersions, semanticFingerprint, files };
   await writeNewPrivateFile(join(folder, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   await syncDirectoryTree(folder, LABEL);
-  await syncDirectory(dirname(folder));
+  await flushFolder(dirname(folder));
   return folder;
 }

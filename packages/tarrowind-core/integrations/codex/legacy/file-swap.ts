@@ -7,8 +7,8 @@ import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory, writeFlushedFile } from '../../files/durable-writes.ts';
+import { flushFolder, link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { writeFlushedFile } from '../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertEntryUnchanged,
@@ -175,7 +175,7 @@ export class FileSwap {
     await this.#transaction.journal.assertUnchanged();
     await assertSameFolder();
     await effect();
-    await syncDirectory(folder);
+    await flushFolder(folder);
     await assertSameFolder();
   }
 

@@ -1,9 +1,17 @@
 /** The single changes of a journal's folder. Each is made only while the folder and the file are the pinned ones. */
 import { dirname } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { close, emptyFile, flush, link, openExisting, unlink, write } from '@tarrowind/shared/files/disk.ts';
+import {
+  close,
+  emptyFile,
+  flush,
+  flushFolder,
+  link,
+  openExisting,
+  unlink,
+  write,
+} from '@tarrowind/shared/files/disk.ts';
 import { MAX_JOURNAL_BYTES, readTextWithIdentity } from '../bounded-reads.ts';
-import { syncDirectory } from '../durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertEntryUnchanged,
@@ -55,7 +63,7 @@ export async function linkPinned(
   await link(file.path, path).catch((cause) => {
     throw errorCode(cause) === 'EEXIST' ? new Error(whenTaken, { cause }) : cause;
   });
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
   await assertParentUnchanged(place);
   assertSameIdentity(await readEntryIdentity(path, 'file', file.label), file.identity, file.label);
 }
@@ -64,7 +72,7 @@ export async function unlinkPinned(place: JournalPlace, file: PinnedFile): Promi
   await assertParentUnchanged(place);
   await assertEntryUnchanged(file.path, 'file', file.identity, file.label);
   await unlink(file.path);
-  await syncDirectory(dirname(file.path));
+  await flushFolder(dirname(file.path));
   await assertParentUnchanged(place);
 }
 

@@ -1,7 +1,6 @@
 /** Where a plugin that was replaced or removed stays, with all that its owner had put into its folder. */
 import { dirname, join } from 'node:path';
-import { rename } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory } from '../../files/durable-writes.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 
@@ -20,6 +19,6 @@ export async function archiveReplacedPlugin(home: string, folder: string, id: st
   const archive = join(archives, `antigravity-native-update-${id}`);
   await assertPathAbsent(archive, LABEL);
   await rename(folder, archive);
-  await syncDirectory(archives);
-  await syncDirectory(dirname(folder));
+  await flushFolder(archives);
+  await flushFolder(dirname(folder));
 }

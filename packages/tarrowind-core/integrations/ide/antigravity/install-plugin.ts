@@ -2,10 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { failedStep } from '../../failures.ts';
-import { syncDirectory } from '../../files/durable-writes.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import type { PreparedArtifact } from '../../releases/prepare-artifact.ts';
 import { type CommandResult, successResult } from '../../runtime/command-runner.ts';
@@ -55,12 +54,12 @@ async function swapIn(
   if (previous) {
     await assertOwnedVersion(destination, previous, 'existing Antigravity Vextal plugin');
     await rename(destination, paths.backup);
-    await syncDirectory(parent);
+    await flushFolder(parent);
   }
   await assertPathAbsent(destination, 'Antigravity native install destination');
   await assertOwnedVersion(root, { identity, version }, STAGE);
   await rename(root, destination);
-  await syncDirectory(parent);
+  await flushFolder(parent);
   await assertOwnedVersion(destination, { identity, version }, 'installed Antigravity Vextal plugin');
   await verifyAntigravityTree(destination, files);
   if (previous) await archiveReplacedPlugin(home, paths.backup, randomUUID());

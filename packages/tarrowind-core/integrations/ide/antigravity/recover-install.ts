@@ -1,10 +1,9 @@
 /** Finishes or undoes a swap in the app's own root, going by what is on the disk. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectory } from '../../files/durable-writes.ts';
 import { readDirectoryIdentity, readDirectoryState } from '../../files/entry-identity.ts';
 import { namePath, PathFailure } from '../../files/path-failure.ts';
 import { tellingWhatHoldsUp } from '../../hosts/attention-path.ts';
@@ -59,12 +58,12 @@ async function pinTarget(directory: string, journal: PlainSwapJournal, label: st
 async function restoreBackup(paths: ManagedPluginPaths, backup: PinnedPlugin): Promise<void> {
   await assertOwnedVersion(paths.backup, backup, BACKUP);
   await rename(paths.backup, paths.destination);
-  await syncDirectory(paths.parent);
+  await flushFolder(paths.parent);
 }
 
 export async function endSwap({ journal, parent }: ManagedPluginPaths): Promise<void> {
   await unlink(journal);
-  await syncDirectory(parent);
+  await flushFolder(parent);
 }
 
 /** After the journal: a tree that a kill leaves half deleted could never again be proven to be what it names. */

@@ -4,9 +4,8 @@ import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { because, commandFailureText, failedStep, failureOf, telling } from '../../failures.ts';
-import { syncDirectory } from '../../files/durable-writes.ts';
 import { assertPathAbsent } from '../../files/entry-identity.ts';
 import { resolveHomeDirectory } from '../../files/home-paths.ts';
 import { archiveNativePlugin, assertPinnedPluginTree } from '../../files/plugin-archive.ts';
@@ -67,12 +66,12 @@ export async function uninstallAntigravityLocalPlugin(
     const archives = await resolveHomeDirectory(removal.realHome, ARCHIVES, true, 'Antigravity removal archive');
     const archive = join(archives, archiveName(removal));
     await makeFolder(archive);
-    await syncDirectory(archives);
+    await flushFolder(archives);
     await assertAntigravityUninstallGuard(home, removal);
     await rename(pluginPath, join(archive, 'plugin'));
     archived = join(archive, 'plugin');
-    await syncDirectory(archive);
-    await syncDirectory(dirname(pluginPath));
+    await flushFolder(archive);
+    await flushFolder(dirname(pluginPath));
     await assertRemoved(pluginPath);
     await assertPluginAsSnapshotted(archived, plugin, 'archived Antigravity Vextal plugin');
     return successResult(
@@ -90,7 +89,7 @@ async function moveBack(archived: string, { pluginPath, plugin }: AntigravityUni
     await assertPathAbsent(pluginPath, 'Antigravity plugin rollback destination');
     await assertPluginAsSnapshotted(archived, plugin, 'Antigravity plugin removal archive');
     await rename(archived, pluginPath);
-    await syncDirectory(dirname(pluginPath));
+    await flushFolder(dirname(pluginPath));
     return '';
   } catch (error) {
     return `; rollback needs attention: ${errorMessage(error)}; reversible archive preserved at ${dirname(archived)}`;

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectory, syncDirectoryTree, writeFlushedFile } from '../../../files/durable-writes.ts';
+import { syncDirectoryTree, writeFlushedFile } from '../../../files/durable-writes.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';
@@ -21,7 +21,7 @@ export async function writeAntigravityLegacyBackup(snapshot: AntigravityLegacySn
     for (const folder of new Set([...contents.keys()].flatMap(foldersAbove))) await makeFolder(join(backup, folder));
     for (const [path, bytes] of contents) await writeFlushedFile(join(backup, path), bytes);
     await syncDirectoryTree(backup, LABEL);
-    await syncDirectory(dirname(backup));
+    await flushFolder(dirname(backup));
     return backup;
   } catch (error) {
     await removeTree(backup).catch(() => {});

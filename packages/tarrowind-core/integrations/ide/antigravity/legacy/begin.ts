@@ -1,7 +1,6 @@
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { rename } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { assertPathAbsent } from '../../../files/entry-identity.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
 import { homeRelativePath } from '../../../files/home-paths.ts';
@@ -58,7 +57,7 @@ export async function beginAntigravityNativeRollback(
     await assertPluginAsSnapshotted(destination, previous, PLUGIN);
     await rename(destination, backup);
     isMoved = true;
-    await syncDirectory(dirname(destination));
+    await flushFolder(dirname(destination));
     await assertPluginAsSnapshotted(backup, previous, 'Antigravity native rollback');
     return journal;
   } catch (cause) {
@@ -74,7 +73,7 @@ async function moveBack(backup: string, destination: string): Promise<string> {
   try {
     await assertPathAbsent(destination, 'Antigravity native restore destination');
     await rename(backup, destination);
-    await syncDirectory(dirname(destination));
+    await flushFolder(dirname(destination));
     return '';
   } catch (error) {
     return `; native destination restore needs attention: ${errorMessage(error)}`;

@@ -2,12 +2,11 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { parseJson } from '@tarrowind/shared/json.ts';
 import { MAX_JOURNAL_BYTES } from '../../../files/bounded-reads.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { jsonLine } from '../../../files/journal/stored-records.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
 import { type AntigravityTransactionJournal, parseAntigravityTransactionJournal } from './journal.ts';
@@ -42,5 +41,5 @@ export async function writeAntigravityJournal(realHome: string, journal: Antigra
 
 export async function removeAntigravityJournal(realHome: string): Promise<void> {
   await unlink(journalPath(realHome));
-  await syncDirectory(dirname(journalPath(realHome)));
+  await flushFolder(dirname(journalPath(realHome)));
 }

@@ -1,13 +1,13 @@
 /** The step that takes the legacy wiring away. It deletes nothing: each item waits beside its place for the commit. */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
 import { failedStep } from '../../../failures.ts';
-import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
+import { writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertPathAbsent,
@@ -107,7 +107,7 @@ async function moveToHolding(realHome: string, item: LegacyItem, holding: string
   await assertUnchanged(realHome, item);
   await assertPathAbsent(holding, HOLDING);
   await rename(item.absolutePath, holding);
-  await syncDirectory(dirname(holding));
+  await flushFolder(dirname(holding));
   await assertHeld(item, holding);
 }
 
@@ -136,5 +136,5 @@ async function writeReplacement({ absolutePath, mode }: LegacyConfigFile, bytes:
     await removeFile(temporary).catch(() => {});
     throw error;
   }
-  await syncDirectory(dirname(absolutePath));
+  await flushFolder(dirname(absolutePath));
 }

@@ -1,7 +1,6 @@
 /** Puts back what a migration that was not committed has moved. */
 import { dirname, join } from 'node:path';
-import { rename } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { assertEntryUnchanged, assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { fileMatchesDescriptor, removeVerifiedFile } from '../../../files/file-contents.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
@@ -71,5 +70,5 @@ async function clearDestination(root: string, journal: AntigravityTransactionJou
 async function moveToFreeName(from: string, to: string, label: string): Promise<void> {
   await assertPathAbsent(to, label);
   await rename(from, to);
-  await syncDirectory(dirname(to));
+  await flushFolder(dirname(to));
 }

@@ -1,4 +1,5 @@
 /** Carries out an install or an update. With legacy wiring, the plugin and the wiring change together or not at all. */
+
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -10,8 +11,9 @@ import type {
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
+import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { because, failedStep } from '../../../failures.ts';
-import { syncDirectory, syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
+import { syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { type ManifestFileEntry, manifestEntries } from '../../../files/file-trees.ts';
 import type { AgentProgram, IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
@@ -99,7 +101,7 @@ async function installWithRollback(
 async function flushCopy(root: string, files: readonly ManifestFileEntry[]): Promise<void> {
   for (const { relativePath } of files) await syncFile(join(root, relativePath));
   await syncDirectoryTree(root, INSTALLED);
-  await syncDirectory(dirname(root));
+  await flushFolder(dirname(root));
 }
 
 async function verified(result: CommandResult, verify: () => Promise<void>): Promise<CommandResult> {

@@ -1,9 +1,8 @@
 /** Installs the plugin in its own folder, and makes the retired import that Cursor loads run it. */
 import type { IntegrationApplyResult, IntegrationPlan } from '@tarrowind/shared/app-records/integrations.ts';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { failedStep } from '../../../failures.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, readDirectoryState } from '../../../files/entry-identity.ts';
 import type { IntegrationSession } from '../../../hosts/integration-session.ts';
 import { runSteps } from '../../../plans/run-steps.ts';
@@ -68,7 +67,7 @@ async function installCursorBackendOverlay(session: IntegrationSession, change: 
     await removeTree(stage.root).catch(() => {});
     throw error;
   }
-  await syncDirectory(parent);
+  await flushFolder(parent);
   await verifyCursorTree(destination, artifact.files);
   if ((await readCursorPluginMetadata(destination, true))?.version !== artifact.version) {
     throw new Error('Cursor native plugin version did not match the signed update');

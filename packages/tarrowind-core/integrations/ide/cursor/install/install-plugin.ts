@@ -5,11 +5,10 @@
 import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { failedStep } from '../../../failures.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   readDirectoryIdentity,
@@ -169,7 +168,7 @@ class Install {
       throw new Error('A Cursor Vextal plugin appeared before the verified publish; Tarrowind left it unchanged');
     });
     this.#hasReserved = true;
-    await syncDirectory(parent);
+    await flushFolder(parent);
     const identity = await readDirectoryIdentity(root, 'Cursor reserved publish destination');
     await this.#outer();
     await this.#journal.update({ phase: 'publishing', destinationIdentity: identity });

@@ -2,10 +2,9 @@
 
 import { readdir } from 'node:fs/promises';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { removeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, removeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, identityOf, readDirectoryState } from '../../../files/entry-identity.ts';
 import type { JournalPlace } from '../../../files/journal/journal-folder.ts';
 import { recoverWriteAhead } from '../../../files/journal/journal-recovery.ts';
@@ -154,5 +153,5 @@ async function removeEmptyReservation({ parent, destination }: ManagedPluginPath
   }
   await guard();
   await removeFolder(destination);
-  await syncDirectory(parent);
+  await flushFolder(parent);
 }

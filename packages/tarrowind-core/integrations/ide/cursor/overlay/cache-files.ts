@@ -4,9 +4,9 @@
  */
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
-import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
+import { writeFlushedFile } from '../../../files/durable-writes.ts';
 import { describeBytes, fileMatchesDescriptor } from '../../../files/file-contents.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
 import { assertLegacyDirectoryUnchanged, type CursorLegacySnapshot } from '../legacy/snapshot.ts';
@@ -96,7 +96,7 @@ async function replaceOverlayFile({ target, before, after }: Replacement): Promi
     await unlink(temporary).catch(() => {});
     throw error;
   }
-  await syncDirectory(dirname(target));
+  await flushFolder(dirname(target));
   if (!(await holds(target, after))) throw new PathFailure('Cursor backend overlay verification failed', target);
 }
 

@@ -2,9 +2,8 @@
 import { dirname, join } from 'node:path';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { rename, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertEntryUnchanged,
@@ -43,7 +42,7 @@ export async function deactivateActivationManifest(
   await proveManifest(tree, live, identity, 'Cursor activation manifest');
   await assertPathAbsent(quarantine, QUARANTINE);
   await rename(live, quarantine);
-  await syncDirectory(dirname(live));
+  await flushFolder(dirname(live));
   if (await linkStatus(live))
     throw new Failure(agentFailures.cursor.stillActive, 'Cursor activation manifest remained live after deactivation');
   await clearManifestQuarantine(tree, token, identity, guard);
@@ -63,7 +62,7 @@ export async function clearManifestQuarantine(
   await guard?.();
   await proveManifest(tree, path, identity, QUARANTINE);
   await unlink(path);
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
 }
 
 /** Leaves a tree inactive, wherever an earlier attempt stopped. A manifest must be the `recorded` one, if one is. */

@@ -1,6 +1,8 @@
 /** Makes a published tree last through a power cut, before its last other copy is given up. */
+
 import { dirname, join } from 'node:path';
-import { syncDirectory, syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
+import { flushFolder } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectoryTree, syncFile } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { verifyCursorTree } from '../../prepared-tree.ts';
 import type { RecordedTree } from '../../recorded-tree.ts';
@@ -10,7 +12,7 @@ const LABEL = 'Cursor publish destination';
 export async function syncPublishedDirectories({ root, identity }: RecordedTree): Promise<void> {
   await assertDirectoryIdentity(root, identity, LABEL);
   await syncDirectoryTree(root, 'Cursor publish');
-  await syncDirectory(dirname(root));
+  await flushFolder(dirname(root));
   await assertDirectoryIdentity(root, identity, LABEL);
 }
 

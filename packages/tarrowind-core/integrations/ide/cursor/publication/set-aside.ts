@@ -2,9 +2,8 @@
 import { dirname, join } from 'node:path';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, assertPathAbsent, type FileIdentity } from '../../../files/entry-identity.ts';
 import { holdsUnprovenContent, removeProvenTree } from '../../proven-removal.ts';
 import { ACTIVATION_MANIFEST, type Guard, type RecordedTree } from '../../recorded-tree.ts';
@@ -65,6 +64,6 @@ export async function movePinnedFolder(
   await assertPathAbsent(to, movedLabel);
   await assertDirectoryIdentity(root, identity, label);
   await rename(root, to);
-  for (const folder of new Set([dirname(to), dirname(root)])) await syncDirectory(folder);
+  for (const folder of new Set([dirname(to), dirname(root)])) await flushFolder(folder);
   await assertDirectoryIdentity(to, identity, movedLabel);
 }

@@ -1,8 +1,8 @@
 /** A copy of every old byte, made before anything changes and never deleted. */
 
 import { dirname, join } from 'node:path';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory, syncDirectoryTree, writeNewPrivateFile } from '../../../files/durable-writes.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { syncDirectoryTree, writeNewPrivateFile } from '../../../files/durable-writes.ts';
 import { assertDirectoryIdentity, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
@@ -42,7 +42,7 @@ export async function writeCursorLegacyBackup({ id, realHome, files, directories
   await writeNewPrivateFile(join(root, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`);
   await syncDirectoryTree(root, LABEL);
   await assertDirectoryIdentity(root, identity, LABEL);
-  await syncDirectory(dirname(root));
+  await flushFolder(dirname(root));
 }
 
 export async function verifyLegacyBackupEntry(realHome: string, mutation: CursorLegacyMutation): Promise<void> {

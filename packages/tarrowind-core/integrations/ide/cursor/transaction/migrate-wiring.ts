@@ -1,8 +1,7 @@
 /** The steps that move legacy items to their holdings, from where a rollback can bring them back. */
 import { dirname, join } from 'node:path';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { failedStep } from '../../../failures.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertEntryUnchanged, assertPathAbsent } from '../../../files/entry-identity.ts';
 import { describeBytes, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { assertTreeMatches } from '../../../files/file-trees.ts';
@@ -79,7 +78,7 @@ async function migrateLegacyFile(handle: CursorTransactionHandle, file: LegacyFi
   await journal.assertUnchanged();
   await assertLegacyFileUnchanged(realHome, file);
   await rename(source, holding);
-  await syncDirectory(dirname(source));
+  await flushFolder(dirname(source));
   await verifyFileDescriptor(holding, describeBytes(original), 'Cursor legacy holding file');
   await assertEntryUnchanged(holding, 'file', identity, 'Cursor legacy holding file');
   await journal.assertUnchanged();

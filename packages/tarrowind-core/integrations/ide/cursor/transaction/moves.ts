@@ -3,8 +3,8 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, posix } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { link, unlink } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory, writeFlushedFile } from '../../../files/durable-writes.ts';
+import { flushFolder, link, unlink } from '@tarrowind/shared/files/disk.ts';
+import { writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertPathAbsent,
@@ -103,9 +103,9 @@ export async function publishNewFileByLink(target: string, bytes: Uint8Array, mo
   try {
     await writeFlushedFile(temporary, bytes, mode || 0o600);
     await link(temporary, target);
-    await syncDirectory(folder);
+    await flushFolder(folder);
     await unlink(temporary);
-    await syncDirectory(folder);
+    await flushFolder(folder);
   } catch (error) {
     await unlink(temporary).catch(() => {});
     throw error;

@@ -8,9 +8,8 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
-import { link, unlink } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   bytesMatchDescriptor,
   fileMatchesDescriptor,
@@ -74,13 +73,13 @@ async function restoreFile(realHome: string, mutation: FileMutation): Promise<vo
   // Whatever it holds: had Cursor written to its file just as we moved it, that would have to come back too.
   // Unlike a rename, a link fails if Cursor has just written a file of that name.
   await link(holding, source);
-  await syncDirectory(dirname(source));
+  await flushFolder(dirname(source));
   await drop(holding);
 }
 
 async function drop(path: string): Promise<void> {
   await unlink(path);
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
 }
 
 /** Where there is nothing, or only our replacement, somebody may have deleted what we held. The backup still has it. */

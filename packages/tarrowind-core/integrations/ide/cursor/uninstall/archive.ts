@@ -3,8 +3,7 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { removeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
+import { flushFolder, removeFolder, unlink } from '@tarrowind/shared/files/disk.ts';
 import { assertDirectoryIdentity, assertEntryUnchanged, identityOf } from '../../../files/entry-identity.ts';
 import { verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { verifyArchivedTree } from '../../../files/file-trees.ts';
@@ -79,7 +78,7 @@ export async function removeCursorUninstallArchive(removal: CursorUninstallHandl
   if (archivedLauncher) {
     await verifyCursorUninstallLauncherArchive(realHome, archivedLauncher);
     await unlink(join(realHome, paths.launcher));
-    await syncDirectory(join(realHome, paths.launcherFolder));
+    await flushFolder(join(realHome, paths.launcherFolder));
   }
   const root = join(realHome, paths.root);
   await assertDirectoryIdentity(root, identityOf(status), ROOT);
@@ -93,7 +92,7 @@ async function removeEmptyUninstallArchive(root: string): Promise<void> {
     await removeFolder(join(root, 'launcher'));
   }
   await removeFolder(root);
-  await syncDirectory(dirname(root));
+  await flushFolder(dirname(root));
 }
 
 /** The launcher's folder may still be empty. */

@@ -4,10 +4,9 @@ import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarrowind/shared/errors.ts';
 import { agentFailures } from '@tarrowind/shared/failures/plugins.ts';
-import { rename } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, rename } from '@tarrowind/shared/files/disk.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { failedStep, telling } from '../../../failures.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import { assertPathAbsent, readDirectoryIdentity } from '../../../files/entry-identity.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
@@ -146,8 +145,8 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
     await journal.assertUnchanged();
     const archivedLauncher = join(realHome, paths.launcher);
     await rename(launcher.launcherPath, archivedLauncher);
-    await syncDirectory(join(realHome, paths.launcherFolder));
-    await syncDirectory(dirname(launcher.launcherPath));
+    await flushFolder(join(realHome, paths.launcherFolder));
+    await flushFolder(dirname(launcher.launcherPath));
     await verifyCursorUninstallLauncherArchive(realHome, recorded).catch(
       putBack(archivedLauncher, launcher.launcherPath),
     );
@@ -166,7 +165,7 @@ async function moveToArchive(removal: CursorUninstallHandle, preview: CursorUnin
 function putBack(from: string, to: string) {
   return async (cause: unknown): Promise<never> => {
     await moveUnlessTaken(from, to);
-    await syncDirectory(dirname(to));
+    await flushFolder(dirname(to));
     throw cause;
   };
 }

@@ -1,8 +1,10 @@
 /** Brings the user's command `vextal` back from a removal's archive, without overwriting any file of that name. */
+
 import { readFile } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
+import { flushFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory, syncFile } from '../../../files/durable-writes.ts';
+import { syncFile } from '../../../files/durable-writes.ts';
 import { assertEntryUnchanged, identityOf } from '../../../files/entry-identity.ts';
 import { bytesMatchDescriptor, fileMatchesDescriptor, verifyFileDescriptor } from '../../../files/file-contents.ts';
 import { resolveCursorLegacyPath } from '../../../files/home-paths.ts';
@@ -48,7 +50,7 @@ export async function restoreCursorLauncherFromArchive(removal: CursorUninstallH
     identity = temporary.identity;
   }
   await syncFile(path);
-  await syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
   if (!(await fileMatchesDescriptor(path, launcher.descriptor))) {
     throw new Error('Restored Cursor launcher changed before archive cleanup');
   }

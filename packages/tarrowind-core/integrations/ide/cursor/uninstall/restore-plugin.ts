@@ -5,9 +5,8 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { errorCode, errorMessage } from '@tarrowind/shared/errors.ts';
-import { makeFolder } from '@tarrowind/shared/files/disk.ts';
+import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { syncDirectory } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertSameIdentity,
@@ -122,7 +121,7 @@ async function reserve(removal: CursorUninstallHandle): Promise<RecordedTree> {
   });
   const made = await linkStatus(root);
   if (!made?.isDirectory() || (await readdir(root)).length > 0) throw new Error(APPEARED);
-  await syncDirectory(parent);
+  await flushFolder(parent);
   await assertDirectoryIdentity(root, identityOf(made), RESERVATION);
   await recordRestore(removal, { identity: identityOf(made) });
   return { root, identity: identityOf(made), files };

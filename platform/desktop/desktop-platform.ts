@@ -18,6 +18,8 @@ export interface DesktopSystem {
   readonly loginItem: LoginItem;
   readonly power: Power;
   readonly protectedStorage: ProtectedStorage;
+  /** From now on, whoever waits for the person to answer the keyring's question is refused. */
+  stopAsking(): void;
   readonly opener: SystemOpener;
   dispose(): Promise<void>;
 }

@@ -30,6 +30,8 @@ async function stopEverything(shell: Shell): Promise<void> {
   shell.removalPlanner = undefined;
   shell.engine = undefined;
   shell.appUpdater?.stop();
+  // Or a question that nobody answers would keep the engine from stopping.
+  shell.desktop.stopAsking();
   tray?.stop();
   await removalPlanner?.stop();
   // Before the engine lets the next instance in, which would read where the windows stood.

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -57,9 +57,12 @@ describe('the files of the vault', () => {
 });
 
 describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a real keyring', () => {
+  let app: ChildProcess;
   async function runApp(...steps: VaultStep[]): Promise<{ answers: unknown[]; log: string[] }> {
     const script = join(import.meta.dirname, 'testing', 'use-vault.ts');
-    return JSON.parse((await promisify(execFile)(process.execPath, [script, folder(), JSON.stringify(steps)])).stdout);
+    const running = promisify(execFile)(process.execPath, [script, folder(), JSON.stringify(steps)]);
+    app = running.child;
+    return JSON.parse((await running).stdout);
   }
   const refused = {
     answers: [UNAVAILABLE, UNAVAILABLE],
@@ -116,12 +119,14 @@ describe.skipIf(lacksPrograms('dbus-daemon', 'gnome-keyring-daemon'))('under a r
 
     ask.mockImplementationOnce(decline);
     expect(await storeAndRead()).toEqual(refused);
+    ask.mockImplementationOnce(() => void app.kill());
+    expect(await storeAndRead(), 'to an app that quits while it asks').toEqual({ ...refused, log: [] });
     ask.mockImplementationOnce(() => void keyring.stop());
     expect(await storeAndRead()).toEqual(refused);
     keyring = await startKeyring({ isMade: false });
     ask.mockImplementationOnce(() => keyring.make().then(decline));
     expect(await storeAndRead()).toEqual({ answers: ['stored', 'secret'], log: [] });
-    expect(ask).toHaveBeenCalledTimes(3);
+    expect(ask).toHaveBeenCalledTimes(4);
   });
 
   test('an empty entry, as a killed keyring leaves it, gets a new key; one that holds anything is never replaced', async () => {

@@ -21,6 +21,7 @@ export function createSystem(options: SystemOptions): DesktopSystem {
   const bus = new SessionBus(log);
   const notices = new Notices(bus, log);
   const power = new SampledPower(bus, log);
+  const keyring = new KeyringKey(bus, log);
   const trays: Tray[] = [];
   return {
     async openTray(trayOptions) {
@@ -31,7 +32,8 @@ export function createSystem(options: SystemOptions): DesktopSystem {
     showNotice: (notice) => notices.show(notice),
     loginItem: createLoginItem(options.executable),
     power,
-    protectedStorage: new EncryptedStorage(options.storageKey ?? new KeyringKey(bus, log)),
+    protectedStorage: new EncryptedStorage(options.storageKey ?? keyring),
+    stopAsking: () => keyring.stopAsking(),
     opener: createOpener(bus),
     async dispose() {
       for (const tray of trays.splice(0)) tray.destroy();

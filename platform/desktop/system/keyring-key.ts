@@ -22,6 +22,7 @@ export class KeyringKey implements StorageKey {
   readonly #bus: SessionBus;
   readonly #log: DesktopLog;
   readonly #fetching = new SingleFlight<Buffer | undefined>();
+  readonly #quitting = Promise.withResolvers<undefined>();
   #key: Buffer | undefined;
   #refusals = 0;
   #pausedUntil = 0;
@@ -37,8 +38,12 @@ export class KeyringKey implements StorageKey {
   }
 
   async find(): Promise<Buffer | undefined> {
-    this.#key ??= await this.#fetching.run(() => this.#fetchKey());
+    this.#key ??= await Promise.race([this.#fetching.run(() => this.#fetchKey()), this.#quitting.promise]);
     return this.#key;
+  }
+
+  stopAsking(): void {
+    this.#quitting.resolve(undefined);
   }
 
   async #fetchKey(): Promise<Buffer | undefined> {

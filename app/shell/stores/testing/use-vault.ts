@@ -9,6 +9,7 @@ export type VaultStep = [key: string, value?: string];
 const [folder = '', steps = '[]'] = process.argv.slice(2);
 const log: string[] = [];
 const system = createSystem({ executable: process.execPath, log: (line) => log.push(line) });
+process.on('SIGTERM', system.stopAsking);
 const vault = createProtectedCredentialStore(folder, system.protectedStorage);
 
 const answers: unknown[] = [];

@@ -33,8 +33,8 @@ export async function workspaceTopologyOf(folder: Folder): Promise<WorkspaceTopo
 export async function workspaceRowOf(record: WorkspaceRecord): Promise<WorkspaceRow> {
   const { topology, localBinding } = await readWorkspaceTopology(record);
   const { account_id, project_id } = localBinding ?? record;
-  // A link's record lacks the account only while the service refuses that to the user.
-  const isRefused = record.explicitly_bound && !record.account_id;
+  // A link in doubt lacks its account only while the service refuses that to the user.
+  const isRefused = record.explicitly_bound && record.hazard !== 'none' && !record.account_id;
   return {
     ...record,
     hazard: isRefused ? 'no-access' : record.hazard,

@@ -114,7 +114,7 @@ export class WorkspaceRegistry implements Registry {
     if (!lookup) throw new Failure(appFailures.signInEnded, 'not signed in');
     const { resolution, bindingTime } = lookup;
     if (this.#isCurrent(lookup)) this.#cache.set(root, { resolution, bindingTime, at: Date.now() });
-    await this.#recordResolution(lookup);
+    if (!this.#notedAsUnchanged(lookup)) await this.#recordResolution(lookup);
     return resolution;
   }
 
@@ -235,7 +235,6 @@ export class WorkspaceRegistry implements Registry {
   }
 
   async #recordResolution(lookup: WorkspaceLookup): Promise<void> {
-    if (this.#notedAsUnchanged(lookup)) return;
     const { root, binding } = lookup;
     if (!this.#records.has(root) && !(await mayRegister(root, Boolean(binding)))) return;
     if (!this.#isCurrent(lookup)) return;

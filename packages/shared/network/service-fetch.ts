@@ -45,6 +45,8 @@ const MAX_REDIRECTS = 20;
 const BYTE_ORDER_MARK = Buffer.from('\uFEFF');
 /** The service's API and its sign-in. They never answer with a web page: whoever does is a proxy or a load balancer. */
 const WITHOUT_PAGES: ReadonlySet<string> = new Set([serviceHosts.api, serviceHosts.tenant]);
+/** As with 5xx, these are true whoever says so: it takes too long, is too large for good, or was asked too often. */
+const TRUE_OF_ANYBODY = new Set([408, 413, 429]);
 
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
@@ -63,8 +65,7 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
       const isPage = /^text\/html/i.test(reply.headers['content-type'] ?? '');
-      // That something is too large (413) is true of every further try, whoever says so.
-      if (isPage && status !== 413 && WITHOUT_PAGES.has(asked.host)) {
+      if (isPage && status < 500 && !TRUE_OF_ANYBODY.has(status) && WITHOUT_PAGES.has(asked.host)) {
         reply.destroy();
         throw fetchFailed(Object.assign(new Error('a web page'), { code: 'ECONNRESET', pageStatus: status }));
       }

@@ -50,7 +50,7 @@ test.each([{ status: 400 }, { status: 200, body: {} }, { status: 200, body: '<ht
 
 test('a sign-in host that is too busy is left alone for three seconds, whoever needs a token', async () => {
   const { standIn } = await withExpiredToken();
-  await standIn.fault({ path: '/oauth/token', status: 429, times: 1 });
+  await standIn.fault({ path: '/oauth/token', status: 429, headers: { 'content-type': 'text/html' }, times: 1 });
   for (const _ of ['first', 'second']) await expect(getAccessToken()).rejects.toThrow('HTTP 429');
   expect(await standIn.requests({ path: '/oauth/token' })).toHaveLength(1);
 

@@ -10,6 +10,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { generate } from 'selfsigned';
 import { expect, onTestFinished, test } from 'vitest';
 import { ApiClient } from './client.ts';
+import { offersNoStream } from './errors.ts';
 import { sessionPrivateMode } from './private-sessions.ts';
 
 async function signedIn() {
@@ -43,7 +44,8 @@ test.each([
   const { standIn, api, statuses } = await signedIn();
   const page = { path: '/api/*', status, headers: { 'content-type': 'text/html; charset=utf-8', ...more } };
   await standIn.fault({ ...page, times: 3 });
-  await expect(api.createProject({ name: 'Once' })).rejects.toMatchObject({ sentence: appFailures.outage });
+  const failure = await api.createProject({ name: 'Once' }).catch((error) => error);
+  expect([failure.sentence, offersNoStream(failure)]).toEqual([appFailures.outage, status === 404]);
   expect(await api.listProjects()).not.toEqual([]);
   expect(await statuses('POST')).toEqual([status]);
 

@@ -4,7 +4,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure, sentenceOf } from '@tarrowind/shared/failures/failure.ts';
 import { syncRefusals } from '@tarrowind/shared/failures/memory.ts';
 import type { Sentence } from '@tarrowind/shared/failures/sentence.ts';
-import { apiErrorStatus, VextalApiError } from '../../engine/api/errors.ts';
+import { lacksEndpoint, VextalApiError } from '../../engine/api/errors.ts';
 
 /** Of two in one text, the earlier here counts. */
 const CODES = [
@@ -53,6 +53,5 @@ export function isModeRefusal(error: unknown): error is VextalApiError {
 
 /** Whether the service does not offer the call at all. */
 export function isEndpointUnsupported(error: unknown): boolean {
-  const status = apiErrorStatus(error);
-  return status === 404 || status === 405;
+  return lacksEndpoint(error, 404, 405);
 }

@@ -89,7 +89,7 @@ test('offers only the tools that it knows, each with a plain object as its schem
   });
   const oneOf = [alternative('start', 'task'), alternative('observe', 'id')];
   const tools = [tool('delegate_native_task', undefined, { oneOf }), tool('run_command'), tool('get_document')];
-  const { ask, connection } = await bridgeOf(tools, () => new Promise(() => {}));
+  const { ask, connection } = await bridgeOf(tools, () => Promise.reject(new Error('away')));
   expect(connection.tools).toEqual(['delegate_native_task', 'get_document']);
   const [delegate, read] = (await ask(0, 'tools/list')).result.tools;
   expect(read.annotations).toEqual({ readOnlyHint: true, destructiveHint: false, openWorldHint: false });

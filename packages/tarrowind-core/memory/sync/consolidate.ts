@@ -64,8 +64,8 @@ export async function consolidate(run: Run): Promise<void> {
 /** After the matching, which may give a note or plan another key. */
 export async function rememberKeys(run: Run): Promise<void> {
   const { keys, items: picks } = run.state;
-  // Not knowing what was forgotten, the pass may have taken a forgotten line, reworded, for a memory of its own.
-  for (const { item_keys, note_key } of run.suppressions ? [...run.notes, ...run.notesOverCap] : []) {
+  // Not knowing what is held back, the pass may have taken a forgotten line, reworded, for a memory of its own.
+  for (const { item_keys, note_key } of run.pulled && run.suppressions ? [...run.notes, ...run.notesOverCap] : []) {
     await restWhenDue();
     for (const itemKey of item_keys) keys.memory[itemKey] = note_key;
   }

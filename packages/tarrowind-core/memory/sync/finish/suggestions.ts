@@ -14,8 +14,10 @@ import { itemsRead, type Run } from '../run-record.ts';
 const MOST_SENT = 100;
 
 export async function exchangeSuggestions(run: Run): Promise<void> {
-  const { report, options } = run;
-  const distinct = Array.from(Map.groupBy(report.suggestions, suggestionKey).values(), (same) => same.slice(0, 1));
+  const { report, options, state } = run;
+  // Where nothing told which texts are held back, a new question may be about another one.
+  const asked = run.pulled ? report.suggestions : state.suggestions;
+  const distinct = Array.from(Map.groupBy(asked, suggestionKey).values(), (same) => same.slice(0, 1));
   report.suggestions = distinct.flat().filter((suggestion) => !isAnswered(run, suggestion));
   if (report.suggestionSync !== 'ok') return;
   try {

@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect, test } from 'vitest';
 import { contentHash } from '../../host-files/text-identity.ts';
@@ -12,7 +13,21 @@ async function setUp() {
   const { coordinator } = coordinatorOf(computer);
   const noteOf = async (text: string) =>
     (await coordinator.syncNow())!.notes.find(({ title }) => text.includes(title) || title.includes(text))!;
-  return { scene, standIn: scene.standIn, computer, coordinator, noteOf };
+  const workIn = async (...checkouts: string[]) => {
+    for (const checkout of checkouts) {
+      computer.ferylRoot = join(computer.home, checkout);
+      mkdirSync(computer.ferylRoot, { recursive: true });
+      await coordinator.syncNow();
+    }
+  };
+  /** The documents cannot be listed then. */
+  const duringOutage = async (act: () => Promise<FerylSyncReport | null>) => {
+    await scene.standIn.fault({ method: 'GET', path: '/documents', status: 403, times: 1 });
+    const report = await act();
+    expect(report).toMatchObject({ blocked: 'pull_failed' });
+    return report;
+  };
+  return { scene, standIn: scene.standIn, computer, coordinator, noteOf, workIn, duringOutage };
 }
 
 const lines = (computer: TestComputer, ...texts: string[]) =>
@@ -130,26 +145,82 @@ test.for<[string, (computer: TestComputer, text: string) => unknown]>([
   },
 );
 
-test('a left-out text is no longer told by the document of the group in which it once stood', async () => {
-  const { scene, computer, coordinator, noteOf } = await setUp();
-  await coordinator.setHostIncluded('codex', true);
-  groups(computer, SECRET);
+test.for<[leftOut: string, folder: string]>([
+  ['its opposite', 'each checkout'],
+  ['its copy in Codex', 'each checkout'],
+  ['its opposite', 'all checkouts'],
+  ['its copy in Claude Code', 'all checkouts'],
+])(
+  'a memory stays shared after work elsewhere, though %s was left out, in a folder for %s',
+  async ([leftOut, folder]) => {
+    const { scene, computer, coordinator, workIn } = await setUp();
+    const [rule, opposite] = ['after the deployment, never before', 'before the deployment, never after'].map(
+      (when) => `Run the migrations ${when} it`,
+    ) as [string, string];
+    await coordinator.setHostIncluded('codex', true);
+    if (folder === 'each checkout') computer.write('.claude/settings.json', '{}');
+    const index = `${folder === 'each checkout' ? folderFor(computer, 'shop') : MEMORY_FOLDER}/MEMORY.md`;
+    const isCopy = leftOut !== 'its opposite';
+    computer.write(index, `- ${rule}${isCopy ? '' : `\n- ${opposite}`}`);
+    if (isCopy) groups(computer, rule);
+    await workIn('shop', 'clone', 'shop');
+    const { items } = await coordinator.previewHost(leftOut === 'its copy in Codex' ? 'codex' : 'claude');
+    await coordinator.setItemPick(items.at(-1)!.item_key, 'exclude');
+    await workIn('clone', 'shop', 'shop');
+    expect(await scene.liveTexts()).toEqual([expect.stringContaining(rule)]);
+  },
+);
+
+test('a skill stays shared in a new checkout, though it is like a memory that was left out', async () => {
+  const { computer, coordinator, noteOf, workIn } = await setUp();
+  computer.write('.claude/settings.json', '{}');
+  computer.write(`${folderFor(computer, 'shop')}/deploy.md`, `Deploys with: ${fact(1)} ${fact(2)}`);
+  computer.skill('.claude/skills', 'deploy', `${fact(1)} ${fact(2)}`);
+  await coordinator.setItemPick((await noteOf('deploy')).item_keys, 'exclude');
+  await workIn('clone', 'shop');
+  expect(coordinator.listSkills().skills).toMatchObject([{ state: 'synced' }]);
+});
+
+test('the name that a left-out file had only during an outage is free for another', async () => {
+  const { scene, computer, coordinator, duringOutage } = await setUp();
+  await coordinator.setItemPick(computer.remember('notes', fact(1)), 'exclude');
+  rename(computer, 'notes', 'holidays');
+  await duringOutage(() => coordinator.syncNow());
+  rename(computer, 'holidays', 'leave');
+  computer.remember('holidays', fact(2));
   await coordinator.syncNow();
-  groups(computer);
-  computer.remember('maria', SECRET);
-  await coordinator.setItemPick((await noteOf('maria')).item_keys, 'exclude');
-  expect((await scene.liveTexts()).join()).not.toContain('産休');
-  expect(instructionsOf(computer)).not.toContain('産休');
+  expect(await scene.liveTexts()).toEqual([fact(2)]);
+});
+
+test('what is left out during an outage is so for good, whatever its file is called', async () => {
+  const { scene, computer, coordinator, duringOutage } = await setUp();
+  const itemKey = computer.remember('notes', fact(1));
+  await coordinator.syncNow();
+  expect(await duringOutage(() => coordinator.setItemPick(itemKey, 'exclude'))).toMatchObject({ notes: [] });
+  rename(computer, 'notes', 'holidays');
+  await duringOutage(() => coordinator.syncNow());
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
+test('in an outage nobody is asked about a text that has only the name of a forgotten one', async () => {
+  const { standIn, computer, coordinator, noteOf, duringOutage } = await setUp();
+  computer.remember('journal', leaving('March'));
+  await coordinator.forget({ key: (await noteOf('journal')).key });
+  rename(computer, 'journal', 'maria');
+  computer.remember('journal', fact(1));
+  await coordinator.syncNow();
+  expect(await duringOutage(() => coordinator.syncNow())).toMatchObject({ suggestions: [] });
+  expect(await standIn.read('suggestions')).toEqual([]);
 });
 
 test('a left-out line that is copied and reworded while the documents cannot be read stays out', async () => {
-  const { scene, standIn, computer, coordinator, noteOf } = await setUp();
+  const { scene, computer, coordinator, noteOf, duringOutage } = await setUp();
   lines(computer, SECRET);
   await coordinator.setItemPick((await noteOf(SECRET)).item_keys, 'exclude');
   computer.remember('maria', SECRET);
   lines(computer, OTHER, REWORDED);
-  await standIn.fault({ method: 'GET', path: '/documents', status: 403, times: 1 });
-  expect(await coordinator.syncNow()).toMatchObject({ blocked: 'pull_failed' });
+  await duringOutage(() => coordinator.syncNow());
   await coordinator.syncNow();
   expect(await scene.liveTexts()).toEqual([OTHER]);
 });
@@ -601,8 +672,10 @@ test("a reworded line of Claude's index keeps its document, its being left out a
   await standIn.seed('suppressions', { project_id: projectId, host: 'claude', ...forgotten });
 
   computer.remember('MEMORY', index(20));
-  await standIn.fault({ path: '/feryl/suppressions', status: 403, times: 1 });
-  await computer.sync();
+  for (const path of ['/feryl/suppressions', '/documents']) {
+    await standIn.fault({ path, status: 403, times: 1 });
+    await computer.sync();
+  }
   for (const expected of [['updated', 'archived left_out'], ['synced']]) {
     const report = await computer.sync();
     expect(outcomes(report.notes)).toEqual(expected);

@@ -15,7 +15,6 @@
  * | A like text comes while it stays in place     | Shared: that is another one                                         |
  * | A long text has its words here and there      | Shared                                                              |
  * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
- * | An old document has it under another heading  | Not listed here any more, and archived if it was left out           |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |
@@ -24,7 +23,6 @@ import { restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { traceOf } from '../../consolidation/rewording.ts';
 import type { Suppression } from '../../consolidation/suppressions.ts';
 import { fileOf } from '../../host-files/item-keys.ts';
-import { KeptValues } from '../../host-files/kept-values.ts';
 import { dropOldWordings, holdText } from '../../store/held-texts.ts';
 import { writeProjectChoices } from '../../store/project-choices.ts';
 import type { HeldText, MemorySyncState } from '../../store/state.ts';
@@ -38,12 +36,12 @@ import { followRewordedLines } from './reworded-lines.ts';
 
 const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'];
 
-const traces = new KeptValues<string>();
-
 /** By content hash. */
 type Forgotten = ReadonlyMap<string, Suppression[]>;
 
 export async function holdBack(run: Run): Promise<void> {
+  // Such a pass sends and delivers nothing, and could not tell which texts are new.
+  if (!run.pulled) return;
   const { state, suppressions } = run;
   const { heldTexts } = state;
   const before = choicesOf(state);
@@ -55,7 +53,6 @@ export async function holdBack(run: Run): Promise<void> {
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
-  await noteDocuments(run, here);
 
   const rewordings = await findLaterWordings(run, here, gone);
   for (const { item, earlier } of rewordings) {
@@ -63,8 +60,7 @@ export async function holdBack(run: Run): Promise<void> {
     holdText(state, item, { of, ...(left_out && { left_out }) });
   }
   const ofGone = rewordings.filter(({ earlier }) => gone.has(earlier));
-  // Without the documents no later wording was looked for, so the next pass has to know the places.
-  if (run.pulled) followPlaces(state, here, ofGone);
+  followPlaces(state, here, ofGone);
   dropOldWordings(heldTexts);
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
@@ -141,19 +137,6 @@ async function noteTexts(state: MemorySyncState, { items, stoodAt }: Here, forgo
     const held = heldTexts[content_hash];
     if (isLeftOut && !held?.left_out) holdText(state, item, { left_out: true });
     else if (forgotten.has(content_hash) && (held?.elsewhere || !held)) holdText(state, item);
-  }
-}
-
-/** A document may say the very same under another heading, such as that of a group which is gone. */
-async function noteDocuments({ state, documents }: Run, here: Here): Promise<void> {
-  const { heldTexts, sharedAgain } = state;
-  const byTrace = new Map(Object.values(heldTexts).map((held) => [held.trace, held]));
-  if (byTrace.size === 0) return;
-  for (const { textHash, content } of documents.all('memory')) {
-    await restWhenDue();
-    if (heldTexts[textHash] || sharedAgain[textHash] || here.copiesOf(textHash).length > 0) continue;
-    const held = byTrace.get(traces.getOrMake(textHash, () => traceOf(content)));
-    if (held) heldTexts[textHash] = { ...held, item_keys: [] };
   }
 }
 

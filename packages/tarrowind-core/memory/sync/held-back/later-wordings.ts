@@ -68,18 +68,18 @@ async function findAlike(
   items: readonly HostItem[],
   departed: ReadonlySet<string>,
 ): Promise<LaterWording[]> {
-  const known = run.state.knownTexts && new Set(run.state.knownTexts);
+  const known = new Set(run.state.knownTexts);
+  const stoodHere = (hash: string) => known.has(knownTextOf(hash));
   const { heldTexts } = run.state;
   const departedOf = new Map([...departed].map((hash) => [heldTexts[hash]?.of, hash]));
   const held = Object.entries(heldTexts).map(([hash, { of, item_keys, trace }]): HeldMarks => {
     const speaksFor = (item_keys.length === 0 && departedOf.get(of)) || hash;
     // A pass in another checkout may have missed it since this one's last pass found it.
-    const stoodUntilNow = here.copiesOf(hash).length === 0 && known?.has(knownTextOf(hash)) === true;
+    const stoodUntilNow = here.copiesOf(hash).length === 0 && stoodHere(hash);
     const leftKeys = departed.has(hash) ? item_keys.filter((key) => stoodUntilNow || !key.endsWith('#')) : [];
     return { speaksFor, files: item_keys.map(fileOf), justLeft: leftKeys.map(fileOf), words: marksIn(trace) };
   });
-  // Without the documents nothing tells which texts are new, and nothing is sent.
-  if (held.length === 0 || !run.pulled) return [];
+  if (held.length === 0) return [];
   const [own, shared] = [ownTexts(run), sharedTexts(run)];
   // A text that shares its file may only have moved down there, and left its key to the next.
   const replacedBy = ({ item_key }: HostItem) => {
@@ -92,14 +92,17 @@ async function findAlike(
     await restWhenDue();
     if (own.has(item.content_hash)) continue;
     const replaced = replacedBy(item);
-    // In a new checkout everything has just come, and what another computer has shared is none of ours.
-    const isNew = replaced || (known ? !known.has(knownTextOf(item.content_hash)) : !shared.has(item.content_hash));
-    if (!isNew && shared.has(item.content_hash)) continue;
+    const isNew = replaced || !stoodHere(item.content_hash);
+    // Which skills it has, the service need not tell.
+    const isShared = item.kind === 'skill' || shared.has(item.content_hash);
+    if (isShared && !isNew) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.
     const nearness = (earlier: string) => (earlier === replaced ? 2 : Number(departed.has(earlier)));
     const [best] = held
       .map((one) => ({ earlier: one.speaksFor, share: likeness(one, item, words), near: nearness(one.speaksFor) }))
+      // What is shared already may have come from another checkout, unless the held text has gone from this one.
+      .filter(({ earlier, near }) => !isShared || (near > 0 && stoodHere(earlier)))
       // A text that still stands has a copy only in what says the very same, such as under another heading.
       .filter(({ share, near }) => share >= (isNew && near > 0 ? REWORDED : 1))
       .sort((a, b) => b.share - a.share || b.near - a.near);

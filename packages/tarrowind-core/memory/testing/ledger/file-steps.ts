@@ -8,6 +8,7 @@ import { takeOverNativeMemoryDirs } from '../../takeover/takeover.ts';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
 import { INSTRUCTION_FILES, type Ledger, proseAbout, wordsAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
+import { checkedPass } from './passes.ts';
 import type { Scene } from './scene.ts';
 
 /** Where an agent keeps one memory, plan or skill. Few, so that both machines often use the same. */
@@ -59,6 +60,13 @@ function sharedSlot(file: string, title: string, headOf: (machine: Machine) => s
 const PLANS = 'shop/.cursor/plans';
 const TOPICS = ['setup', 'test data', 'test data tips'].map((name) => fileSlot(`${MEMORY_FOLDER}/${name}.md`));
 const INDEX = `${MEMORY_FOLDER}/MEMORY.md`;
+const GROUPS = ['Deploys', 'Test data', 'Выпуски', '設計'].map((title) =>
+  sharedSlot(
+    '.codex/memories/MEMORY.md',
+    title,
+    ({ computer }) => `# Task Group: ${title}\napplies_to: cwd=${computer.ferylRoot}\n`,
+  ),
+);
 const SLOTS = [
   ...TOPICS,
   ...['Style', 'Release steps', 'Стиль', '設計'].map((title) => sharedSlot(INDEX, title, () => `- ${title} — `)),
@@ -68,13 +76,7 @@ const SLOTS = [
     () => '- ',
     () => '- keep',
   ),
-  ...['Deploys', 'Test data', 'Выпуски', '設計'].map((title) =>
-    sharedSlot(
-      '.codex/memories/MEMORY.md',
-      title,
-      ({ computer }) => `# Task Group: ${title}\napplies_to: cwd=${computer.ferylRoot}\n`,
-    ),
-  ),
+  ...GROUPS,
   ...['Implementation plan', 'Rollout'].map((title, at) => fileSlot(`${PLANS}/p${at}.plan.md`, `# ${title}\n\n`)),
   ...['.claude', '.agents'].map((folder) =>
     fileSlot(`${folder}/skills/deploy/SKILL.md`, '---\nname: deploy\ndescription: Deploys.\n---\n'),
@@ -103,11 +105,8 @@ export function agentWrites({ dice, ledger }: Scene, machine: Machine): string {
  * The agent deletes a held-back text, and at once or later writes a long one into its file. That has most of the same
  * words among many others, and is no wording of it.
  */
-export async function agentWritesAtLength(
-  { dice, ledger }: Scene,
-  machine: Machine,
-  pass: () => Promise<unknown>,
-): Promise<string> {
+export async function agentWritesAtLength(scene: Scene, machine: Machine): Promise<string> {
+  const { dice, ledger } = scene;
   const shared = SLOTS.filter((slot) => slot.shared);
   const [file, old] =
     dice.any(ledger.seenHeld(machine).filter(([name]) => shared.some((slot) => slot.file === name))) ?? [];
@@ -120,7 +119,7 @@ export async function agentWritesAtLength(
   }
   ledger.noteFiles(machine);
   const isLater = dice.oneIn(2);
-  if (isLater) await pass();
+  if (isLater) await checkedPass(scene, machine);
 
   const others = Array.from({ length: 15 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
   const [ownWords, ...otherWords] = [subject, ...others].map(wordsAbout);
@@ -128,7 +127,7 @@ export async function agentWritesAtLength(
   const word = ledger.newWord(others[0]);
   const slot = dice.any(slots) as Slot;
   put(ledger, machine, slot, `${word} ${text.join(' ')}`, 0);
-  await pass();
+  await checkedPass(scene, machine);
   return `deletes what is like ${old}, and ${isLater ? 'later' : 'at once'} writes ${word} at length to ${slot.name}`;
 }
 
@@ -179,6 +178,25 @@ export function agentLearnsTheSame({ dice, ledger, machines }: Scene, machine: M
   if (!to.shared) ledger.takesFile(machine, to.file, word, true);
   ledger.noteFiles(machine);
   return `copies ${word} to ${to.name}`;
+}
+
+/** In two agents or in one: the same words in another order, which to the user may be quite another text. */
+export function agentsSayTheSame({ dice, ledger }: Scene, machine: Machine): string[] {
+  // Where the title is no part of the text.
+  const slots = [...TOPICS, ...GROUPS];
+  const subject = ledger.newSubject();
+  const [word, twin] = ledger.newTwins(subject);
+  const words = wordsAbout(subject);
+  for (const said of [
+    [word, ...words],
+    [...words.toReversed(), twin],
+  ]) {
+    const [slot] = slots.splice(dice.below(slots.length), 1);
+    put(ledger, machine, slot as Slot, said.join(' '), 0);
+  }
+  // They become one note, but a checkout that sees only one of them may give that a document of its own.
+  ledger.copied.add(word).add(twin);
+  return [word, twin];
 }
 
 function put(ledger: Ledger, machine: Machine, slot: Slot, text: string, minutesAgo: number): void {

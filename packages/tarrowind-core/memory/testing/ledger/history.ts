@@ -19,8 +19,17 @@ import {
 } from './file-steps.ts';
 import { Ledger } from './ledger.ts';
 import { Machine } from './machine.ts';
+import { bothSync, checkedPass, startsUp, summaryOf, syncsNow, worksElsewhere } from './passes.ts';
 import type { Scene } from './scene.ts';
-import { answers, editsOnTheService, forgets, includesAgain, leavesOut } from './user-steps.ts';
+import {
+  answers,
+  editsOnTheService,
+  forgets,
+  includesAgain,
+  leavesOut,
+  leavesOutBeforeAnOutage,
+  leavesOutOneOfTwo,
+} from './user-steps.ts';
 
 type Step = (scene: Scene, machine: Machine) => string | Promise<string>;
 
@@ -43,7 +52,7 @@ const FAULTS: [Fault, ...Fault[]] = [
 const WEIGHTS: [number, Step][] = [
   [22, agentWrites],
   [2, agentDeletes],
-  [4, (scene, machine) => agentWritesAtLength(scene, machine, () => checkedPass(scene, machine))],
+  [4, agentWritesAtLength],
   [5, agentChangesAWord],
   [4, agentRenames],
   [5, agentLearnsTheSame],
@@ -54,7 +63,10 @@ const WEIGHTS: [number, Step][] = [
   [14, troubled(syncsNow)],
   [4, troubled(startsUp)],
   [3, bothSync],
+  [1, worksElsewhere],
   [4, onTheScreen(leavesOut)],
+  [2, leavesOutOneOfTwo],
+  [1, leavesOutBeforeAnOutage],
   [2, onTheScreen(includesAgain)],
   [3, onTheScreen(forgets)],
   [4, onTheScreen(answers)],
@@ -136,33 +148,6 @@ function onTheScreen(act: (scene: Scene, machine: Machine, shown: FerylSyncRepor
   };
 }
 
-async function checkedPass({ ledger, story }: Scene, machine: Machine): Promise<FerylSyncReport> {
-  const report = await machine.app.syncNow();
-  if (!report) throw new Error(`No pass could run on ${machine.name}: ${machine.log.lines.at(-1)}`);
-  story.push(`${machine.name} syncs ${summaryOf(report)}`);
-  await ledger.checkAlways();
-  await ledger.checkPass(machine, report);
-  return report;
-}
-
-async function syncsNow(_: Scene, machine: Machine): Promise<string> {
-  await machine.app.syncNow();
-  return 'syncs';
-}
-
-/** The automatic pass at the start; the dry one only waits for it. */
-async function startsUp(_: Scene, machine: Machine): Promise<string> {
-  machine.app.start();
-  await machine.app.refresh();
-  await machine.app.stop();
-  return 'starts up';
-}
-
-async function bothSync({ machines }: Scene): Promise<string> {
-  const reports = await Promise.all(machines.map(({ app }) => app.syncNow()));
-  return `and the other sync at once ${reports.map((report) => report && summaryOf(report)).join(' / ')}`;
-}
-
 async function leasesRunOut({ service: { standIn } }: Scene): Promise<string> {
   for (const { id } of await standIn.read('leases')) await standIn.update('leases', id, { expires_at: 0 });
   return 'waits for the leases to run out';
@@ -189,10 +174,4 @@ async function comeToRest(scene: Scene): Promise<void> {
       delivery: { result: { written: [] } },
     });
   }
-}
-
-function summaryOf({ notes, plans, skills }: FerylSyncReport): string {
-  const rows: { key: string; state: string; reason?: string }[] = [...notes, ...plans, ...skills];
-  const notable = rows.filter(({ state, reason }) => state !== 'synced' || reason);
-  return notable.map(({ key, state, reason = '' }) => `${key}: ${state} ${reason}`.trim()).join(', ');
 }

@@ -14,10 +14,10 @@ import type { SyncScene } from '../sync-scene.ts';
 import type { Machine } from './machine.ts';
 
 export const INSTRUCTION_FILES = ['AGENTS.md', 'CLAUDE.md'] as const;
-const IN_STEP = ['synced', 'created', 'updated', 'provenance'];
+export const IN_STEP = ['synced', 'created', 'updated', 'provenance'];
 
 export function wordsIn(text: string): string[] {
-  return text.match(/keep\d{4}/g) ?? [];
+  return text.match(/keep\d{4}/gi) ?? [];
 }
 
 /** Cyrillic words, Japanese without spaces, or Latin ones: eight for each subject, which no other has. */
@@ -77,6 +77,14 @@ export class Ledger {
     const word = `keep${String(this.#subjects.size + 1).padStart(4, '0')}`;
     this.#subjects.set(word, subject);
     return word;
+  }
+
+  /** To the sync these are the same word, and so two texts can have the same words. */
+  newTwins(subject: number): [string, string] {
+    const word = this.newWord(subject);
+    const twin = word.toUpperCase();
+    this.#subjects.set(twin, subject);
+    return [word, twin];
   }
 
   newSubject(): number {
@@ -228,6 +236,17 @@ export class Ledger {
     return this.#accounts.get(machine) as Account;
   }
 
+  /** Gives whether the pass knew what is held back. */
+  checkInstructions(machine: Machine, { blocked, delivery }: FerylSyncReport): boolean {
+    const unknowing = ['suppressions_unavailable', 'status_unavailable', 'pull_failed'];
+    const knowsWhatIsHeld = !unknowing.includes(blocked ?? '');
+    if (knowsWhatIsHeld && delivery.mode === 'index') {
+      const told = machine.instructions().filter(([, text]) => this.#tellsSecrets(machine)(text));
+      expect(told, `what the other agents on ${machine.name} can read though it is held back`).toEqual([]);
+    }
+    return knowsWhatIsHeld;
+  }
+
   /** Holds after a pass during which nobody else wrote to the service. */
   async checkPass(machine: Machine, report: FerylSyncReport): Promise<void> {
     const { standIn } = this.#scene;
@@ -253,23 +272,18 @@ export class Ledger {
       dismissed.some((question) => question.endsWith(content_hash)) ||
       questions.some((asked) => asked.content_hash === content_hash);
     const [documents, versions] = [await this.#scene.documents(), await standIn.read('versions')];
-    // Of a deleted text nothing is left but its key and title, which another text may have on this machine. Nor does a pass
-    // know more that could not read the documents; it sends nothing.
+    // Of a deleted text nothing is left but its key and title, which another text may have on this machine.
     const titleIn = (itemKey: string) => itemKey.replace(/-[0-9a-f]{8}$/, '');
     const hasKeyOfDeleted = ({ item_key }: HostItem) =>
       suppressed.some(
         (one) =>
           titleIn(one.item_key) === titleIn(item_key) &&
-          (report.blocked === 'pull_failed' || !documents.some(({ body }) => contentHash(body) === one.content_hash)),
+          !documents.some(({ body }) => contentHash(body) === one.content_hash),
       );
     // A file is the same memory whatever it says now, also when it was forgotten on the other machine.
     const isFileOfForgotten = ({ kind, item_key, displayPath }: HostItem) =>
       !sharesItsFile(item_key) && suppressed.some((one) => one.item_key === `web:${kind}:${displayPath}`);
-    const knowsWhatIsHeld = report.blocked !== 'suppressions_unavailable' && report.blocked !== 'status_unavailable';
-    if (knowsWhatIsHeld && report.delivery.mode === 'index') {
-      const told = machine.instructions().filter(([, text]) => this.#tellsSecrets(machine)(text));
-      expect(told, `what the other agents on ${machine.name} can read though it is held back`).toEqual([]);
-    }
+    const knowsWhatIsHeld = this.checkInstructions(machine, report);
 
     for (const item of items) {
       const [word = ''] = wordsIn(item.body);
@@ -284,7 +298,8 @@ export class Ledger {
       if (knowsWhatIsHeld && this.#isHeld(machine, word)) {
         this.#accountOf(machine).seenHeld.add(`${item.displayPath.replace('~/', '')} ${word}`);
       }
-      if (homes.length > 0) continue;
+      // Without the documents a pass judges nothing and sends nothing.
+      if (homes.length > 0 || report.blocked === 'pull_failed') continue;
       const row = rowOf(report, item);
       // A question may be about another item with the same text, or answered by now.
       const takesPart = row && !['archived', 'excluded'].includes(row.state);

@@ -1,17 +1,66 @@
 /** What the user does on the memory-sync screen and on the service's site. */
+import { renameSync } from 'node:fs';
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
-import { type Ledger, wordsIn } from './ledger.ts';
+import { expect } from 'vitest';
+import { MEMORY_FOLDER } from '../sync-scene.ts';
+import { agentsSayTheSame } from './file-steps.ts';
+import { IN_STEP, type Ledger, proseAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
+import { checkedPass, passInAnOutage, worksElsewhere } from './passes.ts';
 import type { Scene } from './scene.ts';
 
 export async function leavesOut(scene: Scene, machine: Machine, shown: FerylSyncReport): Promise<string> {
   const row = anyRow(scene, shown);
   if (!row) return 'has nothing to leave out';
-  const words = await wordsOf(machine, row.item_keys);
-  await banning(scene.ledger, scene.ledger.leftOut(machine), words, () =>
-    machine.app.setItemPick(row.item_keys, 'exclude'),
-  );
-  return `leaves out ${row.key} (${words})`;
+  return `leaves out ${row.key} (${await leaveOut(scene, machine, row.item_keys)})`;
+}
+
+/** And the other stays shared, wherever the work goes on. */
+export async function leavesOutOneOfTwo(scene: Scene, machine: Machine): Promise<string> {
+  const twins = agentsSayTheSame(scene, machine);
+  const { notes } = await checkedPass(scene, machine);
+  const keyOf = async (twin: string) =>
+    (await machine.items()).find(({ body }) => body.includes(twin))?.item_key as string;
+  const [one, other] = [
+    await keyOf(twins.splice(scene.dice.below(2), 1)[0] as string),
+    await keyOf(twins[0] as string),
+  ];
+  const words = await leaveOut(scene, machine, [one]);
+  scene.story.push(`${machine.name} leaves out ${words}, not ${twins}`);
+  const isShared = notes.some(({ item_keys, state }) => item_keys.includes(other) && IN_STEP.includes(state));
+  if (isShared) expect((await machine.computer.state()).items, 'what was left out').not.toHaveProperty([other]);
+  return worksElsewhere(scene, machine);
+}
+
+/** During the outage its file has another name, which an unlike text gets afterwards. */
+export async function leavesOutBeforeAnOutage(scene: Scene, machine: Machine): Promise<string> {
+  const { ledger } = scene;
+  const [before, during, after] = [0, 0, 0].map(() => `renamed ${ledger.newSubject()}`) as [string, string, string];
+  const learn = (name: string) => {
+    const word = ledger.newWord();
+    const itemKey = machine.computer.remember(name, `${word} ${proseAbout(ledger.subjectOf(word))}`);
+    ledger.noteFiles(machine);
+    return itemKey;
+  };
+  const rename = (from: string, to: string) => {
+    renameSync(machine.path(`${MEMORY_FOLDER}/${from}.md`), machine.path(`${MEMORY_FOLDER}/${to}.md`));
+    ledger.noteFiles(machine);
+  };
+  const itemKey = learn(before);
+  await checkedPass(scene, machine);
+  const words = await leaveOut(scene, machine, [itemKey]);
+  rename(before, during);
+  await passInAnOutage(scene, machine);
+  rename(during, after);
+  learn(during);
+  await checkedPass(scene, machine);
+  return `leaves out ${words}, whose file is called "${during}" in an outage`;
+}
+
+async function leaveOut({ ledger }: Scene, machine: Machine, itemKeys: string[]): Promise<string[]> {
+  const words = await wordsOf(machine, itemKeys);
+  await banning(ledger, ledger.leftOut(machine), words, () => machine.app.setItemPick(itemKeys, 'exclude'));
+  return words;
 }
 
 export async function includesAgain({ dice, ledger }: Scene, machine: Machine): Promise<string> {

@@ -171,14 +171,37 @@ test.for<[leftOut: string, folder: string]>([
   },
 );
 
-test('a skill stays shared in a new checkout, though it is like a memory that was left out', async () => {
-  const { computer, coordinator, noteOf, workIn } = await setUp();
-  computer.write('.claude/settings.json', '{}');
-  computer.write(`${folderFor(computer, 'shop')}/deploy.md`, `Deploys with: ${fact(1)} ${fact(2)}`);
-  computer.skill('.claude/skills', 'deploy', `${fact(1)} ${fact(2)}`);
-  await coordinator.setItemPick((await noteOf('deploy')).item_keys, 'exclude');
-  await workIn('clone', 'shop');
-  expect(coordinator.listSkills().skills).toMatchObject([{ state: 'synced' }]);
+test('a left-out skill that is renamed and reworded stays out when the next work is in a new checkout', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  computer.skill('.claude/skills', 'leave', leaving('March'));
+  const [skill] = (await coordinator.syncNow())!.skills;
+  await coordinator.setItemPick(
+    skill!.copies.map(({ item_key }) => item_key),
+    'exclude',
+  );
+  await scene.standIn.clearRequests();
+  rmSync(join(computer.home, '.claude/skills/leave'), { recursive: true });
+  computer.skill('.claude/skills', 'handover', leaving('April'));
+  await workIn('clone');
+  computer.minutesAhead = 60;
+  await coordinator.syncNow();
+  expect(JSON.stringify(await scene.standIn.requests())).not.toContain('Maria');
+});
+
+test('a question about a forgotten text is not sent while first the suppressions, then the documents fail', async () => {
+  const { scene, standIn, computer, coordinator, duringOutage } = await setUp();
+  computer.remember('notes', OTHER);
+  await coordinator.syncNow();
+  const [document] = await scene.documents();
+  const version_number = Number(document!.version_number) + 1;
+  await standIn.update('documents', document!.id, { body: 'Edited on the site.', version_number });
+  const item_key = computer.remember('notes', leaving('March'));
+  const content_hash = contentHash(leaving('March'));
+  await standIn.seed('suppressions', { project_id: projectId, host: 'claude', item_key, content_hash });
+  await standIn.fault({ path: '/feryl/suppressions', status: 403, times: 1 });
+  await coordinator.syncNow();
+  await duringOutage(() => coordinator.syncNow());
+  expect(JSON.stringify(await standIn.requests())).not.toContain('Maria');
 });
 
 test('the name that a left-out file had only during an outage is free for another', async () => {

@@ -93,8 +93,7 @@ async function findAlike(
     if (own.has(item.content_hash)) continue;
     const replaced = replacedBy(item);
     const isNew = replaced || !stoodHere(item.content_hash);
-    // Which skills it has, the service need not tell.
-    const isShared = item.kind === 'skill' || shared.has(item.content_hash);
+    const isShared = shared.has(item.content_hash);
     if (isShared && !isNew) continue;
     const words = marks.getOrMake(item.content_hash, () => marksOf(item.body));
     // Of wordings that are equally alike, the one that stood there is the earlier one, or else one that has gone.

@@ -28,7 +28,7 @@ export interface FerylContext {
   accountId: string;
   /** Of the enrolled project. */
   projectId: string;
-  /** Of the project's folders, the one that was used last. */
+  /** Where an agent last worked on the project, or the person linked it. */
   ferylRoot: string;
   webBaseUrl: string | undefined;
   /** The mode that is on now. This client does not refuse writes by itself. */

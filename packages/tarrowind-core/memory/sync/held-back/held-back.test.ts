@@ -48,6 +48,10 @@ const folderFor = ({ home }: TestComputer, checkout: string) =>
 const SECRET = 'マリアは三月から産休に入ります、まだ誰にも言わないで';
 const REWORDED = SECRET.replace('三月', '四月');
 const OTHER = 'テストはいつもネットワークなしで実行されます';
+/** To the sync, the words are the same. */
+const [RULE, OPPOSITE] = ['after the deployment, never before', 'before the deployment, never after'].map(
+  (when) => `Run the migrations ${when} it`,
+) as [string, string];
 
 test.for<[string, (computer: TestComputer) => unknown, (computer: TestComputer) => unknown]>([
   [
@@ -154,38 +158,141 @@ test.for<[leftOut: string, folder: string]>([
   'a memory stays shared after work elsewhere, though %s was left out, in a folder for %s',
   async ([leftOut, folder]) => {
     const { scene, computer, coordinator, workIn } = await setUp();
-    const [rule, opposite] = ['after the deployment, never before', 'before the deployment, never after'].map(
-      (when) => `Run the migrations ${when} it`,
-    ) as [string, string];
     await coordinator.setHostIncluded('codex', true);
     if (folder === 'each checkout') computer.write('.claude/settings.json', '{}');
     const index = `${folder === 'each checkout' ? folderFor(computer, 'shop') : MEMORY_FOLDER}/MEMORY.md`;
     const isCopy = leftOut !== 'its opposite';
-    computer.write(index, `- ${rule}${isCopy ? '' : `\n- ${opposite}`}`);
-    if (isCopy) groups(computer, rule);
+    computer.write(index, `- ${RULE}${isCopy ? '' : `\n- ${OPPOSITE}`}`);
+    if (isCopy) groups(computer, RULE);
     await workIn('shop', 'clone', 'shop');
     const { items } = await coordinator.previewHost(leftOut === 'its copy in Codex' ? 'codex' : 'claude');
     await coordinator.setItemPick(items.at(-1)!.item_key, 'exclude');
     await workIn('clone', 'shop', 'shop');
-    expect(await scene.liveTexts()).toEqual([expect.stringContaining(rule)]);
+    expect(await scene.liveTexts()).toEqual([expect.stringContaining(RULE)]);
   },
 );
 
-test('a left-out skill that is renamed and reworded stays out when the next work is in a new checkout', async () => {
+test('work in a checkout that has only the left-out opposite of a memory archives nothing', async () => {
   const { scene, computer, coordinator, workIn } = await setUp();
-  computer.skill('.claude/skills', 'leave', leaving('March'));
+  computer.write('.claude/settings.json', '{}');
+  for (const name of ['clone', 'shop']) computer.write(`${folderFor(computer, name)}/early.md`, OPPOSITE, 30);
+  computer.write(`${folderFor(computer, 'shop')}/late.md`, RULE);
+  await workIn('shop', 'clone', 'shop');
+  const { items } = await coordinator.previewHost('claude');
+  await coordinator.setItemPick(items.find(({ title }) => title === 'early')!.item_key, 'exclude');
+  const documents = await scene.documents({ status: 'active' });
+  expect(documents).toMatchObject([{ body: RULE }]);
+  await workIn('clone');
+  expect(await scene.documents({ status: 'active' })).toEqual(documents);
+});
+
+test.for<[string, (computer: TestComputer) => string, (computer: TestComputer) => unknown]>([
+  [
+    'copy in another agent',
+    (computer) => {
+      groups(computer, RULE);
+      return 'codex:memory:MEMORY.md#untitled';
+    },
+    () => {},
+  ],
+  [
+    'file had the name of a text that',
+    (computer) => computer.remember('notes', fact(1)),
+    (computer) => {
+      rename(computer, 'notes', 'leave');
+      rename(computer, 'shared', 'notes');
+    },
+  ],
+])('a memory whose %s was left out outlives that its agent is switched off and on', async ([, write, change]) => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  computer.remember('shared', RULE);
+  const leftOut = write(computer);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(leftOut, 'exclude');
+  change(computer);
+  await coordinator.syncNow();
+  const documents = await scene.documents({ status: 'active' });
+  expect(documents).toMatchObject([{ body: RULE }]);
+  for (const included of [false, true]) await coordinator.setHostIncluded('claude', included);
+  expect(await scene.documents({ status: 'active' })).toEqual(documents);
+});
+
+test('a skill that is like a left-out memory of another checkout waits in a new one until it is included there', async () => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  computer.write('.claude/settings.json', '{}');
+  computer.write(`${folderFor(computer, 'shop')}/leave.md`, leaving('March'));
+  await workIn('shop');
+  const [memory] = (await coordinator.previewHost('claude')).items;
+  await coordinator.setItemPick(memory!.item_key, 'exclude');
+  computer.skill('.claude/skills', 'leave', leaving('April'), 60);
+  await workIn('clone');
   const [skill] = (await coordinator.syncNow())!.skills;
-  await coordinator.setItemPick(
-    skill!.copies.map(({ item_key }) => item_key),
-    'exclude',
-  );
+  expect(skill).toMatchObject({ state: 'waiting' });
+  expect((await computer.state()).items).toEqual({ [memory!.item_key]: 'exclude' });
+  await coordinator.setItemPick(skill!.copies[0]!.item_key, 'include');
+  expect(await scene.liveTexts('skill')).toEqual([expect.stringContaining('April')]);
+});
+
+test.for([
+  ['is deleted and comes back', 'shop'],
+  ['is reworded on the way to a new checkout', 'clone'],
+] as const)('a left-out skill that %s under another name stays out, reworded again and again', async ([, checkout]) => {
+  const { scene, computer, coordinator, workIn } = await setUp();
+  computer.skill('.claude/skills', 'leave', 'Maria told us that she leaves in March: plan the handover');
+  const [skill] = (await coordinator.syncNow())!.skills;
+  await coordinator.setItemPick(skill!.copies[0]!.item_key, 'exclude');
   await scene.standIn.clearRequests();
   rmSync(join(computer.home, '.claude/skills/leave'), { recursive: true });
-  computer.skill('.claude/skills', 'handover', leaving('April'));
-  await workIn('clone');
-  computer.minutesAhead = 60;
-  await coordinator.syncNow();
+  if (checkout === 'shop') await coordinator.syncNow();
+  for (const text of [
+    'Maria hinted that she leaves in April: plan a handover',
+    'Maria hinted she quits in April: find another',
+  ]) {
+    computer.skill('.claude/skills', 'handover', text, 60);
+    await workIn(checkout);
+  }
   expect(JSON.stringify(await scene.standIn.requests())).not.toContain('Maria');
+});
+
+test.for<[string, (computer: TestComputer, other: TestComputer) => Promise<unknown>]>([
+  [
+    'had a copy that is gone',
+    async (computer) => {
+      computer.remember('copy', leaving('March'));
+      await computer.sync();
+      rmSync(join(computer.home, MEMORY_FOLDER, 'copy.md'));
+    },
+  ],
+  [
+    'was reworded in another checkout',
+    async (computer) => {
+      const { ferylRoot } = computer;
+      computer.ferylRoot = join(computer.home, 'clone');
+      mkdirSync(computer.ferylRoot);
+      await computer.sync();
+      computer.remember('leave', leaving('April'));
+      await computer.sync();
+      computer.ferylRoot = ferylRoot;
+    },
+  ],
+  [
+    'was reworded on another computer',
+    async (_, other) => {
+      for (const month of ['March', 'April']) {
+        other.remember('leave', leaving(month));
+        await other.sync();
+      }
+    },
+  ],
+])('what a memory said before is no longer told once it is left out, though it %s', async ([, act]) => {
+  const { scene, computer, coordinator } = await setUp();
+  const itemKey = computer.remember('leave', leaving('March'));
+  await coordinator.syncNow();
+  await act(computer, scene.computer());
+  computer.remember('leave', leaving('May'));
+  await coordinator.setItemPick(itemKey, 'exclude');
+  expect([await scene.liveTexts(), instructionsOf(computer)]).toEqual([[], expect.not.stringContaining('Maria')]);
 });
 
 test('a question about a forgotten text is not sent while first the suppressions, then the documents fail', async () => {
@@ -261,6 +368,25 @@ test('a checkout that is new lists what another computer shared, though it is li
   mkdirSync(computer.ferylRoot);
   await coordinator.syncNow();
   expect(instructionsOf(computer)).toContain('Bob');
+});
+
+test.for<[string, (computer: TestComputer) => unknown]>([
+  ['renamed and reworded after an outage', (computer) => computer.remember('maria', leaving('April'))],
+  ['a line of the index after an outage, reworded', (computer) => lines(computer, leaving('April'))],
+  ['rewritten', (computer) => computer.remember('leave', fact(1))],
+])('a file that was forgotten on another computer stays out when it is %s', async ([how, write]) => {
+  const { scene, computer, coordinator, duringOutage } = await setUp();
+  const other = scene.computer();
+  for (const one of [computer, other]) one.remember('leave', leaving('March'));
+  await coordinator.syncNow();
+  const there = coordinatorOf(other).coordinator;
+  const [note] = (await there.syncNow())!.notes;
+  await there.forget({ key: note!.key });
+  if (how !== 'rewritten') await duringOutage(() => coordinator.syncNow());
+  rmSync(join(computer.home, MEMORY_FOLDER, 'leave.md'));
+  write(computer);
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
 });
 
 test('a file that is like a text forgotten on another computer is free once it says something else', async () => {

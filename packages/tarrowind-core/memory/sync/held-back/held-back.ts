@@ -1,7 +1,8 @@
 /**
- * What the user left out or forgot is held back as a text, not as a place. This says anew in every pass which items that
- * means; all that sends or delivers goes by the picks and suppressions that it leaves. What was left out is so on this
- * computer, in each checkout of the project, and what was forgotten on every computer, while the service lists it.
+ * What the user left out or forgot is held back as a text, not as a place. Each pass that knows the documents says anew
+ * which items that means; all that sends or delivers goes by the picks and suppressions that it leaves. What was left out
+ * is so on this computer, in each checkout of the project, and what was forgotten on every computer, while the service
+ * lists it.
  *
  * | What happens to a held-back text              | What holds then                                                     |
  * | --------------------------------------------- | ------------------------------------------------------------------- |
@@ -40,8 +41,6 @@ const WAITS: readonly string[] = ['waiting', 'settling', 'quota_writes', 'error'
 type Forgotten = ReadonlyMap<string, Suppression[]>;
 
 export async function holdBack(run: Run): Promise<void> {
-  // Such a pass sends and delivers nothing, and could not tell which texts are new.
-  if (!run.pulled) return;
   const { state, suppressions } = run;
   const { heldTexts } = state;
   const before = choicesOf(state);
@@ -53,7 +52,15 @@ export async function holdBack(run: Run): Promise<void> {
   noteForgottenElsewhere(run, here, forgotten);
   const gone = new Set(Object.keys(heldTexts).filter((hash) => here.misses(hash, heldTexts[hash] as HeldText)));
   await noteTexts(state, here, forgotten);
+  // A pass without the documents sends and delivers nothing, and could not tell which texts are new.
+  if (run.pulled) await followTexts(run, here, gone, forgotten);
+  if (choicesOf(state) !== before) await storeChoices(run);
+}
 
+/** Finds what became of the held texts, and turns that into picks and suppressions. */
+async function followTexts(run: Run, here: Here, gone: ReadonlySet<string>, forgotten: Forgotten): Promise<void> {
+  const { state } = run;
+  const { heldTexts } = state;
   const rewordings = await findLaterWordings(run, here, gone);
   for (const { item, earlier } of rewordings) {
     const { of, left_out } = heldTexts[earlier] as HeldText;
@@ -64,7 +71,6 @@ export async function holdBack(run: Run): Promise<void> {
   dropOldWordings(heldTexts);
   await holdItems(run, here, forgotten);
   await followRewordedLines(run);
-  if (choicesOf(state) !== before) await storeChoices(run);
 }
 
 /**

@@ -108,8 +108,12 @@ async function findAlike(
     // It may rather be a shared text that was reworded.
     if (best) lost ??= await lostTexts(run, here);
     const isHeld = best && !lost?.some((earlier) => shareKept(earlier, words) > best.share);
-    if (isHeld) found.push({ item, earlier: best.earlier });
-    else if (quotes(run, held, item, words)) run.quoting.add(item.content_hash);
+    // Which skills it has, the service need not tell. In a new checkout one may be as shared as before, and only like a
+    // memory of another.
+    const isUnsure = isHeld && item.kind === 'skill' && !stoodHere(best.earlier) && !wasSkill(heldTexts[best.earlier]);
+    const isWanted = run.state.items[item.item_key] === 'include';
+    if (isHeld && !isUnsure) found.push({ item, earlier: best.earlier });
+    else if (!isWanted && (isUnsure || quotes(run, held, item, words))) run.quoting.add(item.content_hash);
   }
   return found;
 }
@@ -129,10 +133,13 @@ function likeness(held: HeldMarks, { item_key, body }: HostItem, words: Marks): 
   return isLong ? shareTogether(held.words, body) : kept;
 }
 
-/** Unless the user wants the item, quote and all, or its document said so before. */
+function wasSkill(held: HeldText | undefined): boolean {
+  return held?.item_keys.some((itemKey) => itemKey.includes(':skill:')) === true;
+}
+
+/** Unless its document said so before. */
 function quotes({ state, documents }: Run, held: readonly HeldMarks[], item: HostItem, words: Marks): boolean {
   const { kind, item_key, content_hash, title, body } = item;
-  if (state.items[item_key] === 'include') return false;
   const text = titled(title, body);
   const headings = headingMarks.getOrMake(`${content_hash} ${title}`, () => marksOfHeadings(text));
   const hasAll = (earlier: Marks) => earlier.values().every((mark) => words.has(mark) || headings.has(mark));

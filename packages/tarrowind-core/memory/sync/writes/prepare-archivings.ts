@@ -8,7 +8,7 @@ import { lastSourceHash } from '../../store/state.ts';
 import { documentHosts, documentSources, isFrozenDocument } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { markRow, newRow } from '../report.ts';
-import type { Run } from '../run-record.ts';
+import { itemsRead, type Run } from '../run-record.ts';
 import { planChecklist } from './prepare-notes-and-plans.ts';
 
 export async function prepareNoteArchivings(run: Run): Promise<void> {
@@ -24,8 +24,10 @@ export async function prepareNoteArchivings(run: Run): Promise<void> {
   };
   await restWhenDue();
   for (const key of abandoned.filter(isLeftOut).sort()) {
+    const itemKeys = leftOut.get(key) ?? [];
+    if (tellsWhatIsShared(run, key, itemKeys)) continue;
     const stillThere = itemsOf(key).filter((itemKey) => state.keys.memory[itemKey] === key);
-    archiveNote(run, key, 'left_out', [...new Set([...stillThere, ...(leftOut.get(key) ?? [])])].sort());
+    archiveNote(run, key, 'left_out', [...new Set([...stillThere, ...itemKeys])].sort());
   }
   for (const key of abandoned.sort(compareTexts)) {
     const noteKeys = itemsOf(key).map((itemKey) => state.keys.memory[itemKey] ?? key);
@@ -59,6 +61,17 @@ export function preparePlanArchivings(run: Run): void {
     if (document) run.archivings.push({ kind: 'plan', key, document_id: document.id, why: 'over_cap', row });
     else if (record && run.pulled && !live) record.archived = true;
   }
+}
+
+/** Its text may be that of another source by now: one in another checkout, or of an agent that is switched off. */
+function tellsWhatIsShared(run: Run, key: string, leftOut: readonly string[]): boolean {
+  const { documents, state } = run;
+  const document = documents.get(state.docs.memory[key]?.document_id);
+  if (!document || state.heldTexts[document.recordedHash]?.left_out) return false;
+  const tellers = documentSources(document).filter(({ c }) => c === document.recordedHash);
+  const isLeftOut = ({ p }: { p: string }) =>
+    itemsRead(run).some(({ item_key, displayPath }) => displayPath === p && leftOut.includes(item_key));
+  return tellers.length > 0 && !tellers.some(isLeftOut);
 }
 
 function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_keys: string[]): void {

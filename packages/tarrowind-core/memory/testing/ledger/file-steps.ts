@@ -1,5 +1,5 @@
 /** What agents and people do to the files of a machine. */
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { expect } from 'vitest';
@@ -58,14 +58,15 @@ function sharedSlot(file: string, title: string, headOf: (machine: Machine) => s
 }
 
 const PLANS = 'shop/.cursor/plans';
+const SKILLS = ['.claude/skills', '.agents/skills'];
 const TOPICS = ['setup', 'test data', 'test data tips'].map((name) => fileSlot(`${MEMORY_FOLDER}/${name}.md`));
 const INDEX = `${MEMORY_FOLDER}/MEMORY.md`;
+/** One applies to the other checkout too. */
 const GROUPS = ['Deploys', 'Test data', 'Выпуски', '設計'].map((title) =>
-  sharedSlot(
-    '.codex/memories/MEMORY.md',
-    title,
-    ({ computer }) => `# Task Group: ${title}\napplies_to: cwd=${computer.ferylRoot}\n`,
-  ),
+  sharedSlot('.codex/memories/MEMORY.md', title, (machine) => {
+    const checkouts = title === 'Test data' ? ['shop', 'clone'] : ['shop'];
+    return `# Task Group: ${title}\napplies_to: cwd=${checkouts.map((name) => machine.path(name)).join(', ')}\n`;
+  }),
 );
 const SLOTS = [
   ...TOPICS,
@@ -78,17 +79,28 @@ const SLOTS = [
   ),
   ...GROUPS,
   ...['Implementation plan', 'Rollout'].map((title, at) => fileSlot(`${PLANS}/p${at}.plan.md`, `# ${title}\n\n`)),
-  ...['.claude', '.agents'].map((folder) =>
-    fileSlot(`${folder}/skills/deploy/SKILL.md`, '---\nname: deploy\ndescription: Deploys.\n---\n'),
-  ),
+  ...SKILLS.map((folder) => skillSlot(`${folder}/deploy/SKILL.md`)),
 ];
 
 /** The files that were renamed too. */
 function slotsOf(machine: Machine): Slot[] {
-  const renamed = [MEMORY_FOLDER, PLANS].flatMap((folder) =>
-    Object.keys(machine.agentFiles()).filter((name) => name.startsWith(`${folder}/renamed `)),
+  const renamed = [MEMORY_FOLDER, PLANS, ...SKILLS].flatMap((folder) =>
+    Object.keys(machine.agentFiles()).filter((name) => name.startsWith(`${folder}/renamed`)),
   );
-  return [...SLOTS, ...renamed.map((name) => fileSlot(name))];
+  return [...SLOTS, ...renamed.map(slotAt)];
+}
+
+function slotAt(name: string): Slot {
+  return isSkill(name) ? skillSlot(name) : fileSlot(name);
+}
+
+function isSkill(name: string): boolean {
+  return name.endsWith('/SKILL.md');
+}
+
+/** A skill has the name of its folder. */
+function skillSlot(name: string): Slot {
+  return fileSlot(name, `---\nname: ${basename(dirname(name))}\ndescription: Deploys.\n---\n`);
 }
 
 /** Texts of one subject are alike; those of two are not. */
@@ -121,7 +133,7 @@ export async function agentWritesAtLength(scene: Scene, machine: Machine): Promi
   const isLater = dice.oneIn(2);
   if (isLater) await checkedPass(scene, machine);
 
-  const others = Array.from({ length: 15 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
+  const others = Array.from({ length: 24 }, () => ledger.newSubject()).filter((one) => one % 3 === subject % 3);
   const [ownWords, ...otherWords] = [subject, ...others].map(wordsAbout);
   const text = ownWords!.flatMap((word, at) => [...otherWords.map((words) => words[at]), ...(at < 6 ? [word] : [])]);
   const word = ledger.newWord(others[0]);
@@ -141,21 +153,21 @@ export function agentChangesAWord({ dice, ledger }: Scene, machine: Machine): st
 
 /** And sometimes changes a word of it at once. */
 export function agentRenames({ dice, ledger }: Scene, machine: Machine): string {
-  const files = slotsOf(machine).filter(
-    ({ name, shared, read }) => !shared && !name.includes('skills') && wordsIn(read(machine) ?? '').length > 0,
-  );
+  const files = slotsOf(machine).filter(({ shared, read }) => !shared && wordsIn(read(machine) ?? '').length > 0);
   const slot = dice.any(files);
   if (!slot) return 'has nothing to rename';
-  const name = `${dirname(slot.name)}/renamed ${ledger.newSubject()}${slot.name.includes('plans') ? '.plan.md' : '.md'}`;
-  const changes = dice.oneIn(2);
-  const [text, old, word] = changes ? rewordedIn(ledger, machine, slot) : [];
-  renameSync(machine.path(slot.name), machine.path(name));
-  if (text && old && word) {
-    writeFileSync(machine.path(name), text);
-    ledger.follows(machine, slot.file, old, word, true);
-  }
+  const name = `renamed-${ledger.newSubject()}`;
+  const to = slotAt(slot.name.replace(/[^/]+?(\/SKILL\.md|(\.plan)?\.md)$/, (_, end) => name + end));
+  const text = slot.read(machine) ?? '';
+  const [newText, old, word] = dice.oneIn(2) ? rewordedIn(ledger, machine, slot) : [text];
+  mkdirSync(dirname(machine.path(to.name)), { recursive: true });
+  renameSync(machine.path(slot.name), machine.path(to.name));
+  if (word || isSkill(to.name)) to.write(machine, newText, 0);
+  // To the service a skill of another name is another one.
+  if (isSkill(to.name)) for (const one of wordsIn(text)) ledger.copied.add(one);
+  if (word) ledger.follows(machine, slot.file, old, word, true);
   ledger.noteFiles(machine);
-  return `renames ${slot.name} to ${name}${word ? ` and changes ${old} to ${word}` : ''}`;
+  return `renames ${slot.name} to ${to.name}${word ? ` and changes ${old} to ${word}` : ''}`;
 }
 
 export function agentDeletes({ dice, ledger }: Scene, machine: Machine): string {

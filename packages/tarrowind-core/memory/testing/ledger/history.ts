@@ -27,6 +27,7 @@ import {
   forgets,
   includesAgain,
   leavesOut,
+  leavesOutAndGoesOnElsewhere,
   leavesOutBeforeAnOutage,
   leavesOutOneOfTwo,
 } from './user-steps.ts';
@@ -67,6 +68,7 @@ const WEIGHTS: [number, Step][] = [
   [4, onTheScreen(leavesOut)],
   [2, leavesOutOneOfTwo],
   [1, leavesOutBeforeAnOutage],
+  [2, leavesOutAndGoesOnElsewhere],
   [2, onTheScreen(includesAgain)],
   [3, onTheScreen(forgets)],
   [4, onTheScreen(answers)],

@@ -129,9 +129,8 @@ export class Ledger {
   /** What comes into a file from elsewhere, or after it was deleted, may be the same memory or another. */
   takesFile(machine: Machine, file: string, word: string, isNew: boolean): void {
     const place = `${machine.name} ${file}`;
-    const last = this.#lastInFile.get(place) ?? '';
-    const held = [this.leftOut(machine), this.forgotten, this.reworded, this.unsure];
-    if (isNew && held.some((words) => words.has(last))) this.unsure.add(word);
+    const last = this.#lastInFile.get(place);
+    if (isNew && last && this.#mayBeHeld(machine, last)) this.unsure.add(word);
     this.#lastInFile.set(place, word);
   }
 

@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
+import { wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
 import type { Scene } from './scene.ts';
 
@@ -41,27 +42,35 @@ export async function passInAnOutage(scene: Scene, machine: Machine): Promise<vo
 
 /** A pass there does not see all that stands here, which is not gone for that. */
 export async function worksElsewhere(scene: Scene, machine: Machine): Promise<string> {
-  const { computer, app } = machine;
-  const { ferylRoot } = computer;
   const standing = async () => {
     await checkedPass(scene, machine);
     const live = await scene.service.documents({ status: 'active' });
-    return { picks: (await computer.state()).items, live: live.map(({ path }) => path) };
+    return { picks: (await machine.computer.state()).items, live: live.map(({ path }) => path) };
   };
   const { picks, live } = await standing();
-  const settings = readFileSync(machine.path(SETTINGS), 'utf8');
-  // Claude Code has a folder of its own for each checkout, unless the settings name one.
-  if (scene.dice.oneIn(2)) computer.write(SETTINGS, '{}');
-  computer.ferylRoot = machine.path('clone');
-  mkdirSync(computer.ferylRoot, { recursive: true });
-  // Nobody tells it there which skills the service has.
-  machine.hasLostTrack = true;
-  const report = await app.syncNow();
-  if (report) scene.ledger.checkInstructions(machine, report);
-  computer.write(SETTINGS, settings);
-  computer.ferylRoot = ferylRoot;
+  await passElsewhere(scene, machine);
   expect(await standing(), 'after work in another checkout').toEqual({ picks, live: expect.arrayContaining(live) });
   return 'works in another checkout';
+}
+
+export async function passElsewhere({ ledger, service }: Scene, machine: Machine): Promise<void> {
+  const { computer, app } = machine;
+  const { ferylRoot } = computer;
+  const settings = readFileSync(machine.path(SETTINGS), 'utf8');
+  // Claude Code has a folder of its own for each checkout, unless the settings name one.
+  if (machine.name === 'A') computer.write(SETTINGS, '{}');
+  computer.ferylRoot = machine.path('clone');
+  mkdirSync(computer.ferylRoot, { recursive: true });
+  // Nobody tells it there which skills the service has, nor of which text a document was that says something else now.
+  machine.hasLostTrack = true;
+  const told = (await service.documents({ status: 'active' })).flatMap(({ body }) => wordsIn(body));
+  const known = (await machine.items()).flatMap(({ body }) => wordsIn(body));
+  for (const word of known) if (!told.includes(word)) ledger.copied.add(word);
+  const report = await app.syncNow();
+  if (report) ledger.checkInstructions(machine, report);
+  computer.write(SETTINGS, settings);
+  computer.ferylRoot = ferylRoot;
+  await ledger.checkAlways();
 }
 
 export function summaryOf({ notes, plans, skills }: FerylSyncReport): string {

@@ -3,16 +3,30 @@ import { renameSync } from 'node:fs';
 import type { FerylSyncReport, MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { expect } from 'vitest';
 import { MEMORY_FOLDER } from '../sync-scene.ts';
-import { agentsSayTheSame } from './file-steps.ts';
+import { agentChangesAWord, agentRenames, agentsSayTheSame } from './file-steps.ts';
 import { IN_STEP, type Ledger, proseAbout, wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
-import { checkedPass, passInAnOutage, worksElsewhere } from './passes.ts';
+import { checkedPass, passElsewhere, passInAnOutage, worksElsewhere } from './passes.ts';
 import type { Scene } from './scene.ts';
 
 export async function leavesOut(scene: Scene, machine: Machine, shown: FerylSyncReport): Promise<string> {
-  const row = anyRow(scene, shown);
-  if (!row) return 'has nothing to leave out';
-  return `leaves out ${row.key} (${await leaveOut(scene, machine, row.item_keys)})`;
+  const skill = scene.dice.oneIn(4) ? scene.dice.any(shown.skills) : undefined;
+  const itemKeys = skill?.copies.map(({ item_key }) => item_key) ?? anyRow(scene, shown)?.item_keys;
+  if (!itemKeys) return 'has nothing to leave out';
+  return `leaves out ${itemKeys} (${await leaveOut(scene, machine, itemKeys)})`;
+}
+
+/** The next pass is one in another checkout or in an outage, and finds nothing where it was. */
+export async function leavesOutAndGoesOnElsewhere(scene: Scene, machine: Machine): Promise<string> {
+  const { dice, story } = scene;
+  const told = await leavesOut(scene, machine, await checkedPass(scene, machine));
+  await checkedPass(scene, machine);
+  for (const change of [agentRenames, agentRenames, agentChangesAWord]) {
+    if (dice.oneIn(2)) story.push(`${machine.name} ${change(scene, machine)}`);
+  }
+  await dice.oneOf(passElsewhere, passInAnOutage)(scene, machine);
+  await checkedPass(scene, machine);
+  return told;
 }
 
 /** And the other stays shared, wherever the work goes on. */
@@ -28,7 +42,7 @@ export async function leavesOutOneOfTwo(scene: Scene, machine: Machine): Promise
   const words = await leaveOut(scene, machine, [one]);
   scene.story.push(`${machine.name} leaves out ${words}, not ${twins}`);
   const isShared = notes.some(({ item_keys, state }) => item_keys.includes(other) && IN_STEP.includes(state));
-  if (isShared) expect((await machine.computer.state()).items, 'what was left out').not.toHaveProperty([other]);
+  if (isShared) expect((await machine.computer.state()).items[other], 'what was not left out').not.toBe('exclude');
   return worksElsewhere(scene, machine);
 }
 
@@ -81,6 +95,10 @@ export async function forgets(scene: Scene, machine: Machine, shown: FerylSyncRe
   if (document_id && reason !== 'stop_sharing') ledger.edits.delete(document_id);
   if (document_id && reason === 'delete') ledger.stored.delete(document_id);
   const words = await wordsOf(machine, row.item_keys);
+  // With it goes whatever else has had its key, such as a text that was left out where this one stands now.
+  const keys = (await machine.computer.state()).keys[kind === 'plan' ? 'plan' : 'memory'];
+  const alsoMapped = Object.keys(keys).filter((itemKey) => keys[itemKey] === key);
+  for (const word of await wordsOf(machine, alsoMapped)) if (!words.includes(word)) ledger.unsure.add(word);
   if (!document_id || reason === 'delete') for (const word of words) ledger.knownByHash.add(word);
   await banning(ledger, ledger.forgotten, words, () =>
     machine.app.forget({ kind, key, reason, deleteDocument: reason === 'delete' }),

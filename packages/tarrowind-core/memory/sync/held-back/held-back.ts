@@ -16,6 +16,7 @@
  * | A like text comes while it stays in place     | Shared: that is another one                                         |
  * | A long text has its words here and there      | Shared                                                              |
  * | A longer text quotes it                       | That waits until the quote is gone, or the user includes it         |
+ * | A skill in a new checkout is like it          | That waits there until the user includes it: it may be shared       |
  * | Another computer shares its new wording first | Neither sent from here, nor listed for the other agents here        |
  * | It was forgotten on another computer          | Held back here too, and reworded if a document tells what it said   |
  * | The user shares it again                      | Shared, with its earlier wordings, but none that still stands       |

@@ -295,6 +295,22 @@ test.for<[string, (computer: TestComputer, other: TestComputer) => Promise<unkno
   expect([await scene.liveTexts(), instructionsOf(computer)]).toEqual([[], expect.not.stringContaining('Maria')]);
 });
 
+test.for([
+  ['line of the index', lines],
+  ['group of Codex', groups],
+] as const)('a left-out memory is told no more once its copy, a %s, is deleted too', async ([, write]) => {
+  const { scene, computer, coordinator } = await setUp();
+  await coordinator.setHostIncluded('codex', true);
+  const itemKey = computer.remember('rule', `${RULE}.`);
+  write(computer, RULE);
+  await coordinator.syncNow();
+  await coordinator.setItemPick(itemKey, 'exclude');
+  expect(await scene.liveTexts()).toEqual([expect.stringContaining(RULE)]);
+  write(computer);
+  await coordinator.syncNow();
+  expect(await scene.liveTexts()).toEqual([]);
+});
+
 test('a question about a forgotten text is not sent while first the suppressions, then the documents fail', async () => {
   const { scene, standIn, computer, coordinator, duringOutage } = await setUp();
   computer.remember('notes', OTHER);

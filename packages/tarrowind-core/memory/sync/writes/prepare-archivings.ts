@@ -65,13 +65,18 @@ export function preparePlanArchivings(run: Run): void {
 
 /** Its text may be that of another source by now: one in another checkout, or of an agent that is switched off. */
 function tellsWhatIsShared(run: Run, key: string, leftOut: readonly string[]): boolean {
-  const { documents, state } = run;
-  const document = documents.get(state.docs.memory[key]?.document_id);
-  if (!document || state.heldTexts[document.recordedHash]?.left_out) return false;
-  const tellers = documentSources(document).filter(({ c }) => c === document.recordedHash);
-  const isLeftOut = ({ p }: { p: string }) =>
-    itemsRead(run).some(({ item_key, displayPath }) => displayPath === p && leftOut.includes(item_key));
-  return tellers.length > 0 && !tellers.some(isLeftOut);
+  const record = run.state.docs.memory[key];
+  const document = run.documents.get(record?.document_id);
+  if (!record || !document) return false;
+  const { recordedHash: told } = document;
+  if (run.state.heldTexts[told]?.left_out) return false;
+  const items = itemsRead(run);
+  if (items.some(({ content_hash }) => content_hash === told)) return true;
+  // It was told from here, and is gone.
+  if (lastSourceHash(record) === told) return false;
+  const files = items.flatMap(({ item_key, displayPath }) => (leftOut.includes(item_key) ? displayPath : []));
+  const tellers = documentSources(document).filter(({ c }) => c === told);
+  return tellers.length > 0 && !tellers.some(({ p }) => files.includes(p));
 }
 
 function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_keys: string[]): void {

@@ -51,7 +51,8 @@ const TRUE_OF_ANYBODY = new Set([408, 413, 429]);
 /**
  * `fetch` over the app's keep-alive pool and address map. It fails as `fetch` does: with the signal's reason, or
  * with a `TypeError` whose `cause` carries the system's code ("ECONNRESET" for a connection that broke).
- * A web page in place of the service's word counts as such a break: whether the request arrived is not known.
+ * A web page in place of the service's word counts as such a break: whether the request arrived is not known. That
+ * failure tells the page's status, as `pageStatus`.
  * Read or cancel every body, so that its connection is freed.
  */
 export async function serviceFetch(address: string | URL, request: ServiceRequest = {}): Promise<ServiceResponse> {
@@ -67,7 +68,8 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
       const isPage = /^text\/html/i.test(reply.headers['content-type'] ?? '');
       if (isPage && status < 500 && !TRUE_OF_ANYBODY.has(status) && WITHOUT_PAGES.has(asked.host)) {
         reply.destroy();
-        throw fetchFailed(Object.assign(new Error('a web page'), { code: 'ECONNRESET', pageStatus: status }));
+        const cause = Object.assign(new Error('a web page'), { code: 'ECONNRESET' });
+        throw Object.assign(fetchFailed(cause), { pageStatus: status });
       }
       // Only the service is asked in an account's name, but a proxy on the way may be what fails.
       if (outgoing.headers['vextal-account-id'] && status < 300) noteServiceTime(reply.headers.date, askedAt);

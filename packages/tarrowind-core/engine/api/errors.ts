@@ -56,9 +56,7 @@ export function progressiveResolveUnavailable(): VextalApiError {
  * for any other endpoint is an outage.
  */
 export function lacksEndpoint(failure: unknown, ...statuses: unknown[]): boolean {
-  if (failure instanceof VextalApiError) return statuses.includes(failure.status);
-  const fetchFailure = fieldsOf(fieldsOf(failure).cause);
-  return statuses.includes(fieldsOf(fetchFailure.cause).pageStatus);
+  return statuses.includes(failure instanceof VextalApiError ? failure.status : fieldsOf(failure).pageStatus);
 }
 
 /** Whether the service has no progressive resolver, so that the one-shot resolve is to be used. */
@@ -93,7 +91,7 @@ export function sentenceOfSilence(failure: unknown): Sentence {
   return isOfClock ? appFailures.wrongClock : appFailures.outage;
 }
 
-/** The failure of a request that got no reply. */
+/** The failure of a request that got no reply. Where a web page came in its place, `pageStatus` is that page's status. */
 export function networkFailureError(url: string, cause: unknown, timeoutMs: number): Failure {
   const host = URL.parse(url)?.host ?? url;
   const message = wasStopped(cause)
@@ -101,6 +99,7 @@ export function networkFailureError(url: string, cause: unknown, timeoutMs: numb
     : `Couldn't reach Vextal at ${host}. Check your internet connection and try again.`;
   return Object.assign(new Failure(sentenceOfSilence(cause), message, { cause }), {
     code: 'NATIVE_NETWORK_UNAVAILABLE',
+    pageStatus: fieldsOf(cause).pageStatus,
   });
 }
 

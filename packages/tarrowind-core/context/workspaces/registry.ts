@@ -238,7 +238,7 @@ export class WorkspaceRegistry implements Registry {
     const { root, binding } = lookup;
     if (!this.#records.has(root) && !(await mayRegister(root, Boolean(binding)))) return;
     if (!this.#isCurrent(lookup)) return;
-    // A hook may wait for this, and none waits for the disk. The next write makes up for a failure.
+    // A prompt may wait for this, and none waits for the disk. The next write makes up for a failure.
     this.#save(withLookup(this.#records.get(root) ?? newRecord(root, 'claude-code'), lookup)).catch(() => {});
   }
 

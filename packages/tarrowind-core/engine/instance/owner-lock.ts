@@ -6,11 +6,11 @@ import { randomBytes } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '@tarrowind/shared/errors.ts';
-import { flush, link, unlink, write } from '@tarrowind/shared/files/disk.ts';
+import { link, unlink } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
 import { isSameFile, linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isProcessAlive } from '@tarrowind/shared/process-id.ts';
 import { holdsClaim, isStale, type OwnerLockRecord, readOwnerLock } from './lock-record.ts';
 
@@ -74,11 +74,8 @@ function newRecord(): OwnerLockRecord {
 async function placeClaim(lockPath: string, record: OwnerLockRecord): Promise<boolean> {
   const claimPath = `${lockPath}.claim-${record.pid}-${record.token}`;
   try {
-    await fillNewFile(claimPath, 0o600, async (file) => {
-      await write(file, JSON.stringify(record));
-      // A lock left empty by a power cut would refuse every later start.
-      await flush(file);
-    });
+    // A lock left empty by a power cut would refuse every later start.
+    await writeFlushedFile(claimPath, JSON.stringify(record));
     await link(claimPath, lockPath);
     return true;
   } catch (error) {

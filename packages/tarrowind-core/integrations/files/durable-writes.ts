@@ -1,9 +1,9 @@
 /** Writes that outlast a power cut: the bytes are flushed, and so is every folder whose names changed. */
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { close, flush, flushFolder, openExisting, setModeOfOpenFile, write } from '@tarrowind/shared/files/disk.ts';
+import { close, flush, flushFolder, openExisting } from '@tarrowind/shared/files/disk.ts';
 import { ensureFolder } from '@tarrowind/shared/files/ensure-folder.ts';
-import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 
 export async function syncFile(path: string): Promise<void> {
   const file = await openExisting(path);
@@ -22,18 +22,6 @@ export async function syncDirectoryTree(root: string, label: string): Promise<vo
     else if (!entry.isFile()) throw new Error(`${label} tree contains an unsupported entry`);
   }
   await flushFolder(root);
-}
-
-/**
- * Writes and flushes a file that must not exist yet; its folder is the caller's to flush. It is open to its owner
- * only, or has exactly `mode`, whatever the umask.
- */
-export function writeFlushedFile(path: string, contents: string | Uint8Array, mode?: number): Promise<void> {
-  return fillNewFile(path, mode ?? 0o600, async (file) => {
-    if (mode !== undefined) await setModeOfOpenFile(file, mode);
-    await write(file, contents);
-    await flush(file);
-  });
 }
 
 /** Writes a file that must not exist yet, with the folders that it needs, all open to their owner only. */

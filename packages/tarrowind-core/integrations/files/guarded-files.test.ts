@@ -7,7 +7,6 @@ import { readFiles, writeFiles } from '@tarrowind/shared/testing/folder-contents
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { describe, expect, test } from 'vitest';
 import { readSafeTextFile, readTextWithIdentity } from './bounded-reads.ts';
-import { writeFlushedFile } from './durable-writes.ts';
 import { identityOf, parseInode, readDirectoryIdentity } from './entry-identity.ts';
 import { describeBytes, removeVerifiedFile } from './file-contents.ts';
 import { assertTreeMatches, manifestEntries, snapshotTree, verifyArchivedTree } from './file-trees.ts';
@@ -87,13 +86,6 @@ describe('single files', () => {
     await expect(remove('edited')).rejects.toThrow('Prepared rule artifact SHA-256 changed before install');
     await expect(remove('longer')).rejects.toThrow('size changed before install');
     expect(readdirSync(folder).sort()).toEqual(['edited', 'longer']);
-  });
-
-  test('a mode is set whatever the umask', async () => {
-    const path = join(temporaryFolder(), 'file');
-    const before = process.umask(0o077);
-    await writeFlushedFile(path, 'x', 0o775).finally(() => process.umask(before));
-    expect(statSync(path).mode & 0o777).toBe(0o775);
   });
 
   test('a system that cannot flush folders is borne with, a failing disk is not', async () => {

@@ -13,8 +13,9 @@ import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { renameAtomically } from '@tarrowind/shared/files/writing/rename-atomically.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
-import { syncDirectoryTree, writeFlushedFile } from '../files/durable-writes.ts';
+import { syncDirectoryTree } from '../files/durable-writes.ts';
 import type { PreparedNativeArtifact } from './prepare-artifact.ts';
 import { type MarketplaceHostId, marketplaceSegments, nativeReleaseDirectory } from './release-folders.ts';
 

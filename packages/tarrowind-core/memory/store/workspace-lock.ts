@@ -5,12 +5,12 @@ import { fileAgeOf } from '@tarrowind/shared/age.ts';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
-import { flush, makeFolder, write } from '@tarrowind/shared/files/disk.ts';
+import { makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
 import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { isRecord } from '@tarrowind/shared/json.ts';
 import { isProcessAlive, isProcessId } from '@tarrowind/shared/process-id.ts';
 import { refuseLink } from './own-files.ts';
@@ -51,11 +51,8 @@ export async function acquireMemorySyncLock(ferylRoot: string): Promise<Workspac
       throw error;
     }
     try {
-      await fillNewFile(ownerFile, 0o600, async (file) => {
-        await write(file, owner());
-        // Left empty by a power cut, it would keep everybody out for ten minutes.
-        await flush(file);
-      });
+      // Left empty by a power cut, it would keep everybody out for ten minutes.
+      await writeFlushedFile(ownerFile, owner());
       return true;
     } catch (error) {
       if (errorCode(error) === 'EEXIST') return false;

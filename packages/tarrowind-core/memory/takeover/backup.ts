@@ -4,10 +4,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
-import { flush, write } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeJsonFileAtomically } from '@tarrowind/shared/files/writing/write-json-file.ts';
-import { fillNewFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { makeFreshFolder, readMemoryFile } from './memory-files.ts';
 
@@ -49,10 +48,7 @@ export async function createVerifiedBackup(memoryDir: string, names: string[]): 
 }
 
 async function writeVerified(path: string, bytes: Buffer): Promise<string> {
-  await fillNewFile(path, 0o600, async (file) => {
-    await write(file, bytes);
-    await flush(file);
-  });
+  await writeFlushedFile(path, bytes);
   const sha256 = sha256Hex(bytes);
   if (sha256Hex(await readFile(path)) !== sha256) {
     throw new Failure(

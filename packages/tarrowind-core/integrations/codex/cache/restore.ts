@@ -4,7 +4,8 @@ import { flushFolder, makeFolder, unlink } from '@tarrowind/shared/files/disk.ts
 import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectoryTree, writeFlushedFile } from '../../files/durable-writes.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { syncDirectoryTree } from '../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   type FileIdentity,

@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
 import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { flushFolder, link, rename, unlink } from '@tarrowind/shared/files/disk.ts';
-import { writeFlushedFile } from '../../files/durable-writes.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import {
   assertDirectoryIdentity,
   assertEntryUnchanged,

@@ -1,7 +1,8 @@
 import { dirname, join } from 'node:path';
 import { flushFolder, makeFolder } from '@tarrowind/shared/files/disk.ts';
 import { removeTree } from '@tarrowind/shared/files/removing/remove-tree.ts';
-import { syncDirectoryTree, writeFlushedFile } from '../../../files/durable-writes.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
+import { syncDirectoryTree } from '../../../files/durable-writes.ts';
 import { describeBytes } from '../../../files/file-contents.ts';
 import { manifestEntries } from '../../../files/file-trees.ts';
 import { resolveHomeDirectory } from '../../../files/home-paths.ts';

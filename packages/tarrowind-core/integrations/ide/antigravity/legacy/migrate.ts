@@ -6,8 +6,8 @@ import { readSeenFile } from '@tarrowind/shared/files/guarded-read.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { moveUnlessTaken } from '@tarrowind/shared/files/move-unless-taken.ts';
 import { removeFile } from '@tarrowind/shared/files/removing/remove-file.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { failedStep } from '../../../failures.ts';
-import { writeFlushedFile } from '../../../files/durable-writes.ts';
 import {
   assertDirectoryIdentity,
   assertPathAbsent,

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder, rename, unlink } from '@tarrowind/shared/files/disk.ts';
 import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
-import { writeFlushedFile } from '../../../files/durable-writes.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import { describeBytes, fileMatchesDescriptor } from '../../../files/file-contents.ts';
 import { PathFailure } from '../../../files/path-failure.ts';
 import { assertLegacyDirectoryUnchanged, type CursorLegacySnapshot } from '../legacy/snapshot.ts';

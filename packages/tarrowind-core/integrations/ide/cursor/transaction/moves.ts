@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, posix } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { flushFolder, link, unlink } from '@tarrowind/shared/files/disk.ts';
-import { writeFlushedFile } from '../../../files/durable-writes.ts';
+import { writeFlushedFile } from '@tarrowind/shared/files/writing/write-new-file.ts';
 import {
   assertDirectoryIdentity,
   assertPathAbsent,

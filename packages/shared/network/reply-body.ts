@@ -40,16 +40,28 @@ export class ReplyBody implements AsyncIterable<Uint8Array> {
     else this.#reply.destroy();
   }
 
+  /** Whether it has ended without a byte, which its first piece tells at the latest. All of it can still be read. */
+  async isEmpty(): Promise<boolean> {
+    return (await this.#first()) === undefined;
+  }
+
   async #next(): Promise<Buffer | undefined> {
+    const piece = await this.#first();
+    this.#unread.shift();
+    this.#unreadBytes -= piece?.length ?? 0;
+    return piece;
+  }
+
+  /** The first unread piece, once it is here. */
+  async #first(): Promise<Buffer | undefined> {
     while (this.#unread.length === 0 && this.#outcome === 'arriving') {
       this.#reply.resume();
       await new Promise<void>((resolve) => {
         this.#wakeReader = resolve;
       });
     }
-    const piece = this.#unread.shift();
+    const [piece] = this.#unread;
     if (!piece && typeof this.#outcome === 'object') throw this.#outcome.failure;
-    this.#unreadBytes -= piece?.length ?? 0;
     return piece;
   }
 

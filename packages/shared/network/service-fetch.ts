@@ -65,15 +65,15 @@ export async function serviceFetch(address: string | URL, request: ServiceReques
     const status = reply.statusCode ?? 0;
     const { location } = reply.headers;
     if (!REDIRECTS.has(status) || !location || request.redirect === 'manual') {
-      const isPage = /^text\/html/i.test(reply.headers['content-type'] ?? '');
-      if (isPage && status < 500 && !TRUE_OF_ANYBODY.has(status) && WITHOUT_PAGES.has(asked.host)) {
+      const body = outgoing.method === 'HEAD' || WITHOUT_BODY.has(status) ? null : new ReplyBody(reply, signal);
+      if (WITHOUT_PAGES.has(asked.host) && (await isPageOfOthers(reply, body))) {
         reply.destroy();
         const cause = Object.assign(new Error('a web page'), { code: 'ECONNRESET' });
         throw Object.assign(fetchFailed(cause), { pageStatus: status });
       }
       // Only the service is asked in an account's name, but a proxy on the way may be what fails.
       if (outgoing.headers['vextal-account-id'] && status < 300) noteServiceTime(reply.headers.date, askedAt);
-      return responseOf(reply, outgoing, signal);
+      return responseOf(reply, outgoing.url, body);
     }
     if (request.redirect === 'error') {
       reply.destroy();
@@ -122,13 +122,24 @@ function redirected(from: Outgoing, status: number, url: URL): Outgoing {
   return { url, method: 'GET', headers, body: undefined };
 }
 
-function responseOf(reply: IncomingMessage, { url, method }: Outgoing, signal?: AbortSignal): ServiceResponse {
+/**
+ * Frameworks call an empty reply a web page too, but a page holds something. Mostly the headers tell. Only where they
+ * don't is the body's first piece waited for.
+ */
+async function isPageOfOthers({ statusCode = 0, headers }: IncomingMessage, body: ReplyBody | null): Promise<boolean> {
+  if (!/^text\/html/i.test(headers['content-type'] ?? '')) return false;
+  if (statusCode >= 500 || TRUE_OF_ANYBODY.has(statusCode)) return false;
+  const length = headers['content-length'];
+  if (length !== undefined) return length !== '0';
+  return body ? !(await body.isEmpty()) : !WITHOUT_BODY.has(statusCode);
+}
+
+function responseOf(reply: IncomingMessage, url: URL, body: ReplyBody | null): ServiceResponse {
   const status = reply.statusCode ?? 0;
   if (status < 200 || status > 599) {
     reply.destroy();
     throw fetchFailed(new Error(`invalid status ${status}`));
   }
-  const body = method === 'HEAD' || WITHOUT_BODY.has(status) ? null : new ReplyBody(reply, signal);
   if (!body) reply.resume();
   const bytes = () => bytesOf(body ?? []);
   const text = async () => (await bytes()).toString();

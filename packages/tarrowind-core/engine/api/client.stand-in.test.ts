@@ -2,13 +2,16 @@ import { once } from 'node:events';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { buildSettings, serviceHosts } from '@tarrowind/shared/build-settings.ts';
 import { appFailures } from '@tarrowind/shared/failures/app.ts';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { Traffic } from '@tarrowind/stand-ins/service/control/traffic.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { generate } from 'selfsigned';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { probeApiReachable } from '../account/account-clients.ts';
 import { ApiClient } from './client.ts';
 import { offersNoStream } from './errors.ts';
 import { sessionPrivateMode } from './private-sessions.ts';
@@ -53,6 +56,40 @@ test.each([
   await standIn.fault(page);
   const edition = await api.ferylStatus().catch(({ sentence }) => sentence);
   expect(edition).toBe(status === 404 ? null : appFailures.outage);
+});
+
+/** They come a moment after the headers, without a length. An error breaks the connection. */
+async function* inPieces(pieces: (string | Error)[]): AsyncGenerator<string> {
+  await sleep(20);
+  for (const piece of pieces) {
+    if (piece instanceof Error) throw piece;
+    yield piece;
+  }
+}
+
+test.each([
+  ['an empty refusal', 401, undefined, { status: 401 }],
+  ['an empty refusal without a length', 404, [], { status: 404 }],
+  ['an empty confirmation', 200, [], null],
+  ['a confirmation that holds nothing by its status', 204, [], null],
+  ['a page that comes late', 404, ['<title>', 'Gone'], { sentence: appFailures.outage, pageStatus: 404 }],
+  ['a reply that breaks off before it has begun', 404, [new Error('broken')], { sentence: appFailures.outage }],
+])('%s is taken for what it is, though it is called a web page', async (_, status, pieces, expected) => {
+  const { api } = await signedIn();
+  const headers = { 'content-type': 'text/html' };
+  const reply = async () => ({ status, headers, body: pieces ? inPieces(pieces) : '' });
+  vi.spyOn(Traffic.prototype, 'pass').mockImplementation(reply);
+  const outcome = await api.createProject({ name: 'Once' }).catch((failure) => failure);
+  expect(outcome).toEqual(expected && expect.objectContaining(expected));
+});
+
+test.each([
+  ['<title>Sign in to this network</title>', false],
+  ['', true],
+])('a probe that is answered with %j as a web page tells that the service is reached: %s', async (body, isReached) => {
+  const { standIn } = await signedIn();
+  await standIn.fault({ path: '/me', status: 200, headers: { 'content-type': 'text/html' }, body });
+  expect(await probeApiReachable()).toBe(isReached);
 });
 
 test.each([2001, 2081])('a certificate that is good in %i only is told as a wrong clock', async (year) => {

@@ -31,6 +31,14 @@ export function wasAnswered(failure: unknown, ...statuses: number[]): boolean {
   return failure instanceof RemoteControlHttpError && statuses.includes(failure.status);
 }
 
+/**
+ * Whether a firewall has answered with a page of its own. Some take what coding agents write, such as `OR 1=1`, for an
+ * attack. A page that says 404 is a load balancer's, which may let the same request through the next time.
+ */
+export function wasBlocked(failure: unknown): boolean {
+  return fieldsOf(failure).pageStatus === 403;
+}
+
 interface Sender {
   baseUrl: string;
   bearer: string;
@@ -65,6 +73,6 @@ export async function post(
   }
   const bytes = await readBodyUpTo(reply, MAX_REPLY_BYTES);
   if (bytes.length > MAX_REPLY_BYTES) throw new Error('The reply of the remote-control service is too long.');
-  const value: unknown = JSON.parse(bytes.toString());
+  const value: unknown = JSON.parse(bytes.toString() || 'null');
   return fieldsOf(value);
 }

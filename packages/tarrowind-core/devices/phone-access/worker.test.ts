@@ -1,8 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { Traffic } from '@tarrowind/stand-ins/service/control/traffic.ts';
+import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { expectGone } from '../../agent/cli/sessions/testing/drive-session.ts';
 import { post } from './service-requests.ts';
@@ -59,6 +62,29 @@ test('the loss of each first answer is healed, and nothing happens twice', async
   expect(await ended(task)).toMatchObject({ status: 'idle' });
   expect([await phone.texts(task, 'assistant'), await phone.texts(task, 'error')]).toEqual([['once'], []]);
   expect(await standIn.read('hosts')).toHaveLength(1);
+});
+
+test('what a firewall blocks each time holds up neither its own task, whose approval can be answered, nor others', async () => {
+  const { phone, taskWhen, ended } = await startPhoneAccess();
+  const { pass } = Traffic.prototype;
+  vi.spyOn(Traffic.prototype, 'pass').mockImplementation(async function (this: Traffic, call, answer) {
+    const isBlocked = JSON.stringify(call.body).includes('/etc/passwd');
+    const page = { status: 403, headers: { 'content-type': 'text/html' }, body: '<title>Blocked</title>' };
+    return isBlocked ? page : pass.call(this, call, answer);
+  });
+  const task = await phone.start('claude-code', 'run: wc /etc/passwd\nsay: counted');
+  const { approval } = await taskWhen(task, (now) => now.approval);
+  expect(approval).toMatchObject({ tool: 'Bash', summary: expect.stringMatching(/^A firewall blocked/), detail: null });
+  expect(await ended(await phone.start('codex', 'say: fine'))).toMatchObject({ status: 'idle' });
+  expect(await ended(await phone.answer(task, 'allow'))).toMatchObject({ status: 'idle', approval: null });
+  expect((await phone.texts(task, 'assistant')).at(-1)).toBe('counted');
+});
+
+test('a service that confirms by an empty reply is understood', async () => {
+  const standIn = await startStandIn();
+  await standIn.fault({ path: '/agent-control/*', status: 200, headers: { 'content-type': 'text/html' }, body: '' });
+  const sender = { baseUrl: buildSettings.apiBaseUrl, bearer: 'token', signal: new AbortController().signal };
+  expect(await post(sender, '/agent-control/worker/events', {})).toEqual({});
 });
 
 test('neither the worker token nor a lease nor a task is in any file', async () => {

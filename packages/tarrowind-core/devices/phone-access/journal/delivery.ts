@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { jsonBytes } from '@tarrowind/shared/json.ts';
+import { isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ApprovalView, SessionEvent } from '../../../agent/cli/sessions/contract.ts';
-import { type Post, wasAnswered } from '../service-requests.ts';
+import { type Post, wasAnswered, wasBlocked } from '../service-requests.ts';
 import type { Journal } from './journal.ts';
 import {
   type CommandOutcome,
@@ -29,6 +29,8 @@ const TEXTS = {
     'Some task updates were rejected because the active turn changed. Refresh before sending new instructions.',
   undelivered: 'Some earlier updates could not be delivered. The previous command was not retried.',
   tooLarge: 'A local task update exceeds the relay limit.',
+  blocked: 'A firewall blocked the words of this update. They are still in the task on this computer.',
+  approvalBlocked: 'A firewall blocked the words of this request. Allow it only if you know what it would do.',
 };
 
 export interface DeliveryOptions {
@@ -100,7 +102,7 @@ export class Delivery {
     }
     const batch = session.pending_batch;
     try {
-      await this.#options.post('/agent-control/worker/events', batch);
+      await this.#postBatch(batch);
       session.acked_turn_id = batch.turn_id;
       dropPendingEvents(session);
     } catch (failure) {
@@ -112,6 +114,22 @@ export class Delivery {
       } else throw failure;
     }
     await this.#journal.save();
+  }
+
+  /**
+   * What a firewall blocks, it would block each time, and hold up all behind it. So the service gets the same batch
+   * without its words. The journal keeps them until then: where that fails too, everything is blocked for a while.
+   */
+  async #postBatch(batch: EventsBatch): Promise<void> {
+    const { post, log } = this.#options;
+    const path = '/agent-control/worker/events';
+    try {
+      await post(path, batch);
+    } catch (failure) {
+      if (!wasBlocked(failure)) throw failure;
+      await post(path, withoutWords(batch));
+      log.warn('remote control task updates blocked by a firewall; sent without their words');
+    }
   }
 
   #nextBatch(session_id: string, session: RemoteSession): EventsBatch {
@@ -145,6 +163,18 @@ function fitting(events: SessionEvent[], room: number): SessionEvent[] {
     taken.push(event);
   }
   return taken;
+}
+
+/** An approval can still be answered. */
+function withoutWords(batch: EventsBatch): EventsBatch {
+  const { approval, events } = batch;
+  return {
+    ...batch,
+    ...(isRecord(approval) && {
+      approval: { id: approval.id, tool: approval.tool, summary: TEXTS.approvalBlocked, detail: null },
+    }),
+    events: events.map(({ id }) => ({ ...note(TEXTS.blocked), id })),
+  };
 }
 
 function dropPendingEvents(session: RemoteSession): void {

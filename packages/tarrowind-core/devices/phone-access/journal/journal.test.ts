@@ -32,13 +32,16 @@ function addCommand(
   return state.commands[id];
 }
 
-/** The service answers with the given statuses in turn, and then takes everything. */
-function deliveryOf(journal: Journal, statuses: number[] = [], secrets = memoryVault()) {
+/** What a request fails with that is answered by somebody else's web page. */
+const page = (pageStatus: number) => Object.assign(new TypeError('fetch failed'), { pageStatus });
+
+/** The requests meet the given statuses and failures in turn, and then the service takes everything. */
+function deliveryOf(journal: Journal, outcomes: (number | Error)[] = [], secrets = memoryVault()) {
   const sent: EventsBatch[] = [];
   const post = async (_: string, body: object) => {
     sent.push(structuredClone(body) as EventsBatch);
-    const status = statuses.shift();
-    if (status) throw new RemoteControlHttpError(status);
+    const outcome = outcomes.shift();
+    if (outcome) throw typeof outcome === 'number' ? new RemoteControlHttpError(outcome) : outcome;
     return {};
   };
   const delivery = new Delivery({ log: recordingLogger(), secrets, journal, post, waitingApproval: () => undefined });
@@ -109,6 +112,32 @@ describe('the delivery', () => {
     const after = deliveryOf(await load());
     await after.flush();
     expect(JSON.stringify(after.sent)).toBe(JSON.stringify(before.sent));
+  });
+
+  test('puts a note in the place of each text where a firewall blocks them, under the same ids', async () => {
+    const journal = await load();
+    const [, session] = addSession(journal, [...notes(2, 'OR 1=1'), note('fine')]);
+    const { events } = session;
+    const { sent, flush } = deliveryOf(journal, [page(403)]);
+    await flush();
+    const [blocked, taken] = sent as [EventsBatch, EventsBatch];
+    expect(taken).toEqual({ ...blocked, events: events.map(({ id }) => ({ ...taken.events[0], id })) });
+    expect(taken.events[0]!.text).toMatch(/^A firewall blocked the words of this update/);
+    expect(session.events).toEqual([]);
+  });
+
+  test.each([
+    ['a firewall that blocks the note too', [page(403), page(403)]],
+    ['a load balancer’s page', [page(404)]],
+  ])('keeps the words through an outage that shows as %s, also over a restart', async (_, pages) => {
+    const journal = await load();
+    addSession(journal, notes(1, 'OR 1=1'));
+    const before = deliveryOf(journal, [...pages]);
+    await expect(before.flush()).rejects.toThrow('fetch failed');
+    const after = deliveryOf(await load());
+    await after.flush();
+    expect(before.sent).toHaveLength(pages.length);
+    expect(after.sent).toEqual([before.sent[0]]);
   });
 
   test('reports a command that a restart cut short, under the lease from the vault', async () => {

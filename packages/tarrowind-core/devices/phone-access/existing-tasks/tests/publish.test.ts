@@ -83,6 +83,17 @@ test('a snapshot that is not taken unlocks nothing, and is warned of every five 
   ]);
 });
 
+test('where a firewall blocks what an agent wrote, the snapshot goes out without the latest messages', async () => {
+  const { pass, world, tasks, snapshots } = withAllAgents();
+  world.answer = () => {
+    if (snapshots.at(-1)?.every((task) => task.latest_message === null)) return { ok: true };
+    throw Object.assign(new TypeError('fetch failed'), { pageStatus: 403 });
+  };
+  const blocked = await pass();
+  expect(snapshots).toEqual([blocked, blocked?.map((task) => ({ ...task, latest_message: null }))]);
+  expect(tasks.accepted).toBe(true);
+});
+
 test.each([404, 405])('a service that answers %i is not asked again, whoever signs in', async (status) => {
   const { pass, world, tasks, log, agents } = ownChats();
   world.answer = answering(status);

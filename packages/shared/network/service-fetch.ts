@@ -122,16 +122,12 @@ function redirected(from: Outgoing, status: number, url: URL): Outgoing {
   return { url, method: 'GET', headers, body: undefined };
 }
 
-/**
- * Frameworks call an empty reply a web page too, but a page holds something. Mostly the headers tell. Only where they
- * don't is the body's first piece waited for.
- */
+/** Frameworks call an empty reply a web page too. Where no header tells its length, its first piece is waited for. */
 async function isPageOfOthers({ statusCode = 0, headers }: IncomingMessage, body: ReplyBody | null): Promise<boolean> {
   if (!/^text\/html/i.test(headers['content-type'] ?? '')) return false;
-  if (statusCode >= 500 || TRUE_OF_ANYBODY.has(statusCode)) return false;
+  if (statusCode >= 500 || TRUE_OF_ANYBODY.has(statusCode) || WITHOUT_BODY.has(statusCode)) return false;
   const length = headers['content-length'];
-  if (length !== undefined) return length !== '0';
-  return body ? !(await body.isEmpty()) : !WITHOUT_BODY.has(statusCode);
+  return length === undefined ? !(await body?.isEmpty()) : length !== '0';
 }
 
 function responseOf(reply: IncomingMessage, url: URL, body: ReplyBody | null): ServiceResponse {

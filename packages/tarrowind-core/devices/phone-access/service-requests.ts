@@ -32,11 +32,15 @@ export function wasAnswered(failure: unknown, ...statuses: number[]): boolean {
 }
 
 /**
- * Whether a firewall has answered with a page of its own. Some take what coding agents write, such as `OR 1=1`, for an
- * attack. A page that says 404 is a load balancer's, which may let the same request through the next time.
+ * For the `catch` of a request: sends less where a firewall has answered with a 403 page of its own. Some take what
+ * coding agents write, such as `OR 1=1`, for an attack. They would block it each time, and hold up all behind it.
+ * Where less is blocked too, it is an outage, and so is a page that says 404, which is a load balancer's.
  */
-export function wasBlocked(failure: unknown): boolean {
-  return fieldsOf(failure).pageStatus === 403;
+export function ifBlocked<Reply>(sendLess: () => Promise<Reply>): (failure: unknown) => Promise<Reply> {
+  return (failure) => {
+    if (fieldsOf(failure).pageStatus !== 403) throw failure;
+    return sendLess();
+  };
 }
 
 interface Sender {

@@ -1,7 +1,7 @@
 /** Shows the phone the owner's own recent conversations in the allowed folders, anew every half minute. */
 import { ageOf } from '@tarrowind/shared/age.ts';
 import { RecentActivity } from '../recent-activity/answer-requests.ts';
-import { wasBlocked } from '../service-requests.ts';
+import { ifBlocked } from '../service-requests.ts';
 import type { ExistingTask, ExistingTaskTarget, TaskWorkspace } from './existing-task.ts';
 import type { ExistingTasksHost } from './host.ts';
 import { TaskListing } from './listing.ts';
@@ -96,13 +96,12 @@ export class ExistingTasks {
     if (!(await this.#outlet.isOpen(signal))) return;
     this.#publishedAt = this.#host.now();
     const tasks = await listing.refresh(this.#allowed, codex);
-    const share = (shown: ExistingTask[]) =>
+    const send = (shown: ExistingTask[]) =>
       this.#outlet.send(signal, () => ({ tasks: shown.filter((task) => this.#allows(task.workspace_id)) }));
-    const reply = await share(tasks).catch((failure) => {
-      if (!wasBlocked(failure)) throw failure;
-      // Without any snapshot, the phone could not start Claude Code or Cursor.
-      return share(tasks.map((task) => ({ ...task, latest_message: null })));
-    });
+    // Without any snapshot, the phone could not start Claude Code or Cursor. A title may be what is blocked, too.
+    const reply = await send(tasks)
+      .catch(ifBlocked(() => send(tasks.map((task) => ({ ...task, latest_message: null })))))
+      .catch(ifBlocked(() => send([])));
     if (!reply || signal.aborted) return;
     if (reply.ok !== true) throw new Error('Invalid task snapshot response.');
     this.#accepted = true;

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { SecretVault } from '@tarrowind/shared/app-records/secret-vault.ts';
-import { isRecord, jsonBytes } from '@tarrowind/shared/json.ts';
+import { fieldsOf, jsonBytes } from '@tarrowind/shared/json.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ApprovalView, SessionEvent } from '../../../agent/cli/sessions/contract.ts';
-import { type Post, wasAnswered, wasBlocked } from '../service-requests.ts';
+import { ifBlocked, type Post, wasAnswered } from '../service-requests.ts';
 import type { Journal } from './journal.ts';
 import {
   type CommandOutcome,
@@ -101,8 +101,9 @@ export class Delivery {
       await this.#journal.save();
     }
     const batch = session.pending_batch;
+    const send = (sent: EventsBatch) => this.#options.post('/agent-control/worker/events', sent);
     try {
-      await this.#postBatch(batch);
+      await send(batch).catch(ifBlocked(() => send(withoutWords(batch))));
       session.acked_turn_id = batch.turn_id;
       dropPendingEvents(session);
     } catch (failure) {
@@ -114,22 +115,6 @@ export class Delivery {
       } else throw failure;
     }
     await this.#journal.save();
-  }
-
-  /**
-   * What a firewall blocks, it would block each time, and hold up all behind it. So the service gets the same batch
-   * without its words. The journal keeps them until then: where that fails too, everything is blocked for a while.
-   */
-  async #postBatch(batch: EventsBatch): Promise<void> {
-    const { post, log } = this.#options;
-    const path = '/agent-control/worker/events';
-    try {
-      await post(path, batch);
-    } catch (failure) {
-      if (!wasBlocked(failure)) throw failure;
-      await post(path, withoutWords(batch));
-      log.warn('remote control task updates blocked by a firewall; sent without their words');
-    }
   }
 
   #nextBatch(session_id: string, session: RemoteSession): EventsBatch {
@@ -165,15 +150,13 @@ function fitting(events: SessionEvent[], room: number): SessionEvent[] {
   return taken;
 }
 
-/** An approval can still be answered. */
+/** One note stands for all of its events. An approval can still be answered. */
 function withoutWords(batch: EventsBatch): EventsBatch {
-  const { approval, events } = batch;
+  const { id, tool } = fieldsOf(batch.approval);
   return {
     ...batch,
-    ...(isRecord(approval) && {
-      approval: { id: approval.id, tool: approval.tool, summary: TEXTS.approvalBlocked, detail: null },
-    }),
-    events: events.map(({ id }) => ({ ...note(TEXTS.blocked), id })),
+    approval: batch.approval && { id, tool, summary: TEXTS.approvalBlocked, detail: null },
+    events: batch.events.slice(0, 1).map((first) => ({ ...note(TEXTS.blocked), id: first.id })),
   };
 }
 

@@ -114,15 +114,14 @@ describe('the delivery', () => {
     expect(JSON.stringify(after.sent)).toBe(JSON.stringify(before.sent));
   });
 
-  test('puts a note in the place of each text where a firewall blocks them, under the same ids', async () => {
+  test('puts one note in the place of all the events that a firewall blocks', async () => {
     const journal = await load();
-    const [, session] = addSession(journal, [...notes(2, 'OR 1=1'), note('fine')]);
-    const { events } = session;
+    const [, session] = addSession(journal, [note('fine'), ...notes(2, 'OR 1=1')]);
     const { sent, flush } = deliveryOf(journal, [page(403)]);
     await flush();
     const [blocked, taken] = sent as [EventsBatch, EventsBatch];
-    expect(taken).toEqual({ ...blocked, events: events.map(({ id }) => ({ ...taken.events[0], id })) });
-    expect(taken.events[0]!.text).toMatch(/^A firewall blocked the words of this update/);
+    const text = expect.stringMatching(/^A firewall blocked the words of this update/);
+    expect(taken).toEqual({ ...blocked, events: [{ ...blocked.events[0], text }] });
     expect(session.events).toEqual([]);
   });
 

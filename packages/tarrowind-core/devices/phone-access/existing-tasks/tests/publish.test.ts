@@ -83,15 +83,17 @@ test('a snapshot that is not taken unlocks nothing, and is warned of every five 
   ]);
 });
 
-test('where a firewall blocks what an agent wrote, the snapshot goes out without the latest messages', async () => {
+test.each([
+  ['latest_message', 3],
+  ['title', 0],
+] as const)('where a firewall blocks a %s, the snapshot still goes out, with %i chats', async (blocked, count) => {
   const { pass, world, tasks, snapshots } = withAllAgents();
   world.answer = () => {
-    if (snapshots.at(-1)?.every((task) => task.latest_message === null)) return { ok: true };
+    if (!snapshots.at(-1)?.some((task) => task[blocked])) return { ok: true };
     throw Object.assign(new TypeError('fetch failed'), { pageStatus: 403 });
   };
-  const blocked = await pass();
-  expect(snapshots).toEqual([blocked, blocked?.map((task) => ({ ...task, latest_message: null }))]);
-  expect(tasks.accepted).toBe(true);
+  await pass();
+  expect([tasks.accepted, snapshots.at(-1)?.length]).toEqual([true, count]);
 });
 
 test.each([404, 405])('a service that answers %i is not asked again, whoever signs in', async (status) => {

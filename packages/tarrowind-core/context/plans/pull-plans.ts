@@ -35,7 +35,7 @@ export interface PullResult {
   unchanged: string[];
   /** The paths of the copies that hold unsent edits which this pull replaced. */
   kept: string[];
-  /** False when plans were withheld or out of reach, so that the same period must be asked for again. */
+  /** False when plans were withheld, out of reach or left for later, so that the same period must be asked for again. */
   complete: boolean;
 }
 
@@ -70,6 +70,8 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
         plan.fileName,
         files?.get(plan.listed.document_id) ?? [],
       );
+      // A quit waits for the plan in hand, and for one with an edit, which it would else send over this newer text.
+      if (options.signal?.aborted && !copies.some(isEdited)) continue;
       for (const copy of copies) {
         const { text, redacted, losesKeys } = textFor(copy, plan);
         const entry = pulledEntry(plan.listed, text, redacted);
@@ -86,7 +88,7 @@ export async function pullPlans(api: ApiClient, options: PullOptions): Promise<P
     // Also after a failure: a written file with its old entry would count as an edit and be pushed.
     await recordPull(options.host, written, vanished);
   }
-  return { pulled: Object.keys(written), unchanged, kept, complete };
+  return { pulled: Object.keys(written), unchanged, kept, complete: complete && !options.signal?.aborted };
 }
 
 async function listUnlessGated(
@@ -159,7 +161,11 @@ function linesAsSent(text: string): Map<string, string[]> {
 function isUpToDate({ synced, contents, isFormer }: PlanCopy, pulled: SyncedDocumentEntry): boolean {
   if (synced?.content_hash === pulled.content_hash) return true;
   if (!synced || synced.version_number !== pulled.version_number) return false;
-  return isFormer || (contents !== undefined && sha256Hex(contents) !== synced.content_hash);
+  return isFormer || isEdited({ synced, contents });
+}
+
+function isEdited({ synced, contents }: Pick<PlanCopy, 'synced' | 'contents'>): boolean {
+  return synced !== undefined && contents !== undefined && sha256Hex(contents) !== synced.content_hash;
 }
 
 /** The entries that a full pull may drop. Those of other projects and accounts share the state, and must stay. */

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
 import { readFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
@@ -10,6 +11,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { boundWorkspace } from '../contracts/testing/bound-workspace.ts';
 import { editPlan, planPath, planText, seedPlan, sentEdits } from '../plans/testing/plan-files.ts';
+import { readDaemonState } from '../state/daemon-state.ts';
 import { RealtimeSubscriptions } from './realtime-subscriptions.ts';
 import { SyncEngine } from './sync-engine.ts';
 import type { SyncedWorkspaces } from './sync-groups.ts';
@@ -252,6 +254,23 @@ describe('stopping', () => {
     await sync.stop();
     expect(await sentEdits(standIn)).toMatchObject([{ plan: plan.id }]);
     expect((await pass).failed).toEqual([]);
+  });
+
+  test('waits for the plan that a pull writes just then and for one with an edit, but for no other', async () => {
+    const { standIn, sync, log, untouched, plan } = await withSettlingEdit();
+    for (const { id } of [untouched, plan]) await standIn.update('documents', id, { body: 'Their step' });
+    const [later, cursors] = [await seedPlan(standIn), await readDaemonState()];
+    let stopped: Promise<void> | undefined;
+    watchEffects(({ kind, path }) => {
+      if (kind === 'rename' && path === planPath(untouched)) stopped = sync.stop();
+    });
+    await sync.syncNow('cut short');
+    await stopped;
+    expect([planText(untouched), planText(plan)]).toEqual(Array(2).fill(expect.stringMatching(/\nTheir step\n$/)));
+    expect(log.lines).toContainEqual(expect.stringContaining(`is in ${planPath(plan)}.unsent-`));
+    expect(await sentEdits(standIn)).toEqual([]);
+    // The next start asks for it again.
+    expect([existsSync(planPath(later)), await readDaemonState()]).toEqual([false, cursors]);
   });
 
   test('pushes an edit that the watcher has seen but not reported yet', async () => {

@@ -187,8 +187,14 @@ export class WorkspaceRegistry implements Registry {
 
   async forget(folder: string): Promise<boolean> {
     const root = await this.#canonical(folder);
-    if (!this.#records.delete(root)) return false;
+    const forgotten = this.#records.get(root);
+    if (!forgotten) return false;
+    this.#records.delete(root);
     this.#invalidate(root);
+    const wasInside = (record: WorkspaceRecord) =>
+      record.project_id === forgotten.project_id && isSameOrInside(root, record.root);
+    const above = isObservedWorkspace(forgotten) ? this.list().filter(wasInside) : [];
+    for (const record of above) this.#records.set(record.root, { ...record, lost_checkout: true });
     await this.#persist();
     return true;
   }

@@ -1,3 +1,4 @@
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -9,7 +10,7 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
 import { expect, test, vi } from 'vitest';
-import { addOrigin, checkoutAtHome } from '../../context/workspaces/testing/folders.ts';
+import { addOrigin, checkoutAtHome, folderAtHome } from '../../context/workspaces/testing/folders.ts';
 import { modules } from '../../modules.ts';
 import { callSocket } from '../testing/call-socket.ts';
 import { startEngine } from '../testing/start-engine.ts';
@@ -81,6 +82,39 @@ test('memory sync waits until an agent works in a clone, and only a link takes i
   expect(await placeAfterWorkIn(checkoutAtHome('code'))).toBe(clone);
   await engine.links.linkWorkspace(above, demo.accountId, shop.id);
   expect(await placeAfterWorkIn(above)).toBe(above);
+});
+
+test('memory sync works in the folder above the clones until an agent works in one, and never moves up from there', async () => {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  const above = folderAtHome('shop');
+  checkoutAtHome('shop/web', shop.remote);
+  const checkout = checkoutAtHome('shop/api/.claude/worktrees/fix', shop.remote);
+  writeFiles(claudeMemoryFolder(homedir(), above), { 'refunds.md': 'Refunds are rounded once.' });
+  const { engine } = await startEngine(modules);
+  const { registry } = engine.services.workspaces;
+  const place = async () => (await engine.memorySync.resolveFerylContext())?.ferylRoot;
+  const placeAfterWorkIn = async (cwd: string) => {
+    await callSocket('session.report', { cwd, host: 'claude-code' });
+    await callSocket('workspace.resolve', { cwd });
+    return place();
+  };
+  expect(await placeAfterWorkIn(above)).toBe(above);
+  await engine.memorySync.feryl.syncNow();
+  expect(await standIn.read('documents', { source: 'sync' })).toMatchObject([{ body: 'Refunds are rounded once.' }]);
+  expect([await placeAfterWorkIn(checkout), await placeAfterWorkIn(above)]).toEqual([checkout, checkout]);
+
+  // As on a disk that fails for a moment.
+  renameSync(checkout, `${checkout}-moved`);
+  symlinkSync(checkout, checkout);
+  expect(await place()).toBeUndefined();
+  rmSync(checkout);
+  expect(await place()).toBeUndefined();
+  await registry.proactiveCycle();
+  expect(registry.list()).toMatchObject([{ root: above }]);
+  expect(await place()).toBeUndefined();
+  expect(await placeAfterWorkIn(`${checkout}-moved`)).toBe(`${checkout}-moved`);
 });
 
 test('memory sync stays in the linked checkout, not in a worktree that came into sight with it, also once unlinked', async () => {

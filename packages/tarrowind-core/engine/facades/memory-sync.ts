@@ -70,7 +70,11 @@ export class MemorySyncFacade {
     };
   }
 
-  /** Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones is none. */
+  /**
+   * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones serves while
+   * that happened in no checkout, not even in one that is gone: it may only have been moved, and what was noted above it
+   * may be of anything.
+   */
   async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
     const { registry, topology } = this.#services.workspaces;
     const workspaces = registry
@@ -78,13 +82,16 @@ export class MemorySyncFacade {
       .filter((record) => record.account_id === accountId && record.project_id === projectId)
       .filter(isObservedWorkspace)
       .sort((a, b) => Date.parse(b.last_seen_at) - Date.parse(a.last_seen_at));
+    const above: string[] = [];
     for (const record of workspaces) {
       const folder = record.binding_root ?? record.root;
-      // The registry keeps a worktree for hours after it was deleted.
-      const isGone = await isMissing(folder).catch(() => false);
-      if (!isGone && !(await topology.isMatchedByClonesInside(record))) return folder;
+      // The registry keeps a worktree for hours after it was deleted. Of one that can't be read, only a link tells what it is.
+      const isGone = await isMissing(folder).catch(() => !record.binding_root);
+      if (isGone) continue;
+      if (!(await topology.isMatchedByClonesInside(record))) return folder;
+      if (!record.lost_checkout) above.push(folder);
     }
-    return undefined;
+    return above.length === workspaces.length ? above[0] : undefined;
   }
 
   /** While the service can't be asked, the project is the one that it last named. */

@@ -58,6 +58,20 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   await expect.poll(() => manager.getByRole('button', { name: 'Allow phone access', disabled: false }).count()).toBe(2);
   await manager.getByText('Resolved', { exact: true }).waitFor();
   await expect.poll(() => trayLines(app)).toContain('Projects: 1 project linked…');
+  expect(app.log()).not.toContain('wrong_account');
+
+  // A colleague moves the project to their team, where hooks can't find it until the folder is linked there.
+  const team = await standIn.seed('accounts', { name: 'Harbor Team' });
+  const [ferry] = await standIn.read('projects', { name: 'Ferry' });
+  await standIn.update('projects', ferry!.id, { account_id: team.id });
+  await press(manager, 'Scan again');
+  await manager.getByText('2 folders have conflicting project links').waitFor();
+  await expect.poll(() => trayLines(app)).toContain('Projects: 1 project linked · review needed…');
+  await press(manager, 'Change project for main');
+  await dialog.getByRole('radio', { name: 'Ferry', checked: true }).waitFor();
+  await press(manager, 'Link project');
+  await manager.getByRole('button', { name: /Harbor Team/ }).click();
+  await manager.getByText('Resolved', { exact: true }).waitFor();
 
   await press(manager, 'Add as local source');
   await answer('Add source');
@@ -91,6 +105,5 @@ test('a worktree is linked to a new project through a failure, and its folder sc
   await answer('Disconnect');
   await manager.getByText('across 0 linked projects').waitFor();
   await expect.poll(() => trayLines(app)).toContain('Projects: setup needed…');
-  expect(app.log()).not.toContain('wrong_account');
   expect(strayFailures(app)).toEqual([]);
 });

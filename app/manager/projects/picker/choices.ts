@@ -61,14 +61,19 @@ export function projectPickerCurrentLink(
   return agreedProject(workspaces.filter(isObservedWorkspace), root, projects);
 }
 
-/** The project that all checkouts of the folder agree on. */
-function agreedProject(workspaces: readonly WorkspaceRow[], root: string, projects: readonly ProjectEntry[]) {
+/** The project that all checkouts of the folder agree on, in the account that they name or in any. */
+function agreedProject(
+  workspaces: readonly WorkspaceRow[],
+  root: string,
+  projects: readonly ProjectEntry[],
+  inAnyAccount = false,
+) {
   const rows = workspaces.filter(
     (row) => row.root_exists !== false && [row.root, row.canonical_root, row.owner_root].includes(root),
   );
   if (rows.length === 0 || rows.some(({ hazard }) => hazard === 'block')) return undefined;
   return projects.find(({ id, accountId }) =>
-    rows.every((row) => row.project_id === id && row.account_id === accountId),
+    rows.every((row) => row.project_id === id && (inAnyAccount || row.account_id === accountId)),
   );
 }
 
@@ -84,8 +89,9 @@ export function firstChoices(
   const selected =
     projects.find((project) => isSameProject(project, preferred)) ??
     currentLink ??
-    // What the service has matched with a folder that only an agent's list names is no link yet, but a good guess.
-    agreedProject(catalog.workspaces, targets.root, projects);
+    // What the service has matched with a folder that only an agent's list names is no link yet, but a good guess. So is
+    // the linked project where it has moved to.
+    agreedProject(catalog.workspaces, targets.root, projects, true);
   const accountId = [selected?.accountId, preferred?.accountId, defaultAccountId, ...allowed].find(
     (id) => id && allowed.includes(id),
   );

@@ -341,6 +341,46 @@ describe('the catalog', () => {
     expect(await hazards()).toEqual(['none', 'none']);
   });
 
+  test('a folder whose project has moved to another account of the user is to be reviewed until it is linked there', async () => {
+    const { standIn, engine, notices } = await signedInEngine();
+    const { registry } = engine.services.workspaces;
+    const team = await standIn.seed('accounts', { name: 'Team' });
+    const ferry = await engine.projects.createSetupProject(demo.accountId, 'Ferry');
+    const links = [
+      [checkoutAtHome('shop', shop.remote), shop.id],
+      [checkoutAtHome('ferry', 'git.example/robin/ferry'), ferry.id],
+      [folderAtHome('notes'), ferry.id],
+    ] as const;
+    const linkAllIn = async (accountId: string) => {
+      for (const [root, projectId] of links) await engine.links.linkWorkspace(root, accountId, projectId);
+    };
+    const hazardsAfterCycle = async (fault?: Parameters<typeof standIn.fault>[0]) => {
+      if (fault) await standIn.fault(fault);
+      await registry.proactiveCycle();
+      await standIn.clearFaults();
+      return (await engine.projects.listWorkspaces()).map(({ hazard }) => hazard);
+    };
+    const [none, marked] = [links.map(() => 'none'), links.map(() => 'warn')];
+    const page = { status: 404, headers: { 'content-type': 'text/html' } };
+
+    await linkAllIn(demo.accountId);
+    for (const { id } of [shop, ferry]) await standIn.update('projects', id, { account_id: team.id });
+    expect(await hazardsAfterCycle({ path: '/projects', ...page })).toEqual(none);
+    // Without the user's accounts, only a remote tells where its project is.
+    expect(await hazardsAfterCycle({ path: '/me', ...page })).toEqual(['warn', 'none', 'none']);
+    expect(await hazardsAfterCycle()).toEqual(marked);
+    expect(await hazardsAfterCycle({ path: '/me', ...page })).toEqual(marked);
+    // One for both folders of a project.
+    expect(notices.map(({ body }) => body)).toEqual([
+      expect.stringMatching(/^"shop" is linked to a project that has moved to another of your accounts/),
+      expect.stringMatching(/^"ferry" is linked to a project that has moved to another of your accounts/),
+    ]);
+    // By this, plans are synced with where their projects are.
+    expect(registry.list().map(({ account_id }) => account_id)).toEqual(links.map(() => team.id));
+    await linkAllIn(team.id);
+    expect(await hazardsAfterCycle()).toEqual(none);
+  });
+
   test('an account that cannot be read is named, and keeps nobody from linking in the others', async () => {
     const { standIn, engine, link } = await signedInEngine();
     const acme = await standIn.seed('accounts', { name: 'Acme, Inc.' });

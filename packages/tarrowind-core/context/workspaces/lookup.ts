@@ -3,7 +3,8 @@ import type { WorkspaceHazard, WorkspaceResolution } from '@tarrowind/shared/app
 import { findWorkspaceBinding, workspaceBindingPath } from '@tarrowind/shared/workspace/binding.ts';
 import { openApiContext } from '../../engine/account/api-context.ts';
 import type { ApiClient } from '../../engine/api/client.ts';
-import type { ServiceProject } from '../../engine/api/operations/account.ts';
+import { isFinalRefusal } from '../../engine/api/errors.ts';
+import type { ServiceAccount, ServiceProject } from '../../engine/api/operations/account.ts';
 import {
   accountMismatchAllowed,
   accountMismatchPolicy,
@@ -31,6 +32,7 @@ export interface WorkspaceLookup {
  */
 export class AccountProjects {
   readonly #byAccount = new Map<string, { at: number; projects: Promise<ServiceProject[]> }>();
+  #accounts: Promise<ServiceAccount[]> | undefined;
 
   list(api: ApiClient, accountId: string, since = 0): Promise<ServiceProject[]> {
     const known = this.#byAccount.get(accountId);
@@ -40,9 +42,28 @@ export class AccountProjects {
     return projects;
   }
 
+  /** Looks through all of the user's accounts. One whose projects the service refuses to list has none. */
+  async find(api: ApiClient, projectId: string): Promise<ProjectPlace | undefined> {
+    this.#accounts ??= api.me().then(({ accounts }) => accounts);
+    for (const account of await this.#accounts.catch(noneIfRefused)) {
+      const projects = await this.list(api, account.id).catch(noneIfRefused);
+      const project = projects.find(({ id }) => id === projectId);
+      if (project) return { account_id: account.id, project_name: project.name };
+    }
+    return undefined;
+  }
+
   clear(): void {
     this.#byAccount.clear();
+    this.#accounts = undefined;
   }
+}
+
+type ProjectPlace = Pick<WorkspaceResolution, 'account_id' | 'project_name'>;
+
+function noneIfRefused(failure: unknown): never[] {
+  if (isFinalRefusal(failure)) return [];
+  throw failure;
 }
 
 /** Null when nobody is signed in. */
@@ -55,7 +76,9 @@ export async function lookUpWorkspace(root: string, projects: AccountProjects): 
   const answer = await askForFolderProject(api, root, config.project_id);
   const judged = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
   const listProjects = (accountId: string) => projects.list(api, accountId, bindingTime ?? 0);
-  const { outcome, hazard, resolution: project } = binding ? await heedLink(judged, binding, listProjects) : judged;
+  const findProject = (projectId: string) => projects.find(api, projectId);
+  const heeded = binding ? await heedLink(judged, binding, listProjects, findProject) : judged;
+  const { outcome, hazard, resolution: project } = heeded;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
   return { root, startedAt, binding, bindingTime, resolution, outcome, api };
 }
@@ -65,23 +88,31 @@ type JudgedAnswer = FolderAnswer & { hazard: WorkspaceHazard };
 /**
  * A folder that a person linked can only be in conflict with a remote that its project has. Without one the link stands,
  * whatever else the service made of the folder's remote and path. So it does as long as the service can't say.
+ * Where the project has moved to another of the user's accounts, hooks no longer find it, until it is linked there.
  */
 async function heedLink(
   judged: JudgedAnswer,
   { account_id, project_id }: LocalBinding,
   listProjects: (accountId: string) => Promise<ServiceProject[]>,
+  findProject: (projectId: string) => Promise<ProjectPlace | undefined>,
 ): Promise<JudgedAnswer> {
   const { resolution, outcome, hazard } = judged;
   // Who has no right to its account has to review the link, whatever remotes there are.
   if (outcome === 'refused') return { ...judged, hazard: 'warn' };
   const isAsLinked = resolution.project_id === project_id;
-  if (!project_id || (isAsLinked && hazard === 'none')) return judged;
+  if (!project_id || (isAsLinked && hazard === 'none' && resolution.account_id === account_id)) return judged;
   const { hasGitRemote } = resolution;
   const linked = { project_id, project_name: null, account_id: null, reason: 'config', hasGitRemote };
   const standing: JudgedAnswer = { resolution: isAsLinked ? resolution : linked, outcome, hazard: 'none' };
   if (outcome === 'unanswered') return standing;
   try {
     const project = (await listProjects(account_id)).find(({ id }) => id === project_id);
+    if (!project && isAsLinked) {
+      const place = resolution.account_id ? resolution : await findProject(project_id);
+      if (place && place.account_id !== account_id) {
+        return { resolution: { ...resolution, ...place }, outcome, hazard: 'warn' };
+      }
+    }
     const hasRemote = !project || project.git_remote || project.github_repos?.length;
     return hasRemote ? judged : standing;
   } catch {

@@ -350,6 +350,8 @@ describe('the catalog', () => {
       [checkoutAtHome('shop', shop.remote), shop.id],
       [checkoutAtHome('ferry', 'git.example/robin/ferry'), ferry.id],
       [folderAtHome('notes'), ferry.id],
+      // Nor does it pass to the project that has its remote.
+      [checkoutAtHome('tides', tides.remote), ferry.id],
     ] as const;
     const linkAllIn = async (accountId: string) => {
       for (const [root, projectId] of links) await engine.links.linkWorkspace(root, accountId, projectId);
@@ -361,16 +363,19 @@ describe('the catalog', () => {
       return (await engine.projects.listWorkspaces()).map(({ hazard }) => hazard);
     };
     const [none, marked] = [links.map(() => 'none'), links.map(() => 'warn')];
-    const page = { status: 404, headers: { 'content-type': 'text/html' } };
+    const outages = ['/projects', '/me'].map((path) => ({
+      path,
+      status: 404,
+      headers: { 'content-type': 'text/html' },
+    }));
 
     await linkAllIn(demo.accountId);
     for (const { id } of [shop, ferry]) await standIn.update('projects', id, { account_id: team.id });
-    expect(await hazardsAfterCycle({ path: '/projects', ...page })).toEqual(none);
-    // Without the user's accounts, only a remote tells where its project is.
-    expect(await hazardsAfterCycle({ path: '/me', ...page })).toEqual(['warn', 'none', 'none']);
+    // Then only a remote of its own tells where a project is.
+    for (const outage of outages) expect(await hazardsAfterCycle(outage)).toEqual(['warn', 'none', 'none', 'none']);
     expect(await hazardsAfterCycle()).toEqual(marked);
-    expect(await hazardsAfterCycle({ path: '/me', ...page })).toEqual(marked);
-    // One for both folders of a project.
+    for (const outage of outages) expect(await hazardsAfterCycle(outage)).toEqual(marked);
+    // One for all folders of a project.
     expect(notices.map(({ body }) => body)).toEqual([
       expect.stringMatching(/^"shop" is linked to a project that has moved to another of your accounts/),
       expect.stringMatching(/^"ferry" is linked to a project that has moved to another of your accounts/),

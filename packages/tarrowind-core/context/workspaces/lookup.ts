@@ -42,13 +42,26 @@ export class AccountProjects {
     return projects;
   }
 
-  /** Looks through all of the user's accounts. One whose projects the service refuses to list has none. */
-  async find(api: ApiClient, projectId: string): Promise<ProjectPlace | undefined> {
+  /**
+   * Looks in the account where the project was linked, and then in the user's others. One that refuses to list its
+   * projects has none.
+   */
+  async find(
+    api: ApiClient,
+    { account_id, project_id }: LocalBinding,
+    since: number,
+  ): Promise<FoundProject | undefined> {
+    const isLinked = ({ id }: ServiceProject) => id === project_id;
+    const own = (await this.list(api, account_id, since)).find(isLinked);
+    if (own) return { ...own, account_id };
     this.#accounts ??= api.me().then(({ accounts }) => accounts);
-    for (const account of await this.#accounts.catch(noneIfRefused)) {
-      const projects = await this.list(api, account.id).catch(noneIfRefused);
-      const project = projects.find(({ id }) => id === projectId);
-      if (project) return { account_id: account.id, project_name: project.name };
+    for (const { id } of await this.#accounts) {
+      const projects = await this.list(api, id).catch((failure) => {
+        if (isFinalRefusal(failure)) return [];
+        throw failure;
+      });
+      const project = projects.find(isLinked);
+      if (project) return { ...project, account_id: id };
     }
     return undefined;
   }
@@ -59,12 +72,8 @@ export class AccountProjects {
   }
 }
 
-type ProjectPlace = Pick<WorkspaceResolution, 'account_id' | 'project_name'>;
-
-function noneIfRefused(failure: unknown): never[] {
-  if (isFinalRefusal(failure)) return [];
-  throw failure;
-}
+/** A project with the account that has it now. */
+type FoundProject = ServiceProject & { account_id: string };
 
 /** Null when nobody is signed in. */
 export async function lookUpWorkspace(root: string, projects: AccountProjects): Promise<WorkspaceLookup | null> {
@@ -75,10 +84,8 @@ export async function lookUpWorkspace(root: string, projects: AccountProjects): 
   const { api, config } = context;
   const answer = await askForFolderProject(api, root, config.project_id);
   const judged = { ...answer, hazard: accountMismatchPolicy(answer.resolution, accountMismatchAllowed()) };
-  const listProjects = (accountId: string) => projects.list(api, accountId, bindingTime ?? 0);
-  const findProject = (projectId: string) => projects.find(api, projectId);
-  const heeded = binding ? await heedLink(judged, binding, listProjects, findProject) : judged;
-  const { outcome, hazard, resolution: project } = heeded;
+  const heeded = binding && (await heedLink(judged, binding, () => projects.find(api, binding, bindingTime ?? 0)));
+  const { outcome, hazard, resolution: project } = heeded ?? judged;
   const resolution = { ...project, hazard, resolved_at: new Date().toISOString(), cached: false };
   return { root, startedAt, binding, bindingTime, resolution, outcome, api };
 }
@@ -93,25 +100,23 @@ type JudgedAnswer = FolderAnswer & { hazard: WorkspaceHazard };
 async function heedLink(
   judged: JudgedAnswer,
   { account_id, project_id }: LocalBinding,
-  listProjects: (accountId: string) => Promise<ServiceProject[]>,
-  findProject: (projectId: string) => Promise<ProjectPlace | undefined>,
+  findProject: () => Promise<FoundProject | undefined>,
 ): Promise<JudgedAnswer> {
   const { resolution, outcome, hazard } = judged;
-  // Who has no right to its account has to review the link, whatever remotes there are.
-  if (outcome === 'refused') return { ...judged, hazard: 'warn' };
   const isAsLinked = resolution.project_id === project_id;
-  if (!project_id || (isAsLinked && hazard === 'none' && resolution.account_id === account_id)) return judged;
+  const isElsewhere = isAsLinked && resolution.account_id && resolution.account_id !== account_id;
+  // Who has no right to its account has to review the link, whatever remotes there are.
+  if (outcome === 'refused' || isElsewhere) return { ...judged, hazard: 'warn' };
+  if (!project_id || (isAsLinked && hazard === 'none' && resolution.account_id)) return judged;
   const { hasGitRemote } = resolution;
   const linked = { project_id, project_name: null, account_id: null, reason: 'config', hasGitRemote };
   const standing: JudgedAnswer = { resolution: isAsLinked ? resolution : linked, outcome, hazard: 'none' };
   if (outcome === 'unanswered') return standing;
   try {
-    const project = (await listProjects(account_id)).find(({ id }) => id === project_id);
-    if (!project && isAsLinked) {
-      const place = resolution.account_id ? resolution : await findProject(project_id);
-      if (place && place.account_id !== account_id) {
-        return { resolution: { ...resolution, ...place }, outcome, hazard: 'warn' };
-      }
+    const project = await findProject();
+    if (project && project.account_id !== account_id) {
+      const place = { account_id: project.account_id, project_name: project.name };
+      return { resolution: { ...standing.resolution, ...place }, outcome, hazard: 'warn' };
     }
     const hasRemote = !project || project.git_remote || project.github_repos?.length;
     return hasRemote ? judged : standing;

@@ -158,13 +158,14 @@ function linesAsSent(text: string): Map<string, string[]> {
  * A version that the file already had differs at most in form, as when the agent wrote it without markers. That is
  * not worth displacing an edit, nor touching a file under a former name.
  */
-function isUpToDate({ synced, contents, isFormer }: PlanCopy, pulled: SyncedDocumentEntry): boolean {
+function isUpToDate(copy: PlanCopy, pulled: SyncedDocumentEntry): boolean {
+  const { synced, isFormer } = copy;
   if (synced?.content_hash === pulled.content_hash) return true;
   if (!synced || synced.version_number !== pulled.version_number) return false;
-  return isFormer || isEdited({ synced, contents });
+  return isFormer || isEdited(copy);
 }
 
-function isEdited({ synced, contents }: Pick<PlanCopy, 'synced' | 'contents'>): boolean {
+function isEdited({ synced, contents }: PlanCopy): boolean {
   return synced !== undefined && contents !== undefined && sha256Hex(contents) !== synced.content_hash;
 }
 

@@ -22,8 +22,6 @@ export interface WorkspaceRecord {
   last_resolved_at: string | null;
   /** The signature of the last wrong-account notice; empty once the hazard cleared. */
   notified_hazard?: string;
-  /** An agent worked in a checkout of its project inside the folder, which is gone. Memory sync must not move up from it. */
-  lost_checkout?: true;
 }
 
 /** When a folder was last seen that is known only from an agent's list of past projects. */

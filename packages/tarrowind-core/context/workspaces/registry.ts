@@ -187,14 +187,8 @@ export class WorkspaceRegistry implements Registry {
 
   async forget(folder: string): Promise<boolean> {
     const root = await this.#canonical(folder);
-    const forgotten = this.#records.get(root);
-    if (!forgotten) return false;
-    this.#records.delete(root);
+    if (!this.#records.delete(root)) return false;
     this.#invalidate(root);
-    const wasInside = (record: WorkspaceRecord) =>
-      record.project_id === forgotten.project_id && isSameOrInside(root, record.root);
-    const above = isObservedWorkspace(forgotten) ? this.list().filter(wasInside) : [];
-    for (const record of above) this.#records.set(record.root, { ...record, lost_checkout: true });
     await this.#persist();
     return true;
   }

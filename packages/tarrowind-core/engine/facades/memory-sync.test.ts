@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -12,6 +12,7 @@ import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-i
 import { expect, test, vi } from 'vitest';
 import { addOrigin, checkoutAtHome, folderAtHome } from '../../context/workspaces/testing/folders.ts';
 import { modules } from '../../modules.ts';
+import type { Engine } from '../engine.ts';
 import { callSocket } from '../testing/call-socket.ts';
 import { startEngine } from '../testing/start-engine.ts';
 
@@ -84,38 +85,59 @@ test('memory sync waits until an agent works in a clone, and only a link takes i
   expect(await placeAfterWorkIn(above)).toBe(above);
 });
 
-test('memory sync works in the folder above the clones until an agent works in one, and never moves up from there', async () => {
-  const standIn = await startStandIn();
-  await standIn.signIn();
-  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
-  const above = folderAtHome('shop');
-  checkoutAtHome('shop/web', shop.remote);
-  const checkout = checkoutAtHome('shop/api/.claude/worktrees/fix', shop.remote);
-  writeFiles(claudeMemoryFolder(homedir(), above), { 'refunds.md': 'Refunds are rounded once.' });
-  const { engine } = await startEngine(modules);
-  const { registry } = engine.services.workspaces;
-  const place = async () => (await engine.memorySync.resolveFerylContext())?.ferylRoot;
-  const placeAfterWorkIn = async (cwd: string) => {
-    await callSocket('session.report', { cwd, host: 'claude-code' });
-    await callSocket('workspace.resolve', { cwd });
-    return place();
-  };
-  expect(await placeAfterWorkIn(above)).toBe(above);
-  await engine.memorySync.feryl.syncNow();
-  expect(await standIn.read('documents', { source: 'sync' })).toMatchObject([{ body: 'Refunds are rounded once.' }]);
-  expect([await placeAfterWorkIn(checkout), await placeAfterWorkIn(above)]).toEqual([checkout, checkout]);
+test.each<[string, (engine: Engine, checkout: string) => unknown]>([
+  ['unlinked', ({ links }, checkout) => links.unlinkWorkspace(checkout)],
+  ['linked to another project', ({ links }, checkout) => links.linkWorkspace(checkout, demo.accountId, tides.id)],
+  [
+    'moved and forgotten',
+    ({ links }, checkout) => {
+      renameSync(checkout, `${checkout}-moved`);
+      return links.forgetMissingWorkspace(checkout);
+    },
+  ],
+])(
+  'memory sync works in the folder above the clones, but never goes back there once a checkout is %s',
+  async (_, leave) => {
+    const { engine, above, placeAfterWorkIn, enrol } = await startAboveClones();
+    await enrol();
+    expect(await placeAfterWorkIn(above)).toBe(above);
+    const checkout = checkoutAtHome('shop/api');
+    await engine.links.linkWorkspace(checkout, demo.accountId, shop.id);
+    expect(await placeAfterWorkIn(above)).toBe(checkout);
+    await leave(engine, checkout);
+    expect(await placeAfterWorkIn(above)).toBeUndefined();
+  },
+);
 
-  // As on a disk that fails for a moment.
+test('memory sync does not begin in the folder above while a checkout is missing, which may have been moved', async () => {
+  const { above, placeAfterWorkIn, enrol } = await startAboveClones();
+  const checkout = checkoutAtHome('shop/api', shop.remote);
+  await placeAfterWorkIn(checkout);
   renameSync(checkout, `${checkout}-moved`);
-  symlinkSync(checkout, checkout);
-  expect(await place()).toBeUndefined();
-  rmSync(checkout);
-  expect(await place()).toBeUndefined();
-  await registry.proactiveCycle();
-  expect(registry.list()).toMatchObject([{ root: above }]);
-  expect(await place()).toBeUndefined();
+  await enrol();
+  expect(await placeAfterWorkIn(above)).toBeUndefined();
   expect(await placeAfterWorkIn(`${checkout}-moved`)).toBe(`${checkout}-moved`);
 });
+
+/** A folder with a clone of the project in which no agent has worked. */
+async function startAboveClones() {
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const above = folderAtHome('shop');
+  checkoutAtHome('shop/web', shop.remote);
+  const { engine } = await startEngine(modules);
+  const feryl = { enrolled: true, active: true, project_id: shop.id };
+  return {
+    engine,
+    above,
+    enrol: () => standIn.update('accounts', demo.accountId, { feryl }),
+    async placeAfterWorkIn(cwd: string) {
+      await callSocket('session.report', { cwd, host: 'claude-code' });
+      await callSocket('workspace.resolve', { cwd });
+      return (await engine.memorySync.resolveFerylContext())?.ferylRoot;
+    },
+  };
+}
 
 test('memory sync stays in the linked checkout, not in a worktree that came into sight with it, also once unlinked', async () => {
   const standIn = await startStandIn();

@@ -4,6 +4,10 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { isMissing } from '@tarrowind/shared/files/is-missing.ts';
+import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
+import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';
+import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
+import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
 import type { ApiClient } from '../api/client.ts';
@@ -71,9 +75,8 @@ export class MemorySyncFacade {
   }
 
   /**
-   * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones serves while
-   * that happened in no checkout, not even in one that is gone: it may only have been moved, and what was noted above it
-   * may be of anything.
+   * Where an agent last worked on the project, or the person linked it. A folder that merely holds its clones serves only
+   * until then. What was noted there may be of anything, so no checkout that is moved, deleted or unlinked leads back.
    */
   async #latestCheckout({ accountId, projectId }: Enrolment): Promise<string | undefined> {
     const { registry, topology } = this.#services.workspaces;
@@ -85,13 +88,16 @@ export class MemorySyncFacade {
     const above: string[] = [];
     for (const record of workspaces) {
       const folder = record.binding_root ?? record.root;
-      // The registry keeps a worktree for hours after it was deleted. Of one that can't be read, only a link tells what it is.
-      const isGone = await isMissing(folder).catch(() => !record.binding_root);
-      if (isGone) continue;
-      if (!(await topology.isMatchedByClonesInside(record))) return folder;
-      if (!record.lost_checkout) above.push(folder);
+      // The registry keeps a worktree for hours after it was deleted.
+      if (await isMissing(folder).catch(() => false)) continue;
+      if (await topology.isMatchedByClonesInside(record)) above.push(folder);
+      else {
+        await noteCheckoutOf(projectId);
+        return folder;
+      }
     }
-    return above.length === workspaces.length ? above[0] : undefined;
+    const mayServe = above.length === workspaces.length && !(await projectsWithCheckout()).includes(projectId);
+    return mayServe ? above[0] : undefined;
   }
 
   /** While the service can't be asked, the project is the one that it last named. */
@@ -103,6 +109,20 @@ export class MemorySyncFacade {
     } catch {}
     return this.#lastFerylProjectId?.accountId === accountId ? this.#lastFerylProjectId.projectId : undefined;
   }
+}
+
+const checkoutsPath = () => userConfigPath('feryl-checkouts.json');
+
+/** The projects whose memory was ever synced in a checkout on this computer. */
+async function projectsWithCheckout(): Promise<string[]> {
+  return textsOf(fieldsOf(await readJsonFile(checkoutsPath())).projects);
+}
+
+async function noteCheckoutOf(projectId: string): Promise<void> {
+  const projects = await projectsWithCheckout();
+  if (projects.includes(projectId)) return;
+  // The next look makes up for a failure.
+  await replaceFile(checkoutsPath(), JSON.stringify({ projects: [...projects, projectId] })).catch(() => {});
 }
 
 /** The built-in API has a host of its own. Any other service is taken to serve its pages beside its API. */

@@ -4,7 +4,8 @@ import { assertFeatureNotGated, gatedFeatureMessage, isGatedFeatureError, isSync
 
 /** Answers are kept for the whole process, so each client has an account of its own. */
 function clientAnswering(answer: () => Promise<{ active: boolean } | null>) {
-  return { defaultAccountId: randomUUID(), ferylStatus: vi.fn(answer) };
+  const knownEdition = vi.fn(async (_: string): Promise<{ active: boolean } | undefined> => undefined);
+  return { defaultAccountId: randomUUID(), ferylStatus: vi.fn(answer), knownEdition };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -26,13 +27,18 @@ test.each([{ active: true }, null])('the answer %j is asked for once in five min
 test.each([
   ['silence', () => new Promise<never>(() => {})],
   ['a failure', () => Promise.reject(new Error('down'))],
-])('%s reads as no, and is not remembered', async (_, answer) => {
+])('after %s what was last known holds, else it is a no, and the next call asks again', async (_, answer) => {
   const api = clientAnswering(answer);
-  const first = isSyncTierAccount(api);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(await first).toBe(false);
-  api.ferylStatus.mockResolvedValue({ active: true });
-  expect(await isSyncTierAccount(api)).toBe(true);
+  const ask = async () => {
+    const asked = isSyncTierAccount(api);
+    await vi.advanceTimersByTimeAsync(3000);
+    return asked;
+  };
+  expect(await ask()).toBe(false);
+  api.knownEdition.mockImplementation(async (id) => ({ active: id === api.defaultAccountId }));
+  expect(await ask()).toBe(true);
+  api.ferylStatus.mockResolvedValue(null);
+  expect(await isSyncTierAccount(api)).toBe(false);
 });
 
 test('a gated feature is refused in words for the user', async () => {

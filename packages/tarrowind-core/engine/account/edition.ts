@@ -33,6 +33,7 @@ export function isGatedFeatureError(value: unknown): boolean {
 export interface EditionSource {
   readonly defaultAccountId?: string | undefined;
   ferylStatus?(accountId?: string): Promise<{ active: boolean } | null>;
+  knownEdition?(accountId: string): Promise<{ active: boolean } | undefined>;
 }
 
 const ANSWER_LIFETIME_MS = 5 * 60_000;
@@ -42,8 +43,9 @@ const answers = new Map<string, { active: boolean; at: number }>();
 const openRequests = new Map<string, Promise<boolean>>();
 
 /**
- * Never fails and never takes more than three seconds. Without an answer it says no, so that other accounts keep
- * their features through a network fault. An answer serves every caller in the process for five minutes.
+ * Never fails and never takes more than three seconds. Without an answer, what the service last said of the account
+ * holds; that is no for one that was never heard to be on the edition, so that it keeps its features through a network
+ * fault. An answer serves every caller in the process for five minutes.
  */
 export async function isSyncTierAccount(
   api: EditionSource | null | undefined,
@@ -55,20 +57,18 @@ export async function isSyncTierAccount(
   if (answer && ageOf(answer.at) < ANSWER_LIFETIME_MS) return answer.active;
   let request = openRequests.get(key);
   if (!request) {
-    request = awaitAnswer(key, api.ferylStatus(accountId ?? undefined)).finally(() => openRequests.delete(key));
+    request = awaitAnswer(key, api.ferylStatus(accountId ?? undefined))
+      .catch(async () => (await api.knownEdition?.(key))?.active === true)
+      .finally(() => openRequests.delete(key));
     openRequests.set(key, request);
   }
   return request;
 }
 
 async function awaitAnswer(key: string, status: Promise<{ active: boolean } | null>): Promise<boolean> {
-  try {
-    const active = (await within(PATIENCE_MS, status))?.active === true;
-    answers.set(key, { active, at: Date.now() });
-    return active;
-  } catch {
-    return false;
-  }
+  const active = (await within(PATIENCE_MS, status))?.active === true;
+  answers.set(key, { active, at: Date.now() });
+  return active;
 }
 
 export async function assertFeatureNotGated(

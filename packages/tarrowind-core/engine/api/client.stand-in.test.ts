@@ -52,10 +52,8 @@ test.each([
   expect(await api.listProjects()).not.toEqual([]);
   expect(await statuses('POST')).toEqual([status]);
 
-  // A service without the edition may say so by its framework's page.
   await standIn.fault(page);
-  const edition = await api.ferylStatus().catch(({ sentence }) => sentence);
-  expect(edition).toBe(status === 404 ? null : appFailures.outage);
+  await expect(api.ferylStatus()).rejects.toMatchObject({ sentence: appFailures.outage });
 });
 
 /** They come a moment after the headers, without a length. An error breaks the connection. */

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { appendFileSync, globSync, renameSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { WorkspaceRecord } from '@tarrowind/shared/app-records/workspaces.ts';
@@ -50,6 +50,63 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   expect(await memorySync.resolveFerylContext()).toMatchObject({ ferylRoot: current, projectId: shop.id });
   await engine.account.signOut();
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
+});
+
+test('an outage and a restart leave an account on Feryl, and its plans here; who leaves it has plan sync again', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.stubEnv('VEXTAL_PLAN_SETTLE_MS', '0');
+  const standIn = await startStandIn();
+  await standIn.signIn();
+  const fields = { kind: 'plan', status: 'draft', title: 'Salaries', body: 'Talk to Anna.', project_id: shop.id };
+  const { id } = await standIn.seed('documents', fields as never);
+  const planAtVextal = async () => (await standIn.read('documents', { id }))[0]?.body;
+  const cwd = join(homedir(), 'shop');
+  writeWorkspace(cwd);
+  writeFiles(claudeMemoryFolder(homedir(), cwd), { 'refunds.md': 'Refunds are rounded once.' });
+  const startAgent = () => callSocket('session.report', { cwd, host: 'claude-code' });
+  /** The first may join a pass that is under way. */
+  const syncPlans = async ({ services }: Engine) => {
+    for (const reason of ['first', 'second']) await services.workspaces.sync.syncNow(reason);
+  };
+  /** An answer about the edition serves for five. */
+  const sixMinutesPass = () => vi.setSystemTime(Date.now() + 6 * 60_000);
+
+  const { engine } = await startEngine(modules);
+  await startAgent();
+  await engine.services.workspaces.registry.proactiveCycle();
+  await syncPlans(engine);
+  await standIn.update('accounts', demo.accountId, { feryl: { enrolled: true, active: true, project_id: shop.id } });
+  sixMinutesPass();
+  await engine.memorySync.feryl.syncNow();
+  const [file = ''] = globSync(join(homedir(), '.claude/plans/*salaries*'));
+  appendFileSync(file, 'She gets 90,000.\n');
+
+  const isOnFeryl = async (running: Engine) => {
+    expect(await running.memorySync.feryl.getView()).toMatchObject({ mode: 'feryl' });
+    expect(await running.nativeMemory.getNativeMemoryState()).toMatchObject({ feryl: true });
+    expect(await running.nativeMemory.takeoverNativeMemory()).toMatchObject({ status: 'refused' });
+    await syncPlans(running);
+    expect(await planAtVextal()).toBe('Talk to Anna.');
+  };
+  sixMinutesPass();
+  await standIn.fault({ path: '/feryl', status: 503 });
+  await isOnFeryl(engine);
+  await engine.stop();
+  await standIn.clearFaults();
+  await standIn.fault({ path: '/feryl', status: 404, headers: { 'content-type': 'text/html' }, body: '<html>' });
+  const restarted = (await startEngine(modules)).engine;
+  await isOnFeryl(restarted);
+
+  // Takes its turn after the passes that the outage has met. The next agent brings about another.
+  await restarted.memorySync.feryl.refresh();
+  await standIn.clearFaults();
+  await standIn.clearRequests();
+  await startAgent();
+  await expect.poll(() => standIn.requests({ path: '/feryl/suppressions' })).not.toEqual([]);
+
+  await standIn.update('accounts', demo.accountId, { feryl: null });
+  await syncPlans(restarted);
+  expect(await planAtVextal()).toContain('She gets 90,000.');
 });
 
 test('memory sync waits until an agent works in a clone, and only a link takes it to the folder above', async () => {

@@ -10,7 +10,7 @@ import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import { fieldsOf, textsOf } from '@tarrowind/shared/json.ts';
 import { createAccountApiClient, resolveApiBaseUrl } from '../account/account-clients.ts';
 import type { TokenKeeper } from '../account/token-keeper.ts';
-import type { ApiClient } from '../api/client.ts';
+import { type Edition, knownEdition } from '../api/known-editions.ts';
 import type { EngineServices } from '../modules.ts';
 import type { FerylContext, MemorySync } from '../services/memory-sync.ts';
 import type { PrivateModeFacade } from './private-mode.ts';
@@ -30,7 +30,6 @@ export class MemorySyncFacade {
   readonly #mode: Mode;
   /** The screen asks for its view and its lists at once. */
   readonly #resolving = new SingleFlight<FerylContext | undefined>();
-  #lastFerylProjectId: Enrolment | undefined;
 
   constructor(tokens: TokenKeeper, services: Services, mode: Mode) {
     this.#tokens = tokens;
@@ -51,8 +50,9 @@ export class MemorySyncFacade {
 
   /** An agent may have started in another checkout. The service is not asked: that happens with every session. */
   async followCheckout(): Promise<void> {
-    const enrolled = this.#lastFerylProjectId;
-    const ferylRoot = enrolled && (await this.#latestCheckout(enrolled));
+    const { accountId } = await this.#tokens.accountStatus();
+    const projectId = accountId && projectOf(await knownEdition(accountId));
+    const ferylRoot = projectId && (await this.#latestCheckout({ accountId, projectId }));
     if (ferylRoot) this.#services.memory.ferylCoordinator?.noteCheckout(ferylRoot);
   }
 
@@ -60,7 +60,7 @@ export class MemorySyncFacade {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return undefined;
     const api = await createAccountApiClient(accountId);
-    const projectId = await this.#enrolledProject(api, accountId);
+    const projectId = projectOf(await api.ferylStatus().catch(() => knownEdition(accountId)));
     if (!projectId) return undefined;
     const ferylRoot = await this.#latestCheckout({ accountId, projectId });
     if (!ferylRoot) return undefined;
@@ -99,16 +99,10 @@ export class MemorySyncFacade {
     const mayServe = above.length === workspaces.length && !(await projectsWithCheckout()).includes(projectId);
     return mayServe ? above[0] : undefined;
   }
+}
 
-  /** While the service can't be asked, the project is the one that it last named. */
-  async #enrolledProject(api: ApiClient, accountId: string): Promise<string | undefined> {
-    try {
-      const status = await api.ferylStatus();
-      const projectId = status?.enrolled && status.project_id;
-      this.#lastFerylProjectId = projectId ? { accountId, projectId } : undefined;
-    } catch {}
-    return this.#lastFerylProjectId?.accountId === accountId ? this.#lastFerylProjectId.projectId : undefined;
-  }
+function projectOf(edition: Edition | null | undefined): string | null {
+  return edition?.enrolled ? edition.project_id : null;
 }
 
 const checkoutsPath = () => userConfigPath('feryl-checkouts.json');

@@ -1,12 +1,10 @@
 /** The memory-sync edition, Vextal Feryl. All but its status act for the client's own account. */
-import { lacksEndpoint } from '../errors.ts';
+import { VextalApiError } from '../errors.ts';
+import { type Edition, knownEdition, noteEdition } from '../known-editions.ts';
 import type { ApiRequests } from '../requests.ts';
 import { memberOf, withQuery } from './route.ts';
 
-export interface FerylStatus {
-  enrolled: boolean;
-  active: boolean;
-  project_id: string | null;
+export interface FerylStatus extends Edition {
   /** Used in the quota period that ends at `resets_at`. */
   writes?: number;
   files?: number;
@@ -54,20 +52,23 @@ const SHORT = { requestTimeoutMs: 5000 };
 const USUAL = { requestTimeoutMs: 8000 };
 const LONG = { requestTimeoutMs: 20_000 };
 
-/** Null when the account has no such edition. */
+/** Null when the account has no such edition. What the service says is noted, for whoever gets no answer later. */
 export async function ferylStatus(api: ApiRequests, accountId?: string): Promise<FerylStatus | null> {
-  try {
-    return await memberOf(api.request('GET', '/feryl', undefined, { ...GLANCE, accountId }), 'feryl');
-  } catch (error) {
-    if (lacksEndpoint(error, 404)) return null;
-    throw error;
-  }
+  const reply = api.request('GET', '/feryl', undefined, { ...GLANCE, accountId });
+  const status = await memberOf<FerylStatus | null>(reply, 'feryl').catch((failure) => {
+    if (failure instanceof VextalApiError && failure.status === 404) return null;
+    throw failure;
+  });
+  const account = api.refusalAccountId(true, accountId);
+  if (account) await noteEdition(account, status).catch(() => {});
+  return status;
 }
 
 export function ferylOperations(api: ApiRequests) {
   const list = <Item>(path: string, name: string) => memberOf<Item[]>(api.request('GET', path, undefined, USUAL), name);
   return {
     ferylStatus: (accountId?: string) => ferylStatus(api, accountId),
+    knownEdition,
     ferylWriteDocument: (document: object) => api.request<FerylWrite>('POST', '/feryl/documents', document, LONG),
     async deleteFerylMemory(documentId: string, expectedVersion: number): Promise<void> {
       await api.request(

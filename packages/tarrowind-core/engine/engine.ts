@@ -138,7 +138,7 @@ export class Engine {
     this.status = new StatusFacade(version, tokens, this.services, this.integrations);
     this.account = new AccountFacade(tokens, this.services.workspaces.sync);
     this.privateMode = new PrivateModeFacade(tokens, this.services.agent);
-    this.memories = new MemoriesFacade(log, notifier, this.privateMode);
+    this.memories = new MemoriesFacade(log, notifier);
     this.nativeMemory = new MemoryTakeoverFacade(log, tokens, this.services.memory, this.privateMode);
     this.memorySync = new MemorySyncFacade(tokens, this.services, this.privateMode);
     this.projects = new ProjectsFacade(log, this.services);

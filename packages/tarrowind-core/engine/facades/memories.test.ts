@@ -23,7 +23,7 @@ async function signedOut() {
   const saved = async () => (await standIn.memories()).map(({ body }) => body);
   const notices: Notice[] = [];
   const notifier = new Notifier(log, (notice) => void notices.push(notice));
-  const memories = new MemoriesFacade(log, notifier, { lastKnownLevel: async () => undefined });
+  const memories = new MemoriesFacade(log, notifier);
   return { standIn, log, notices, saved, memories };
 }
 
@@ -177,25 +177,30 @@ test('an account on the memory-sync edition refuses a note, and keeps one that w
 test.each([
   ['private', 'private_mode', 'Private mode is on'],
   ['read_only', 'read_only_mode', 'Read-only mode is on'],
-] as const)('in %s mode a note is refused, also in an outage, and an older one waits', async (level, outcome, why) => {
-  const { standIn, memories: before, saved } = await signedOut();
-  await before.rememberMemory({ text: 'Older' });
-  await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: level });
-  await standIn.signIn();
-  const { memories, privateMode } = (await startEngine()).engine;
-  const refused = { ok: false, outcome, reason: expect.stringContaining(why) };
-  expect(await memories.rememberMemory({ text: 'Secret' })).toEqual(refused);
-  await privateMode.getPrivateMode();
-  await standIn.stop();
-  expect(await memories.rememberMemory({ text: 'Secret, offline' })).toEqual(refused);
+] as const)(
+  'in %s mode a note is refused, also in an outage; one written signed out waits',
+  async (level, outcome, why) => {
+    const { standIn, memories, saved } = await signedOut();
+    await memories.rememberMemory({ text: 'Older' });
+    await standIn.update('accounts', standIn.demo.accountId, { private_until: 'infinity', private_level: level });
+    await standIn.signIn();
+    const refused = { ok: false, outcome, reason: expect.stringContaining(why) };
+    expect(await memories.rememberMemory({ text: 'Secret' })).toEqual(refused);
+    await standIn.stop();
+    const { account, privateMode } = (await startEngine()).engine;
+    expect(await memories.rememberMemory({ text: 'Secret, offline' })).toEqual(refused);
+    await account.signOut();
+    expect(await memories.rememberMemory({ text: 'Newer' })).toEqual(QUEUED);
 
-  await standIn.start();
-  expect(await memories.drainRememberQueue()).toBe(0);
-  expect(await waiting()).toEqual(['Older']);
-  await privateMode.setPrivateMode('off');
-  await memories.drainRememberQueue();
-  expect(await saved()).toEqual(['Older']);
-});
+    await standIn.start();
+    await standIn.signIn();
+    expect(await memories.drainRememberQueue()).toBe(0);
+    expect(await waiting()).toEqual(['Older', 'Newer']);
+    await privateMode.setPrivateMode('off');
+    await memories.drainRememberQueue();
+    expect(await saved()).toEqual(['Older', 'Newer']);
+  },
+);
 
 test('a damaged queue reads as empty and is set aside before the next note replaces it', async () => {
   const damaged = '{"entries": [{"text": "half a no';

@@ -12,12 +12,13 @@ import { redactSecrets } from '@tarrowind/shared/text/redact-secrets.ts';
 import { AUTH_REFUSAL_TEXTS } from '@tarrowind/shared/workspace/auth-refusals.ts';
 import { type ApiContext, openApiContext } from '../account/api-context.ts';
 import { gatedFeatureMessage, isSyncTierAccount } from '../account/edition.ts';
+import { readSignIn } from '../account/sign-in/saved-sign-in.ts';
 import { tokenClaim } from '../account/token-claims.ts';
 import { readTokenFile } from '../account/token-file.ts';
 import type { ApiClient } from '../api/client.ts';
 import { apiErrorStatus } from '../api/errors.ts';
+import { currentSessionId, sessionPrivateMode } from '../api/private-sessions.ts';
 import { type Memory, PendingMemoryQueue, type QueuedMemory } from './pending-memories.ts';
-import type { PrivateModeFacade } from './private-mode.ts';
 
 const LOGGED_CHARACTERS = 80;
 /** Its writer waits. In a silent network the client would try three times as long to learn their account. */
@@ -25,21 +26,17 @@ const PATIENCE_MS = 15_000;
 /** A note that is refused with one of these would be refused every time. */
 const FINAL_STATUSES: unknown[] = [400, 403, 404, 413, 422];
 
-type KnownMode = Pick<PrivateModeFacade, 'lastKnownLevel'>;
-
 /** Saves the user's short memories. One that cannot be saved now waits on this computer until it can. */
 export class MemoriesFacade {
   readonly #log: Logger;
   readonly #notifier: Notifier;
-  readonly #mode: KnownMode;
   readonly #queue = new PendingMemoryQueue();
   /** Two drains side by side would send each entry twice. */
   readonly #drain = new SingleFlight<number>();
 
-  constructor(log: Logger, notifier: Notifier, mode: KnownMode) {
+  constructor(log: Logger, notifier: Notifier) {
     this.#log = log;
     this.#notifier = notifier;
-    this.#mode = mode;
   }
 
   /** Fails only when the memory could neither be saved nor written to the queue. */
@@ -55,7 +52,7 @@ export class MemoriesFacade {
       failure = error;
     }
     // A queued note would be published when the mode ends.
-    const outcome = await this.#modeAgainst(memory, failure);
+    const outcome = await modeAgainst(memory, failure);
     if (outcome) return { ok: false, outcome, reason: noteRefusals[outcome] };
     if (isRefusedForGood(failure)) {
       this.#log.warn(`remember save refused: ${errorMessage(failure)}`);
@@ -83,14 +80,6 @@ export class MemoriesFacade {
     this.drainRememberQueue().catch(() => {});
     // The windows show this one reason as it stands.
     return result.outcome === gated.outcome ? gated : result;
-  }
-
-  /** The mode that refused the save, or else the one that was last known: an outage does not end it. */
-  async #modeAgainst({ accountId }: Memory, failure: unknown): Promise<`${PrivateModeLevel}_mode` | undefined> {
-    const code = errorCode(failure);
-    if (code === 'private_mode' || code === 'read_only_mode') return code;
-    const level = await this.#mode.lastKnownLevel(accountId);
-    return level && `${level}_mode`;
   }
 
   async #sendQueued(): Promise<number> {
@@ -140,6 +129,16 @@ export class MemoriesFacade {
 /** Of the home folder: where the app was started says nothing about a note. */
 function signedInContext(): Promise<ApiContext | null> {
   return openApiContext({ cwd: homedir() });
+}
+
+/** The mode that refused the save, or else the one that is known here: neither an outage nor a restart ends it. */
+async function modeAgainst({ accountId }: Memory, failure: unknown): Promise<`${PrivateModeLevel}_mode` | undefined> {
+  const code = errorCode(failure);
+  if (code === 'private_mode' || code === 'read_only_mode') return code;
+  const signIn = await readSignIn();
+  if (!signIn) return undefined;
+  const level = await sessionPrivateMode(currentSessionId(), Date.now(), accountId ?? signIn.config.account_id);
+  return level ? `${level}_mode` : undefined;
 }
 
 async function signedInSubject(): Promise<string | undefined> {

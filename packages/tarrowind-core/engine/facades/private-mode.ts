@@ -76,13 +76,6 @@ export class PrivateModeFacade {
     return setting;
   }
 
-  /** The mode that the service last told of and that has not run out; for the login account unless one is named. */
-  async lastKnownLevel(ofAccount?: string): Promise<PrivateModeLevel | undefined> {
-    const { ready, accountId } = await this.#tokens.accountStatus();
-    const state = ready ? this.#cacheOf(ofAccount ?? accountId)?.state : undefined;
-    return state && levelNow(state);
-  }
-
   async getEnforceDoneDeployed(): Promise<DoneGateSetting> {
     const { ready, accountId } = await this.#tokens.accountStatus();
     if (!ready) return { enabled: false, canWrite: false };

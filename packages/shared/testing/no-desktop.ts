@@ -10,7 +10,7 @@ import { basename, delimiter, join, resolve } from 'node:path';
 import { isSameOrInside } from '../files/paths.ts';
 
 const TOOLS =
-  /^(node|git|env|(ba|da)?sh|cmd|ps|sleep|tsc|dbus-daemon|gnome-keyring-daemon|xvfb|openbox|weston|.*(chrome|chromium|edge|brave).*)(\.exe)?$/i;
+  /^(node|git|env|(ba|da)?sh|cmd|ps|sleep|tsc|dbus-daemon|gnome-keyring-daemon|xvfb|openbox|weston|unshare|.*(chrome|chromium|edge|brave).*)(\.exe)?$/i;
 const CHECKOUT = join(import.meta.dirname, '..', '..', '..');
 const OWN_FOLDERS = [CHECKOUT, tmpdir(), realpathSync(tmpdir())];
 

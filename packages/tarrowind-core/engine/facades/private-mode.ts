@@ -117,10 +117,16 @@ function whenForbidden(sentence: Sentence): (cause: unknown) => never {
 /** As the service takes it. */
 const ends: Record<PrivateModeDuration, () => string | null> = {
   '1h': () => new Date(Date.now() + HOUR_MS).toISOString(),
-  end_of_day: () => new Date(new Date().setHours(24, 0, 0, 0)).toISOString(),
+  end_of_day: () => comingMidnight().toISOString(),
   forever: () => 'infinity',
   off: () => null,
 };
+
+/** Where the person is now. Node goes by the time zone that it was started in until `TZ` is deleted, on Windows for good. */
+function comingMidnight(): Date {
+  if (process.env.TZ === undefined) delete process.env.TZ;
+  return new Date(new Date().setHours(24, 0, 0, 0));
+}
 
 function settingOf({ until, level }: Partial<PrivateModeSetting>, defaultLevel: PrivateModeLevel): PrivateModeSetting {
   return until ? { until, level: level ?? defaultLevel } : { until: null, level: null };

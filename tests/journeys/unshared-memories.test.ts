@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tarrowindRequest } from '@tarrowind/shared/control-socket/client.ts';
@@ -6,14 +6,16 @@ import { memoryFailures } from '@tarrowind/shared/failures/memory.ts';
 import { claudeMemoryFolder } from '@tarrowind/stand-ins/agents/homes/agent-homes.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { LaunchedApp } from '../../app/testing/launch-app.ts';
 import { press } from '../../app/testing/user-steps.ts';
 import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts';
 
 const FORGOTTEN = 'The harbour master dislikes heron jokes.';
 const PRIVATE = 'The night watch sleeps behind the lighthouse.';
 
-test('what is forgotten in one checkout is gone from the next, and private mode keeps memories here', async () => {
+test('what is forgotten in one checkout is gone from the next, and neither an outage nor private mode gives memories away', async () => {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });
@@ -32,21 +34,33 @@ test('what is forgotten in one checkout is gone from the next, and private mode 
     await tarrowindRequest('workspace.resolve', { cwd: root });
     await expect.poll(() => tells(root), { timeout: 20_000 }).toBe(true);
   }
-  await app.desktop.clickTray();
-  const manager = await app.desktop.page('manager.html');
-  manager.setDefaultTimeout(15_000);
-  await press(manager, 'Vextal Feryl');
-  await manager.getByRole('list', { name: 'Notes', exact: true }).getByRole('button', { name: 'Delete' }).click();
-  await manager.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
-  await manager.getByText('Deleted · Claude Code').first().waitFor();
+  const firstDay = await openManager(app);
+  await press(firstDay, 'Vextal Feryl');
+  await firstDay.getByRole('list', { name: 'Notes', exact: true }).getByRole('button', { name: 'Delete' }).click();
+  await firstDay.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await firstDay.getByText('Deleted · Claude Code').first().waitFor();
   expect([tells(shop), tells(second)]).toEqual([false, true]);
   await startAgentIn(second);
   await expect.poll(() => tells(second)).toBe(false);
 
+  // The next day begins with an outage, in which nothing tells that they are on Feryl.
+  await app.stop();
+  await standIn.fault({ path: '/feryl', status: 503 });
+  const restarted = await launch(AT_LOGIN);
+  const manager = await openManager(restarted);
+  await tarrowindRequest('sync.now', {});
+  expect(existsSync(join(homedir(), '.claude', 'plans')), 'plans arrived unasked').toBe(false);
+  await press(manager, 'Memory');
+  await manager.getByRole('button', { name: 'Open Vextal Feryl' }).waitFor();
+  expect(await manager.getByRole('button', { name: 'Let Vextal manage memory' }).count()).toBe(0);
+  await press(manager, 'Open Vextal Feryl');
+  await manager.getByRole('heading', { level: 1, name: 'Vextal Feryl' }).waitFor();
+  await standIn.clearFaults();
+
   // Their other account takes memories over as a whole.
   const team = await standIn.seed('accounts', { name: 'Team' });
   await standIn.signIn({ accountId: team.id });
-  await expect.poll(() => trayLines(app).join()).not.toContain('Vextal Feryl');
+  await expect.poll(() => trayLines(restarted).join()).not.toContain('Vextal Feryl');
   await press(manager, 'Home');
   await manager.getByRole('radio', { name: 'Private' }).click();
   await manager.getByText(/Private mode is on/).waitFor();
@@ -56,8 +70,15 @@ test('what is forgotten in one checkout is gone from the next, and private mode 
   await manager.getByText(memoryFailures.paused).waitFor();
   const heard = await standIn.requests();
   expect(heard.filter((request) => JSON.stringify(request).includes(PRIVATE))).toEqual([]);
-  expect([app.output, strayFailures(app)]).toEqual(['', []]);
+  expect([app.output, restarted.output, strayFailures(restarted)]).toEqual(['', '', []]);
 });
+
+async function openManager({ desktop }: LaunchedApp): Promise<Page> {
+  await desktop.clickTray();
+  const manager = await desktop.page('manager.html');
+  manager.setDefaultTimeout(15_000);
+  return manager;
+}
 
 function remember(root: string, file: string, text: string): void {
   const folder = claudeMemoryFolder(homedir(), root);

@@ -15,7 +15,7 @@ import { AT_LOGIN, launch, strayFailures, trayLines } from './testing/journey.ts
 const FORGOTTEN = 'The harbour master dislikes heron jokes.';
 const PRIVATE = 'The night watch sleeps behind the lighthouse.';
 
-test('what is forgotten in one checkout is gone from the next, and neither an outage nor private mode gives memories away', async () => {
+test('what is forgotten in one checkout is gone from the next, and outages and private mode keep memories here', async () => {
   const standIn = await startStandIn();
   const { accountId, projects } = standIn.demo;
   await standIn.update('accounts', accountId, { feryl: { enrolled: true, active: true, project_id: projects[0].id } });

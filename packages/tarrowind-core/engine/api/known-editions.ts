@@ -1,4 +1,4 @@
-/** What the service last said of the accounts on the memory-sync edition. It holds while the service gives no answer. */
+/** What the service last said of the accounts on the memory-sync edition. It holds while there is no answer. */
 import { SerialQueue } from '@tarrowind/shared/async/serial-queue.ts';
 import { readJsonFile } from '@tarrowind/shared/files/read-json-file.ts';
 import { userConfigPath } from '@tarrowind/shared/files/user-config.ts';

@@ -52,7 +52,7 @@ test('memory sync works in the enrolled project’s folder that was used last, a
   expect(await memorySync.resolveFerylContext()).toBeUndefined();
 });
 
-test('an outage and a restart leave an account on Feryl, and its plans here; who leaves it has plan sync again', async () => {
+test('through an outage and a restart an account stays on Feryl, and its plans here, until the service says otherwise', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.stubEnv('VEXTAL_PLAN_SETTLE_MS', '0');
   const standIn = await startStandIn();

@@ -122,7 +122,7 @@ const ends: Record<PrivateModeDuration, () => string | null> = {
   off: () => null,
 };
 
-/** Where the person is now. Node goes by the time zone that it was started in until `TZ` is deleted, on Windows for good. */
+/** Where the person is now. Node keeps the time zone that it was started in until `TZ` is deleted; on Windows, always. */
 function comingMidnight(): Date {
   if (process.env.TZ === undefined) delete process.env.TZ;
   return new Date(new Date().setHours(24, 0, 0, 0));

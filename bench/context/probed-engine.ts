@@ -51,8 +51,8 @@ const probes = {
     const { runMemorySync } = await import('@tarrowind/core/memory/sync/run.ts');
     const [api, home] = [await createAccountApiClient(demo.accountId), homedir()];
     const log = recordingLogger();
-    const pass = () =>
-      runMemorySync({ log, api, home, ferylRoot: join(home, 'shop'), trigger: 'manual', clientVersion: 'bench' });
+    const place = { home, ferylRoot: join(home, 'shop'), projectId: demo.projects[0].id };
+    const pass = () => runMemorySync({ log, api, ...place, trigger: 'manual', clientVersion: 'bench' });
     if ((await pass()).writes.written === 0) throw new Error('The pass wrote nothing, so it is no load.');
     void forever(pass);
   },

@@ -108,6 +108,7 @@ async function pass(standIn: StandInControl, { home, root }: Computer, isFirst: 
       api,
       home,
       ferylRoot: root,
+      projectId: standIn.demo.projects[0].id,
       trigger: 'manual',
       clientVersion: 'bench',
     });

@@ -158,6 +158,7 @@ export class Passes {
       log: this.#options.log,
       api,
       ferylRoot,
+      projectId,
       home,
       trigger,
       dryRun,

@@ -27,6 +27,8 @@ export interface MemorySyncRunOptions {
   log: Logger;
   api: ApiClient;
   ferylRoot: string;
+  /** For which the folder was found. Nothing of it is shared with another. */
+  projectId: string;
   home: string;
   trigger: 'auto' | 'manual';
   /** Reads, matches and reports, and changes nothing. */

@@ -274,7 +274,10 @@ test('another enrolment begins without the records of the last', async () => {
   await standIn.update('accounts', standIn.demo.accountId, {
     feryl: { enrolled: true, active: true, project_id: other },
   });
-  expect(outcomes((await computer.sync()).skills)).toEqual(['created']);
+  // As after an outage, in which the folder was found by the last word on the account.
+  expect(await computer.sync()).toMatchObject({ mode: 'unknown', blocked: 'status_unavailable' });
+  expect(await scene.documents()).toHaveLength(1);
+  expect(outcomes((await computer.sync({ projectId: other })).skills)).toEqual(['created']);
   expect((await scene.documents()).map(({ project_id }) => project_id)).toEqual([projectId, other]);
 });
 

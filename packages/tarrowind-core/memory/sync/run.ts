@@ -32,12 +32,17 @@ export type { MemorySyncRunOptions };
  */
 export async function runMemorySync(given: MemorySyncRunOptions): Promise<FerylSyncReport> {
   const options = { ...given, ferylRoot: resolve(given.ferylRoot) };
-  const { ferylRoot, home, dryRun, now = Date.now } = options;
+  const { ferylRoot, projectId, home, dryRun, now = Date.now } = options;
   const edition = await readMemorySyncMode(options.api);
   const report = startReport(options, edition, now());
   if (!report.project_id && !dryRun) {
     if (edition.mode === 'none') return report;
     return { ...report, ok: false, errors: [told(options.log, 'feryl status', edition.failure)] };
+  }
+
+  // In an outage the folder is found by the last word on the account. The next pass finds that of the new project.
+  if (report.project_id && report.project_id !== projectId) {
+    return { ...report, mode: 'unknown', blocked: 'status_unavailable', ok: false };
   }
 
   const lock = dryRun ? undefined : await acquireMemorySyncLock(ferylRoot);

@@ -4,6 +4,7 @@
  */
 import { watchEffects } from '@tarrowind/shared/files/disk.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { runMemorySync } from '../sync/run.ts';
 import { patientClient } from './patient-client.ts';
 
@@ -15,5 +16,6 @@ watchEffects(() => {
 });
 const api = patientClient(accessToken);
 const log = recordingLogger();
-await runMemorySync({ log, api, home, ferylRoot, trigger: 'manual', clientVersion: '0.0.0' });
+const projectId = demo.projects[0].id;
+await runMemorySync({ log, api, home, ferylRoot, projectId, trigger: 'manual', clientVersion: '0.0.0' });
 process.stdout.write(String(effects), () => process.exit(0));

@@ -95,8 +95,9 @@ export class TestComputer {
 
   /** A manual pass, unless the options say otherwise. */
   sync(options: Partial<MemorySyncRunOptions> = {}): Promise<FerylSyncReport> {
-    const { log, api, home, ferylRoot, now } = this;
-    return runMemorySync({ log, api, home, ferylRoot, now, trigger: 'manual', clientVersion: '1.2.3', ...options });
+    const { log, api, home, ferylRoot, projectId, now } = this;
+    const usual = { trigger: 'manual', clientVersion: '1.2.3' } as const;
+    return runMemorySync({ log, api, home, ferylRoot, projectId, now, ...usual, ...options });
   }
 
   auto(): Promise<FerylSyncReport> {

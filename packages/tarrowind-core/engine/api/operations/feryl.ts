@@ -1,5 +1,5 @@
 /** The memory-sync edition, Vextal Feryl. All but its status act for the client's own account. */
-import { VextalApiError } from '../errors.ts';
+import { apiErrorStatus } from '../errors.ts';
 import { type Edition, knownEdition, noteEdition } from '../known-editions.ts';
 import type { ApiRequests } from '../requests.ts';
 import { memberOf, withQuery } from './route.ts';
@@ -56,7 +56,7 @@ const LONG = { requestTimeoutMs: 20_000 };
 export async function ferylStatus(api: ApiRequests, accountId?: string): Promise<FerylStatus | null> {
   const reply = api.request('GET', '/feryl', undefined, { ...GLANCE, accountId });
   const status = await memberOf<FerylStatus | null>(reply, 'feryl').catch((failure) => {
-    if (failure instanceof VextalApiError && failure.status === 404) return null;
+    if (apiErrorStatus(failure) === 404) return null;
     throw failure;
   });
   const account = api.refusalAccountId(true, accountId);

@@ -25,15 +25,12 @@ export async function knownEdition(accountId: string): Promise<Edition | undefin
 export function noteEdition(accountId: string, status: Edition | null): Promise<void> {
   return changes.run(async () => {
     const editions = await readEditions();
-    const edition = status?.enrolled || status?.active ? withoutUsage(status) : undefined;
+    // Not its usage, which changes with every write.
+    const { enrolled, active, project_id } = status ?? {};
+    const edition = enrolled || active ? { enrolled, active, project_id } : undefined;
     if (JSON.stringify(edition) === JSON.stringify(editions[accountId])) return;
     await replaceFile(editionsPath(), JSON.stringify({ ...editions, [accountId]: edition }));
   });
-}
-
-/** Which changes with every write. */
-function withoutUsage({ enrolled, active, project_id }: Edition): Edition {
-  return { enrolled, active, project_id };
 }
 
 async function readEditions(): Promise<Record<string, Edition | undefined>> {

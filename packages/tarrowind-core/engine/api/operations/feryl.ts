@@ -68,6 +68,7 @@ export function ferylOperations(api: ApiRequests) {
   const list = <Item>(path: string, name: string) => memberOf<Item[]>(api.request('GET', path, undefined, USUAL), name);
   return {
     ferylStatus: (accountId?: string) => ferylStatus(api, accountId),
+    /** For `account/edition.ts`: pages load that too, so it can't read files itself. */
     knownEdition,
     ferylWriteDocument: (document: object) => api.request<FerylWrite>('POST', '/feryl/documents', document, LONG),
     async deleteFerylMemory(documentId: string, expectedVersion: number): Promise<void> {

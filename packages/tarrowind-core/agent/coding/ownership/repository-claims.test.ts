@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { cpSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
@@ -61,12 +61,31 @@ test('a folder of claims that is a link needs review', async () => {
   await expect(checkRepositoryClaims(repository, 'a')).rejects.toThrow('Repository ownership needs review.');
 });
 
-test('claims in other worktrees are found by a git that is too old for `-z`', async () => {
+/** In its other worktree, an agent works on `docs`. */
+function repositoryWithClaim(): string {
   const repository = repositoryWith(temporaryFolder(), {});
   const other = join(temporaryFolder(), 'other');
   git(repository, 'worktree', 'add', other);
   const claim = { agent: 'other', started_at: new Date().toISOString(), paths: ['docs'] };
   writeFiles(other, { '.claude-agents/a.json': JSON.stringify(claim) });
+  return repository;
+}
+
+test('with hundreds of worktrees, which earlier tasks have left, only claimed files are refused', async () => {
+  const repository = repositoryWithClaim();
+  const notes = join(repository, '.git/worktrees');
+  // Their list is longer than a megabyte.
+  const far = `/gone${`/${'a'.repeat(250)}`.repeat(15)}`;
+  for (let task = 0; task < 300; task++) {
+    cpSync(join(notes, 'other'), join(notes, `${task}`), { recursive: true });
+    writeFiles(notes, { [`${task}/gitdir`]: `${far}/${task}/.git\n` });
+  }
+  await checkRepositoryClaims(repository, 'a');
+  await expect(checkRepositoryClaims(repository, 'docs/a.md')).rejects.toThrow('Another agent owns this file.');
+});
+
+test('claims in other worktrees are found by a git that is too old for `-z`', async () => {
+  const repository = repositoryWithClaim();
   vi.mocked(readGitOutput).mockRejectedValueOnce(new Error('error: unknown switch `z'));
   await expect(checkRepositoryClaims(repository, 'docs/a.md')).rejects.toThrow('Another agent owns this file.');
   vi.mocked(readGitOutput).mockRejectedValue(new Error('no git'));

@@ -10,7 +10,6 @@ import { readGitOutput } from '../git.ts';
 import { isClaimPattern, patternCovers } from './claim-pattern.ts';
 import { EVERY_PATH } from './coding-claim.ts';
 
-const MAX_WORKTREES = 200;
 const MAX_FOLDER_ENTRIES = 500;
 const MAX_CLAIM_BYTES = 100_000;
 const DEFAULT_MINUTES = 90;
@@ -37,9 +36,7 @@ async function worktreesOf(repository: string): Promise<string[]> {
   // Git knows `-z` since 2.36, and Ubuntu 22.04 has an older one.
   const lines = await list('\0', '-z').catch(() => list('\n').catch(() => []));
   const records = lines.filter((line) => line.startsWith(WORKTREE_RECORD));
-  if (records.length === 0 || records.length > MAX_WORKTREES) {
-    throw new FileRefusal('Repository ownership could not be checked.');
-  }
+  if (records.length === 0) throw new FileRefusal('Repository ownership could not be checked.');
   return records.map((record) => record.slice(WORKTREE_RECORD.length));
 }
 

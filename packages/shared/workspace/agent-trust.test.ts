@@ -1,6 +1,6 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { writeFiles } from '../testing/folder-contents.ts';
 import { checkoutWithWorktree } from '../testing/git-worktree.ts';
@@ -40,6 +40,35 @@ test.each([
   });
   expect(await both(asked)).toEqual(answers);
   expect(await isItselfTrustedInClaudeCode(join(homedir(), asked), homedir())).toBe(itself);
+});
+
+test.each([
+  ['shop.git', '', true],
+  ['shop/.bare', '', true],
+  ['shop/.git/modules/lib', '', true],
+  ['shop', 'worktrees:', true],
+  ['shop', '', false],
+])('in a worktree of the bare clone %s, a note on "%s" and its path counts: %s', async (name, prefix, counts) => {
+  const clone = join(homedir(), name);
+  mkdirSync(dirname(clone), { recursive: true });
+  renameSync(join(homedir(), 'main/.git'), clone);
+  writeFiles(homedir(), {
+    'trees/feature/.git': `gitdir: ${clone}/worktrees/feature`,
+    'unpacked/.git': `gitdir: ${clone}/worktrees/feature`,
+    '.claude.json': noteFor(prefix + clone),
+    '.codex/config.toml': `[projects.'${clone}']\ntrust_level = "trusted"\n`,
+  });
+  expect(await both('trees/feature/a')).toEqual({ claude: counts, codex: false });
+  expect(await isItselfTrustedInClaudeCode(join(homedir(), 'trees/feature'), homedir())).toBe(counts);
+  // It only says that it is a worktree of that clone.
+  expect(await both('unpacked')).toEqual({ claude: false, codex: false });
+});
+
+test('what was unpacked in a trusted folder is not trusted by posing as its worktree', async () => {
+  const posing = join(homedir(), 'plain/worktrees/posing');
+  writeFiles(posing, { '.git': 'gitdir: .', commondir: '../..', gitdir: join(posing, '.git') });
+  writeFiles(homedir(), { '.claude.json': noteFor(join(homedir(), 'plain')) });
+  expect(await both('plain/worktrees/posing')).toEqual({ claude: false, codex: false });
 });
 
 test("a no is an answer too, and Codex's files may be written in any way and lie elsewhere", async () => {

@@ -4,30 +4,39 @@
  */
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import { parseJsonWithRests } from '../async/json-with-rests.ts';
 import { isSameOrInside } from '../files/paths.ts';
 import { realpathOrResolved } from '../files/real-path.ts';
 import { fieldsOf } from '../json.ts';
 import { foldersUpward } from './folders-upward.ts';
-import { resolveGitWorkspaceIdentity } from './git-identity.ts';
+import { commonGitDir, type GitWorkspaceIdentity, resolveGitWorkspaceIdentity } from './git-identity.ts';
 
-/** It notes the main checkout, and also takes a folder on the way there; without Git, any folder above. */
+/** It also takes a folder on the way to the checkout; without Git, any folder above. */
 export async function isTrustedInClaudeCode(folder: string): Promise<boolean> {
-  const { checkout_root, repository_root, state } = await resolveGitWorkspaceIdentity(folder);
+  const git = await resolveGitWorkspaceIdentity(folder);
   const above = foldersUpward(await realpathOrResolved(folder));
-  const onTheWay = state === 'none' ? above : above.filter((one) => isSameOrInside(one, checkout_root));
-  return hasTrustedAny([...onTheWay, repository_root], homedir());
+  const onTheWay = git.state === 'none' ? above : above.filter((one) => isSameOrInside(one, git.checkout_root));
+  return hasTrustedAny([...onTheWay, ...(await notedForWorktree(git))], homedir());
 }
 
 /**
- * Only trust in the very folder counts or, in a worktree, in its main checkout. That in a folder above says nothing of what
- * was unpacked there later.
+ * Only trust in the very folder counts or, in a worktree, in its repository. That in a folder above says nothing of what was
+ * unpacked there later.
  */
 export async function isItselfTrustedInClaudeCode(folder: string, home: string): Promise<boolean> {
-  const { repository_root, state } = await resolveGitWorkspaceIdentity(folder);
-  const root = await realpathOrResolved(folder);
-  return hasTrustedAny(state === 'worktree' ? [root, repository_root] : [root], home);
+  const git = await resolveGitWorkspaceIdentity(folder);
+  return hasTrustedAny([await realpathOrResolved(folder), ...(await notedForWorktree(git))], home);
+}
+
+/** What Claude Code notes for all worktrees of a repository: the main checkout, or a bare clone's own folder. */
+async function notedForWorktree({ checkout_root, repository_root, state }: GitWorkspaceIdentity): Promise<string[]> {
+  if (state === 'worktree') return [repository_root];
+  const clone = state === 'unknown' ? await commonGitDir(checkout_root) : undefined;
+  if (!clone) return [];
+  // A folder of any other name may have been trusted for itself, and what was unpacked in it could pose as its worktree.
+  const isNamedByGit = clone.endsWith('.git') || basename(clone) === '.bare' || clone.split(sep).includes('.git');
+  return [isNamedByGit ? clone : `worktrees:${clone}`];
 }
 
 async function hasTrustedAny(roots: string[], home: string): Promise<boolean> {

@@ -54,18 +54,36 @@ async function identifyCheckout(root: string): Promise<GitWorkspaceIdentity | un
   if (!entry) return undefined;
   if (entry.isDirectory()) return at(root, (await verifiedRealDirectory(dotGit)) ? 'main' : 'unknown');
 
-  const gitDir = await directoryNamedIn(await readBoundedFileNoFollow(dotGit), GITDIR_LINE, root);
+  const gitDir = await gitDirNamedBy(dotGit);
   if (!gitDir) return at(root, 'unknown');
-
-  const commonPointer = await readBoundedFileNoFollow(join(gitDir, 'commondir'));
   // A submodule keeps its git directory elsewhere and has no such pointer; a worktree without one is broken.
-  if (commonPointer.kind === 'missing') return at(root, isShapedLikeWorktree(gitDir) ? 'unknown' : 'main');
-
-  const commonDir = await directoryNamedIn(commonPointer, PATH_LINE, gitDir);
-  if (!commonDir || !(await ownsWorktree(commonDir, gitDir)) || !(await pointsBack(gitDir, dotGit))) {
-    return at(root, 'unknown');
+  if (!(await linkStatus(join(gitDir, 'commondir')))) {
+    return at(root, isShapedLikeWorktree(gitDir) ? 'unknown' : 'main');
   }
+  const commonDir = await commonDirOf(gitDir, dotGit);
+  if (!commonDir || basename(commonDir) !== '.git') return at(root, 'unknown');
   return { checkout_root: root, repository_root: dirname(commonDir), state: 'worktree' };
+}
+
+/**
+ * The folder in which Git keeps what all worktrees of a repository share, if this is the root of one: the `.git` of their
+ * main checkout or, of a bare clone, the clone itself. Never fails.
+ */
+export async function commonGitDir(root: string): Promise<string | undefined> {
+  const dotGit = join(root, '.git');
+  const gitDir = await gitDirNamedBy(dotGit);
+  return gitDir && commonDirOf(gitDir, dotGit).catch(() => undefined);
+}
+
+async function gitDirNamedBy(dotGit: string): Promise<string | undefined> {
+  return directoryNamedIn(await readBoundedFileNoFollow(dotGit), GITDIR_LINE, dirname(dotGit));
+}
+
+async function commonDirOf(gitDir: string, dotGit: string): Promise<string | undefined> {
+  const pointer = await readBoundedFileNoFollow(join(gitDir, 'commondir'));
+  const commonDir = await directoryNamedIn(pointer, PATH_LINE, gitDir);
+  const isOwner = commonDir && (await ownsWorktree(commonDir, gitDir)) && (await pointsBack(gitDir, dotGit));
+  return isOwner ? commonDir : undefined;
 }
 
 function isShapedLikeWorktree(gitDir: string): boolean {
@@ -75,7 +93,7 @@ function isShapedLikeWorktree(gitDir: string): boolean {
 
 async function ownsWorktree(commonDir: string, gitDir: string): Promise<boolean> {
   const worktrees = join(commonDir, 'worktrees');
-  if (basename(commonDir) !== '.git' || gitDir === worktrees || !isSameOrInside(gitDir, worktrees)) return false;
+  if (gitDir === worktrees || !isSameOrInside(gitDir, worktrees)) return false;
   return (await verifiedRealDirectory(commonDir)) === commonDir;
 }
 

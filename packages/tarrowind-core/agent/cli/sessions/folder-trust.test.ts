@@ -27,6 +27,30 @@ test('Claude Code is to leave out what a folder brings, now or later, unless tha
   expect(await claudeTrust(folder)).toEqual(asEver);
 });
 
+test('Claude Code is told which notes are there in the folders above, and may read only those without asking', async () => {
+  const odd = join(folder, '*/app');
+  mkdirSync(odd, { recursive: true });
+  const at = (name: string) => join(homedir(), 'work', name);
+  writeFiles(at(''), {
+    'CLAUDE.md': '',
+    'trees/AGENTS.md': '',
+    'main/CLAUDE.md': '',
+    'trees/feature/app/*/CLAUDE.md': '',
+  });
+  for (const [name, target] of [
+    ['trees/CLAUDE.local.md', 'AGENTS.md'],
+    ['trees/CLAUDE.md', '../main/CLAUDE.md'],
+    ['trees/feature/CLAUDE.md', 'CLAUDE.md'],
+  ] as const) {
+    symlinkSync(target, at(name));
+  }
+  mkdirSync(join(folder, 'CLAUDE.md'));
+  const { args, instructions } = await claudeTrust(odd);
+  const [linked, target, plain] = [at('trees/CLAUDE.local.md'), at('trees/AGENTS.md'), at('CLAUDE.md')];
+  expect(instructions.join()).toContain(`read "${linked}", "${plain}", CLAUDE.local.md and`);
+  expect(JSON.parse(args[5]!).permissions.allow).toEqual([linked, target, plain].map((file) => `Read(/${file})`));
+});
+
 test('what the left out settings forbid holds all the same, whoever wrote them', async () => {
   const settings = (permissions: object) => JSON.stringify({ permissions });
   writeFiles(homedir(), {

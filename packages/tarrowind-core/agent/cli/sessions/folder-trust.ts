@@ -2,11 +2,12 @@
  * What a repository brings to Claude Code or Codex, such as hooks and tool servers, starts only where the person has
  * trusted it in that agent. Elsewhere a task begins without it.
  */
-import { readdir } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { errorCode } from '@tarrowind/shared/errors.ts';
 import { readBoundedFileNoFollow } from '@tarrowind/shared/files/guarded-read.ts';
+import { linkStatus } from '@tarrowind/shared/files/link-status.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { realpathOrResolved } from '@tarrowind/shared/files/real-path.ts';
 import { fieldsOf, parseAgentSettings, textsOf } from '@tarrowind/shared/json.ts';
@@ -39,18 +40,17 @@ export async function claudeTrust(cwd: string): Promise<FolderTrust> {
   const permissions = await Promise.all(settings.map(permissionsIn));
   // What these forbid is no program, and may be what keeps the agent from a file of secrets.
   const rules = (kind: 'deny' | 'ask') => permissions.flatMap((found) => textsOf(found[kind])).map(fromFolder);
-  // Outside its folder the agent would have to ask, and many a `CLAUDE.md` is a link to `AGENTS.md`.
-  const notesAbove = foldersUpward(await realpathOrResolved(cwd))
-    .slice(1)
-    .flatMap((folder) => [join(folder, 'CLAUDE.md'), join(folder, 'AGENTS.md')]);
+  const above = await notesAbove(cwd);
   const ours = {
     // With it, `CLAUDE.md` is read from the folder that `--add-dir` names.
     env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
-    permissions: { deny: rules('deny'), ask: rules('ask'), allow: notesAbove.map((file) => `Read(/${file})`) },
+    permissions: { deny: rules('deny'), ask: rules('ask'), allow: above.map((file) => `Read(/${file})`) },
   };
+  const named = above.filter((file) => basename(file) !== 'AGENTS.md').map((file) => `${JSON.stringify(file)}, `);
+  const files = `${named.join('')}CLAUDE.local.md and the CLAUDE.md files of the folders below`;
   return {
     args: ['--setting-sources', 'user', '--add-dir', cwd, '--settings', JSON.stringify(ours)],
-    instructions: [noticeOf('Claude Code', 'CLAUDE.local.md and the CLAUDE.md files of the folders above and below')],
+    instructions: [noticeOf('Claude Code', files)],
   };
 }
 
@@ -78,6 +78,24 @@ async function broughtFolders(cwd: string): Promise<string[]> {
   const home = await realpathOrResolved(homedir());
   const above = foldersUpward(await realpathOrResolved(cwd));
   return above.filter((folder) => isSameOrInside(folder, checkout_root) && !isSameOrInside(home, folder));
+}
+
+/** Those that are there, since the agent would have to ask before it looks for them outside its folder. */
+async function notesAbove(cwd: string): Promise<string[]> {
+  const above = foldersUpward(await realpathOrResolved(cwd)).slice(1);
+  // In a rule, these characters would also stand for other folders.
+  const plain = above.filter((folder) => !/[*?[\]\\]/.test(folder));
+  const notes = plain.flatMap((folder) =>
+    ['CLAUDE.md', 'CLAUDE.local.md', 'AGENTS.md'].map((name) => join(folder, name)),
+  );
+  const areThere = await Promise.all(notes.map((note) => isNote(note, notes).catch(() => false)));
+  return notes.filter((_, index) => areThere[index]);
+}
+
+/** Many a `CLAUDE.md` is a link to `AGENTS.md`. One that leads elsewhere could have any file read. */
+async function isNote(path: string, notes: string[]): Promise<boolean> {
+  const status = await linkStatus(path);
+  return status?.isSymbolicLink() ? notes.includes(await realpath(path)) : (status?.isFile() ?? false);
 }
 
 /** An empty folder is the guard that Codex puts up while it runs a command. One that we may not list can hold anything. */

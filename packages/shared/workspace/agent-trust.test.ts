@@ -62,13 +62,17 @@ test.each([
   expect(await isItselfTrustedInClaudeCode(join(homedir(), 'trees/feature'), homedir())).toBe(counts);
   // It only says that it is a worktree of that clone.
   expect(await both('unpacked')).toEqual({ claude: false, codex: false });
+  // Git still looks for it in its old place.
+  renameSync(join(homedir(), 'trees'), join(homedir(), 'moved'));
+  expect(await both('moved/feature')).toEqual({ claude: false, codex: false });
 });
 
-test('what was unpacked in a trusted folder is not trusted by posing as its worktree', async () => {
-  const posing = join(homedir(), 'plain/worktrees/posing');
+test.each(['plain', 'main.git'])('nothing in the trusted %s can pose as its worktree', async (name) => {
+  renameSync(join(homedir(), 'main'), join(homedir(), 'main.git'));
+  const posing = join(homedir(), name, 'worktrees/posing');
   writeFiles(posing, { '.git': 'gitdir: .', commondir: '../..', gitdir: join(posing, '.git') });
-  writeFiles(homedir(), { '.claude.json': noteFor(join(homedir(), 'plain')) });
-  expect(await both('plain/worktrees/posing')).toEqual({ claude: false, codex: false });
+  writeFiles(homedir(), { '.claude.json': noteFor(join(homedir(), name)) });
+  expect(await both(`${name}/worktrees/posing`)).toEqual({ claude: false, codex: false });
 });
 
 test("a no is an answer too, and Codex's files may be written in any way and lie elsewhere", async () => {

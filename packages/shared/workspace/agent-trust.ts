@@ -6,6 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, sep } from 'node:path';
 import { parseJsonWithRests } from '../async/json-with-rests.ts';
+import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
 import { realpathOrResolved } from '../files/real-path.ts';
 import { fieldsOf } from '../json.ts';
@@ -34,9 +35,10 @@ async function notedForWorktree({ checkout_root, repository_root, state }: GitWo
   if (state === 'worktree') return [repository_root];
   const clone = state === 'unknown' ? await commonGitDir(checkout_root) : undefined;
   if (!clone) return [];
-  // A folder of any other name may have been trusted for itself, and what was unpacked in it could pose as its worktree.
+  // Any other folder may have been trusted for itself, and what was unpacked in it could pose as its worktree.
   const isNamedByGit = clone.endsWith('.git') || basename(clone) === '.bare' || clone.split(sep).includes('.git');
-  return [isNamedByGit ? clone : `worktrees:${clone}`];
+  const isCheckout = await linkStatus(join(clone, '.git'));
+  return [isNamedByGit && !isCheckout ? clone : `worktrees:${clone}`];
 }
 
 async function hasTrustedAny(roots: string[], home: string): Promise<boolean> {

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { type GuardedRead, readBoundedFileNoFollow, verifiedRealDirectory } from '../files/guarded-read.ts';
 import { linkStatus } from '../files/link-status.ts';
 import { isSameOrInside } from '../files/paths.ts';
+import { realpathOrResolved } from '../files/real-path.ts';
 import { foldersUpward } from './folders-upward.ts';
 
 const GITDIR_LINE = /^gitdir:[ \t]*([^\r\n]+)(?:\r?\n)?$/;
@@ -72,7 +73,7 @@ async function identifyCheckout(root: string): Promise<GitWorkspaceIdentity | un
 export async function commonGitDir(root: string): Promise<string | undefined> {
   const dotGit = join(root, '.git');
   const gitDir = await gitDirNamedBy(dotGit);
-  return gitDir && commonDirOf(gitDir, dotGit).catch(() => undefined);
+  return gitDir && commonDirOf(gitDir, dotGit);
 }
 
 async function gitDirNamedBy(dotGit: string): Promise<string | undefined> {
@@ -100,7 +101,7 @@ async function ownsWorktree(commonDir: string, gitDir: string): Promise<boolean>
 /** Anyone can write a `.git` file that names another's repository; only the repository can name the worktree. */
 async function pointsBack(gitDir: string, dotGit: string): Promise<boolean> {
   const named = pathNamedIn(await readBoundedFileNoFollow(join(gitDir, 'gitdir')), PATH_LINE, gitDir);
-  return named !== undefined && (await realpath(named)) === (await realpath(dotGit));
+  return named !== undefined && (await realpathOrResolved(named)) === (await realpathOrResolved(dotGit));
 }
 
 async function directoryNamedIn(pointer: GuardedRead, line: RegExp, base: string): Promise<string | undefined> {

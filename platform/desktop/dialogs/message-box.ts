@@ -3,6 +3,7 @@ import { UNEXPLAINED } from '@tarrowind/shared/failures/app.ts';
 import { Failure } from '@tarrowind/shared/failures/failure.ts';
 import type { DesktopWindow, MessageBoxQuestion, Rectangle } from '../desktop-platform.ts';
 import type { BrowserHost } from '../windows/browser-host.ts';
+import { isOnWayland } from '../windows/browser-process.ts';
 import { centred } from '../windows/screens.ts';
 
 /** An origin of its own: the page that caused a question shares nothing with the page that asks it. */
@@ -32,7 +33,8 @@ export async function showMessageBox(
     bounds: { width: WIDTH, height: MAX_HEIGHT },
     bridge: BRIDGE,
     async onRequest(member, [value]) {
-      if (member === 'question') return question;
+      // On Wayland no window can wait out of sight.
+      if (member === 'question') return { ...question, isInSight: isOnWayland() };
       if (member === 'answer') return answer.resolve(Number(value));
       await box.setBounds(placeOver(owner, Number(value), host));
       if (box.isAlive()) shownBoxes.add(box);

@@ -23,6 +23,14 @@ async function startDisplay(): Promise<void> {
   await expect.poll(() => xdotool('get_num_desktops')).not.toBe('');
 }
 
+async function startWayland(): Promise<void> {
+  const folder = temporaryFolder();
+  Object.assign(process.env, { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: 'wayland-1' });
+  const compositor = spawn('weston', ['--backend=headless-backend.so', '--socket=wayland-1', '--no-config']);
+  onTestFinished(() => void compositor.kill());
+  await expect.poll(() => existsSync(join(folder, 'wayland-1'))).toBe(true);
+}
+
 test.runIf(hasTools)('on a display a window waits out of sight, is all page, and asks before it closes', async () => {
   await startDisplay();
   const { desktop, driver } = drivenDesktop();
@@ -48,12 +56,7 @@ test.runIf(hasTools)('on a display a window waits out of sight, is all page, and
 test.runIf(!lacksPrograms('weston'))(
   'on Wayland, where none could bring it back, a window is not minimised, and gets its size but no more than its tile has',
   async () => {
-    const folder = temporaryFolder();
-    Object.assign(process.env, { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: 'wayland-1' });
-    const compositor = spawn('weston', ['--backend=headless-backend.so', '--socket=wayland-1', '--no-config']);
-    onTestFinished(() => void compositor.kill());
-    await expect.poll(() => existsSync(join(folder, 'wayland-1'))).toBe(true);
-
+    await startWayland();
     const { desktop, driver } = drivenDesktop();
     const window = await openSample(desktop, 'one.html');
     const page = await driver.page('one.html');
@@ -68,6 +71,28 @@ test.runIf(!lacksPrograms('weston'))(
     await window.setBounds({ ...SAMPLE_BOUNDS, height: 200 });
     await window.show();
     expect(window.normalBounds()).toMatchObject({ width: 700, height: 200 });
+  },
+);
+
+test.runIf(!lacksPrograms('weston'))(
+  'on Wayland, where the browser draws the title bar, a question is as high as its text and buttons',
+  async () => {
+    await startWayland();
+    const { desktop, driver } = drivenDesktop();
+    // Its last line just fits: beside a scroll bar it would be two.
+    const detail =
+      'Your tasks and credentials will be sent to http://127.0.0.1:11434/v1.\n\nChanging this connection requires a new approval.';
+    const question = { type: 'question', title: 'Connect', message: 'Connect?', detail, buttons: ['No'] } as const;
+    void desktop.dialogs.ask(undefined, question);
+    const box = await driver.page('message-box.html');
+    await box.locator('main.readable').waitFor();
+    const room = () => {
+      const [text, buttons] = ['#detail', '#buttons'].map((part) =>
+        document.querySelector(part)!.getBoundingClientRect(),
+      );
+      return Math.floor(buttons!.top - text!.bottom);
+    };
+    expect(await box.evaluate(room)).toBe(0);
   },
 );
 

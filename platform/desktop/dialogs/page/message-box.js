@@ -30,11 +30,12 @@ addEventListener('keydown', (event) => {
 
 const height = Math.ceil(box.getBoundingClientRect().bottom);
 box.classList.add('fitted');
-await messageBox.show(height);
+// Only a window that is in sight already tells how much of its height a title bar takes.
+await messageBox.show(height + (question.isInSight ? outerHeight - innerHeight : 0));
 // Any click before is the second half of a double click in the window before, from someone who has read nothing here.
 setTimeout(() => box.classList.add('readable'), DOUBLE_CLICK_MS);
 
-// Where the title bar counts toward a window's height, its size is known only once the window is shown.
+// Elsewhere, a title bar that counts toward the height can be measured only now that the window is shown.
 await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
 const titleBar = outerHeight - innerHeight;
 if (titleBar > 0 && outerHeight === height) await messageBox.show(height + titleBar);

@@ -1,4 +1,6 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
+import { readlink } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { environmentForOthers } from '@tarrowind/shared/processes/own-variables.ts';
 import { IN_OWN_GROUP, signalGroup } from '@tarrowind/shared/processes/process-group.ts';
@@ -61,6 +63,7 @@ export class BrowserProcess {
   readonly #program: string;
   readonly #child: ChildProcess;
   readonly #cleanedUp: Promise<void>;
+  #socket: string | undefined;
 
   static async start(mode: BrowserMode): Promise<BrowserProcess> {
     return new BrowserProcess(await findBrowserProgram(), await createProfile(), mode);
@@ -88,7 +91,11 @@ export class BrowserProcess {
    */
   async requestAppWindow(address: string, giveUp: AbortSignal): Promise<void> {
     const flags = [`--app=${address}`, ...HIDDEN_WINDOW_FLAGS];
-    if ((await handOver(this.profile, [this.#program, ...commonFlags(), ...flags])) || giveUp.aborted) return;
+    // After days a system may clear its temporary folder of this link, but not of a socket in use.
+    this.#socket ??= await readlink(join(this.profile, 'SingletonSocket')).catch(() => undefined);
+    const commandLine = [this.#program, ...commonFlags(), ...flags];
+    const handedOver = this.#socket && (await handOver(this.#socket, this.profile, commandLine));
+    if (handedOver || giveUp.aborted) return;
     const messenger = this.#spawn(flags, 'ignore').on('error', () => {});
     giveUp.addEventListener('abort', () => messenger.exitCode === null && signalGroup(messenger.pid, 'SIGKILL'));
   }

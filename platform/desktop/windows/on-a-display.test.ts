@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
 import { expect, onTestFinished, test } from 'vitest';
@@ -95,6 +95,18 @@ test.runIf(!lacksPrograms('weston'))(
     expect(await box.evaluate(room)).toBe(0);
   },
 );
+
+test.runIf(hasTools)('with a window open for weeks, another one opens', async () => {
+  await startDisplay();
+  const { desktop, driver } = drivenDesktop();
+  await (await openSample(desktop, 'one.html')).show();
+  await driver.page('one.html');
+  // As a system does that clears its temporary folder of what was not used for days. It leaves sockets in use.
+  for (const entry of readdirSync(driver.browserProfile(), { recursive: true, withFileTypes: true }))
+    if (entry.isFile() || entry.isSymbolicLink()) rmSync(join(entry.parentPath, entry.name), { force: true });
+  await openSample(desktop, 'two.html');
+  expect(await driver.openFiles()).toEqual(['one.html', 'two.html']);
+});
 
 test.runIf(hasTools)('a question that has got behind its window comes forward at the next close or quit', async () => {
   await startDisplay();

@@ -15,21 +15,29 @@ export async function buildApp(): Promise<void> {
   ]);
 }
 
-/** An app may be running from the folder, and load a part of itself only later: so a part that is gone stays for a day. */
+/**
+ * An app may be running from the folder, and load a part of itself only later. So a new build leaves the parts of the one
+ * before, and whatever is at most a day older.
+ */
 export async function buildProgram(entry: string, folder: string): Promise<void> {
   const files = await bundle(entry, folder);
+  const parts = new Set(files.map(({ fileName }) => fileName));
+  // Each start writes all parts, so those of the build before are as old as its entry.
+  const entryBefore = await lstat(join(folder, 'main.js')).catch(() => undefined);
+  const there = new Set(await readdir(folder).catch(() => []));
   // The entry comes last: where it is, the whole program is.
   const isEntry = (file: OutputChunk | OutputAsset) => Number(file.type === 'chunk' && file.isEntry);
   for (const file of files.toSorted((a, b) => isEntry(a) - isEntry(b))) {
     const text = file.type === 'chunk' ? inAscii(file.code) : file.source;
     await replaceFile(join(folder, file.fileName), text, { mode: 0o644, flush: false });
   }
-  const current = new Set(files.map(({ fileName }) => fileName));
-  for (const name of await readdir(folder)) {
+  // A start that changes nothing is no new build.
+  if (!entryBefore || parts.isSubsetOf(there)) return;
+  for (const name of there.difference(parts)) {
     const path = join(folder, name);
     // What another start has just written under a name of its own may be gone again.
     const file = await lstat(path).catch(() => undefined);
-    if (file && !current.has(name) && file.mtimeMs < Date.now() - DAY_MS) await rm(path, { force: true });
+    if (file && file.mtimeMs < entryBefore.mtimeMs - DAY_MS) await rm(path, { force: true });
   }
 }
 

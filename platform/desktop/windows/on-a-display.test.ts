@@ -74,27 +74,27 @@ test.runIf(!lacksPrograms('weston'))(
   },
 );
 
-test.runIf(!lacksPrograms('weston'))(
-  'on Wayland, where the browser draws the title bar, a question is as high as its text and buttons',
-  async () => {
-    await startWayland();
-    const { desktop, driver } = drivenDesktop();
-    // Its last line just fits: beside a scroll bar it would be two.
-    const detail =
-      'Your tasks and credentials will be sent to http://127.0.0.1:11434/v1.\n\nChanging this connection requires a new approval.';
-    const question = { type: 'question', title: 'Connect', message: 'Connect?', detail, buttons: ['No'] } as const;
-    void desktop.dialogs.ask(undefined, question);
-    const box = await driver.page('message-box.html');
-    await box.locator('main.readable').waitFor();
-    const room = () => {
-      const [text, buttons] = ['#detail', '#buttons'].map((part) =>
-        document.querySelector(part)!.getBoundingClientRect(),
-      );
-      return Math.floor(buttons!.top - text!.bottom);
-    };
-    expect(await box.evaluate(room)).toBe(0);
-  },
-);
+test.runIf(hasTools && !lacksPrograms('weston')).each([
+  ['X', startDisplay],
+  ['Wayland', startWayland],
+])('on %s a question is as high as its text and buttons, whoever draws the title bar', async (_, start) => {
+  await start();
+  const { desktop, driver } = drivenDesktop();
+  // Its last line just fits: beside a scroll bar it would be two.
+  const detail =
+    'Your tasks and credentials will be sent to http://127.0.0.1:11434/v1.\n\nChanging this connection requires a new approval.';
+  const question = { type: 'question', title: 'Connect', message: 'Connect?', detail, buttons: ['No'] } as const;
+  void desktop.dialogs.ask(undefined, question);
+  const box = await driver.page('message-box.html');
+  await box.locator('main.readable').waitFor();
+  const room = () => {
+    const [text, buttons] = ['#detail', '#buttons'].map((part) =>
+      document.querySelector(part)!.getBoundingClientRect(),
+    );
+    return Math.floor(buttons!.top - text!.bottom);
+  };
+  expect(await box.evaluate(room)).toBe(0);
+});
 
 test.runIf(hasTools)('with a window open for weeks, another one opens', async () => {
   await startDisplay();

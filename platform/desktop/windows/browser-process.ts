@@ -91,7 +91,7 @@ export class BrowserProcess {
    */
   async requestAppWindow(address: string, giveUp: AbortSignal): Promise<void> {
     const flags = [`--app=${address}`, ...HIDDEN_WINDOW_FLAGS];
-    // After days a system may clear its temporary folder of this link, but not of a socket in use.
+    // After days a system may clear its temporary folder of this link, but not of a socket in use. Windows has neither.
     this.#socket ??= await readlink(join(this.profile, 'SingletonSocket')).catch(() => undefined);
     const commandLine = [this.#program, ...commonFlags(), ...flags];
     const handedOver = this.#socket && (await handOver(this.#socket, this.profile, commandLine));

@@ -1,11 +1,9 @@
 /** Bundles the app's own process, so that a start loads a few files in place of hundreds: `node scripts/build-app.ts`. */
-import { lstat, readdir, rm } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
-import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
-import { type OutputAsset, type OutputChunk, type Plugin, rolldown } from 'rolldown';
+import { type Plugin, rolldown } from 'rolldown';
+import { type BuiltFile, writeBuild } from './write-build.ts';
 
 const ROOT = join(import.meta.dirname, '..');
-const DAY_MS = 24 * 60 * 60_000;
 
 /** Builds what the launcher runs and, apart from it, what `npm start` does. */
 export async function buildApp(): Promise<void> {
@@ -15,33 +13,11 @@ export async function buildApp(): Promise<void> {
   ]);
 }
 
-/**
- * An app may be running from the folder, and load a part of itself only later. So a new build leaves the parts of the one
- * before, and whatever is at most a day older.
- */
 export async function buildProgram(entry: string, folder: string): Promise<void> {
-  const files = await bundle(entry, folder);
-  const parts = new Set(files.map(({ fileName }) => fileName));
-  // Each start writes all parts, so those of the build before are as old as its entry.
-  const entryBefore = await lstat(join(folder, 'main.js')).catch(() => undefined);
-  const there = new Set(await readdir(folder).catch(() => []));
-  // The entry comes last: where it is, the whole program is.
-  const isEntry = (file: OutputChunk | OutputAsset) => Number(file.type === 'chunk' && file.isEntry);
-  for (const file of files.toSorted((a, b) => isEntry(a) - isEntry(b))) {
-    const text = file.type === 'chunk' ? inAscii(file.code) : file.source;
-    await replaceFile(join(folder, file.fileName), text, { mode: 0o644, flush: false });
-  }
-  // A start that changes nothing is no new build.
-  if (!entryBefore || parts.isSubsetOf(there)) return;
-  for (const name of there.difference(parts)) {
-    const path = join(folder, name);
-    // What another start has just written under a name of its own may be gone again.
-    const file = await lstat(path).catch(() => undefined);
-    if (file && file.mtimeMs < entryBefore.mtimeMs - DAY_MS) await rm(path, { force: true });
-  }
+  await writeBuild(folder, await bundle(entry, folder));
 }
 
-async function bundle(entry: string, folder: string): Promise<(OutputChunk | OutputAsset)[]> {
+async function bundle(entry: string, folder: string): Promise<BuiltFile[]> {
   await using build = await rolldown({
     cwd: ROOT,
     input: { main: entry },
@@ -62,7 +38,10 @@ async function bundle(entry: string, folder: string): Promise<(OutputChunk | Out
       ],
     },
   });
-  return output;
+  return output.map((file) => ({
+    name: file.fileName,
+    contents: file.type === 'chunk' ? inAscii(file.code) : file.source,
+  }));
 }
 
 /** Bundled code still finds what lies beside its source. A thread of its own becomes a built file too. */
@@ -75,8 +54,8 @@ function keepPlaces(folder: string): Plugin {
       return code
         .replaceAll('import.meta.dirname', `process.getBuiltinModule('node:path').join(import.meta.dirname, ${place})`)
         .replace(/new URL\('\.\/([\w-]+)\.ts', import\.meta\.url\)/g, (_, name) => {
-          this.emitFile({ type: 'chunk', id: resolve(dirname(path), `${name}.ts`), fileName: `${name}.js` });
-          return `new URL('./${name}.js', import.meta.url)`;
+          const file = this.emitFile({ type: 'chunk', name, id: resolve(dirname(path), `${name}.ts`) });
+          return `new URL(import.meta.ROLLUP_FILE_URL_${file})`;
         });
     },
   };

@@ -15,12 +15,11 @@ import { callSocket } from '@tarrowind/core/engine/testing/call-socket.ts';
 import { browserProcesses } from '@tarrowind/platform/desktop/testing/browser-processes.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import type { Page } from 'playwright-core';
-import { thisInstallation } from '../../app/shell/life/installation.ts';
 import { AUTOSTART_ARGUMENT } from '../../app/shell/start-at-login/registration.ts';
 import { type LaunchedApp, launchApp } from '../../app/testing/launch-app.ts';
 import { closeWindow, goTo, linkFolder, press } from '../../app/testing/user-steps.ts';
 import { buildApp } from '../../scripts/build-app.ts';
-import { buildPages } from '../../scripts/build-pages.ts';
+import { buildPage, buildPages } from '../../scripts/build-pages.ts';
 import { packRuntime } from '../../scripts/pack-runtime.ts';
 import { ensureDemoCheckouts } from '../../scripts/trial/demo-checkouts.ts';
 import type { Figure } from '../figure.ts';
@@ -34,6 +33,7 @@ import { withStandIn } from '../with-stand-in.ts';
 const PAUSE_MS = 1000;
 /** Node gives back the memory of a start only after some seconds of quiet. */
 const SETTLE_MS = 45_000;
+const MANAGER = join(import.meta.dirname, '../../app/pages/manager.html');
 const VIEW_LIBRARIES = ['preact', 'preact/hooks', '@preact/signals', '@preact/signals-core'];
 
 export async function measure(): Promise<Figure[]> {
@@ -152,13 +152,15 @@ async function paintedAt(page: Page): Promise<number> {
 }
 
 async function scriptFigure(): Promise<Figure> {
-  const { pages } = thisInstallation();
-  const scripts = (await readdir(pages)).filter((file) => file.startsWith('manager') && file.endsWith('.js'));
+  // The app's own folder may hold parts of earlier builds too.
+  const folder = join(homedir(), 'manager');
+  await buildPage(MANAGER, folder);
+  const scripts = (await readdir(folder)).filter((file) => file.endsWith('.js'));
   const libraries = VIEW_LIBRARIES.map((name) => fileURLToPath(import.meta.resolve(name)));
   return {
     name: 'the manager’s script, gzipped',
     unit: 'KB',
-    value: await gzippedKilobytes(scripts.map((file) => join(pages, file))),
+    value: await gzippedKilobytes(scripts.map((file) => join(folder, file))),
     reference: { name: 'Preact and its signals alone', value: await gzippedKilobytes(libraries) },
     aim: { times: 15 },
   };

@@ -113,10 +113,15 @@ export class StandInAgent {
 
   /** Links the program into the home's `.local/bin`, where the app looks first, and gives that path. */
   install(): string {
-    const link = join(this.#userHome, '.local', 'bin', basename(this.program));
+    const link = this.#link;
     mkdirSync(join(link, '..'), { recursive: true });
     symlinkSync(this.program, link);
     return link;
+  }
+
+  /** As npm does when it begins an update. It is still found on `PATH`, unless a test has taken it from there. */
+  uninstall(): void {
+    rmSync(this.#link);
   }
 
   /** Lays out a conversation that the owner held with it, five minutes ago unless told otherwise. */
@@ -132,6 +137,10 @@ export class StandInAgent {
   fault(command: string, fault?: CommandFault): void {
     const path = this.home.path('stand-in-faults.json');
     writeJson(path, { ...readJson(path), [command]: fault });
+  }
+
+  get #link(): string {
+    return join(this.#userHome, '.local', 'bin', basename(this.program));
   }
 
   #spawn(args: string[], cwd: string) {

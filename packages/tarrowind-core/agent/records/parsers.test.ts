@@ -1,5 +1,7 @@
 import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
+import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { expect, test } from 'vitest';
+import { endpointFingerprint } from '../connections/approval.ts';
 import { parseLocalAgentDefinition, parseRunRequest, parseSavedView } from './local-agent.ts';
 import { checkModelSettings } from './model-settings.ts';
 import { resolveWorkflowModelRoute } from './workflow-model-route.ts';
@@ -109,10 +111,26 @@ const routeOf = (preferences: ModelPreference[], changes: object = {}) =>
     'agent.endpoints': async () => ({ endpoints: [{ ...endpoint, ...changes }] }),
   });
 
-test('a role gets the smaller of the two context windows', async () => {
-  expect((await routeOf([preference({ contextWindow: 32_000 })])).policy).toMatchObject({
-    kind: 'api',
-    contextWindow: 8192,
+test('a role gets the smaller of the two context windows, and keeps all that older versions compare', async () => {
+  const saved = preference({ contextWindow: 32_000 });
+  const capabilities = { tools: 'supported', contextWindow: 8192 };
+  expect(await routeOf([saved])).toEqual({
+    agent: { ...agent, defaultModel },
+    preference: saved,
+    route: { endpointId: id, model: saved.model, capabilities },
+    policy: {
+      kind: 'api',
+      endpointId: id,
+      destination: endpoint.baseUrl,
+      funding: 'personal',
+      ...capabilities,
+      inputUsdPerMillion: 0,
+      outputUsdPerMillion: 0,
+      maxOutputTokens: 4096,
+      budget: saved.budget,
+    },
+    destinationFingerprint: endpointFingerprint(endpoint),
+    advertisedModelHash: sha256Hex(JSON.stringify(endpoint.models[0])),
   });
 });
 

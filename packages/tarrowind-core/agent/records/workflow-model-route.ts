@@ -2,11 +2,17 @@
 
 import { AgentRefusal } from '@tarrowind/shared/agent/agent-refusal.ts';
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
-import type { ListedEndpoint, ModelPreference } from '@tarrowind/shared/agent/views/models.ts';
+import type {
+  EndpointModel,
+  ListedEndpoint,
+  ModelEndpoint,
+  ModelPreference,
+} from '@tarrowind/shared/agent/views/models.ts';
 import { sha256Hex } from '@tarrowind/shared/sha256.ts';
 import { endpointFingerprint } from '../connections/approval.ts';
 import { checkModelSettings } from './model-settings.ts';
 
+/** Stored with a role. Its approval is a hash of all of it, and older versions compare all of it. */
 export type WorkflowModelRoute = Awaited<ReturnType<typeof resolveWorkflowModelRoute>>;
 
 export interface SavedModelRequests {
@@ -38,9 +44,7 @@ export async function resolveWorkflowModelRoute(
   const { model, budget } = preference;
   const { maxOutputTokens, inputUsdPerMillion, outputUsdPerMillion, reasoningEffort } = model;
 
-  const advertised = endpoint.models.find(({ id }) => id === model.model);
-  if (!advertised) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
-  if (advertised.tools === 'unsupported') throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED');
+  const advertised = usableModel(endpoint, model.model);
   if (maxOutputTokens < 128 || maxOutputTokens > 8192) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_OUTPUT_LIMIT');
   const contextWindow = Math.min(advertised.contextWindow ?? Infinity, model.contextWindow ?? Infinity);
   if (contextWindow === Infinity || contextWindow < maxOutputTokens)
@@ -66,4 +70,12 @@ export async function resolveWorkflowModelRoute(
     destinationFingerprint: endpointFingerprint(endpoint),
     advertisedModelHash: sha256Hex(JSON.stringify(advertised)),
   };
+}
+
+/** What its server last told of a model, if a role can work with that. */
+export function usableModel({ models }: ModelEndpoint, model: string): EndpointModel {
+  const advertised = models.find(({ id }) => id === model);
+  if (!advertised) throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_CONNECTION_REQUIRED');
+  if (advertised.tools === 'unsupported') throw new AgentRefusal('NATIVE_WORKFLOW_MODEL_TOOLS_UNSUPPORTED');
+  return advertised;
 }

@@ -4,7 +4,8 @@ import { memoized, withRequestMemo } from '@tarrowind/shared/agent/request-memo.
 import type { LocalAgentDefinition } from '@tarrowind/shared/agent/views/agents.ts';
 import { areDistinct } from '@tarrowind/shared/contracts/fields.ts';
 import { isUuid } from '@tarrowind/shared/text/is-uuid.ts';
-import { resolveWorkflowModelRoute, type WorkflowModelRoute } from '../../records/workflow-model-route.ts';
+import { endpointFingerprint } from '../../connections/approval.ts';
+import { usableModel, type WorkflowModelRoute } from '../../records/workflow-model-route.ts';
 import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
@@ -16,8 +17,8 @@ const MAX_OBSERVED = 16;
 
 export interface AgentObservation {
   agent: LocalAgentDefinition;
-  /** Of a model agent. */
-  model?: WorkflowModelRoute;
+  /** Of a model agent. What its server tells of the model changes with every look, so it is no part of this. */
+  model?: Pick<WorkflowModelRoute, 'preference' | 'destinationFingerprint'>;
 }
 
 /** Looks, for the workflow roles, at whether saved agents could serve one now. Changes nothing. */
@@ -62,7 +63,7 @@ export class WorkflowAgents {
     idle = false,
   ): Promise<AgentObservation> {
     if (!agent || agent.paused) throw new Error('Local agent unavailable in this workspace');
-    const { identity, cwd } = folder;
+    const { identity } = folder;
     if (agent.execution) {
       this.#ground.policy.assertCliPolicy(identity);
       if (!(await hasCliConsent(folder, agent, identity.loginAccountId))) {
@@ -73,21 +74,16 @@ export class WorkflowAgents {
         idle ? this.#statuses.lastCliStatus(provider) : this.#statuses.recentCliStatus(provider),
       );
       if (state === 'ready') return { agent };
-      throw codedError(
-        'NATIVE_CLI_UNAVAILABLE',
-        message,
-        state === 'unavailable' ? { reason: 'cli_check_unavailable' } : {},
-      );
+      // An update takes the program away for as long as it downloads the new one: an outage, as a failed check is.
+      const facts = state === 'sign-in-required' ? {} : { reason: 'cli_check_unavailable' };
+      throw codedError('NATIVE_CLI_UNAVAILABLE', message, facts);
     }
 
     this.#ground.policy.assertCapturePolicy(identity);
     const { preference, endpoint, hasKey } = await savedModelOf(agent, folder, this.#connections);
     if (endpoint.funding === 'credits') throw new Error('Credit-funded models are not available to workflows');
     if (!hasKey) throw new Error('The saved model needs its approved provider credential');
-    const model = await resolveWorkflowModelRoute(agent, cwd, {
-      'agent.preferences.get': async () => ({ preferences: [preference] }),
-      'agent.endpoints': async () => ({ endpoints: [{ ...endpoint, approved: true }] }),
-    });
-    return { agent, model };
+    usableModel(endpoint, preference.model.model);
+    return { agent, model: { preference, destinationFingerprint: endpointFingerprint(endpoint) } };
   }
 }

@@ -77,6 +77,7 @@ const CAUSELESS = new Set<DeviceCode>(['NATIVE_DEVICE_UNAVAILABLE', 'NATIVE_DEVI
 /**
  * What a role was approved with and can't be read any more has changed for it. An outage or a refusal of the service says
  * nothing of that; any other cause that has a sentence, such as a locked keyring, keeps it for whoever chooses Retry.
+ * That a coding agent is away stays an outage, by its cause.
  */
 function asSetupChange(failure: unknown): never {
   const reason = roleFailureReason(failure);
@@ -118,16 +119,16 @@ function belongsTo({ subject, loginAccountId, approval }: RoleGrant, { identity,
 
 function isAgentAsApproved({ approval, model }: RoleGrant, observed: AgentObservation | undefined): boolean {
   if (!model) return observed !== undefined && sameRecord(observed.agent, approval.cliAgent);
-  const { agent, route, preference } = model;
+  const { agent, route, preference, destinationFingerprint } = model;
   return sameRecord(
+    [observed, approval.modelAgent, approval.routes, approval.budget, approval.localOnly, approval.allowMemoryWrites],
     [
-      observed?.model,
-      approval.modelAgent,
-      approval.routes,
-      approval.budget,
-      approval.localOnly,
-      approval.allowMemoryWrites,
+      { agent, model: { preference, destinationFingerprint } },
+      agent,
+      [route],
+      preference.budget,
+      preference.localOnly,
+      agent.memoryMode === 'read-write',
     ],
-    [model, agent, [route], preference.budget, preference.localOnly, agent.memoryMode === 'read-write'],
   );
 }

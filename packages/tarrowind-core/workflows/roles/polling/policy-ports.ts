@@ -4,7 +4,7 @@ import { isOutage } from '../../../agent/outages.ts';
 import type { WorkflowAccess } from '../../../devices/device-service/workflow-session.ts';
 import { publicDeviceIdentity } from '../../../devices/sealed/identity.ts';
 import type { RecipientPorts, RoleEntry } from '../../children/policies/ports.ts';
-import { setupRefusal } from '../../refusals.ts';
+import { setupRefusal, WorkflowSetupError } from '../../refusals.ts';
 import { isInForce, type RoleGrant } from '../grants/grant.ts';
 import { readGrant, readGrants } from '../grants/grant-store.ts';
 import type { RoleParts } from '../parts.ts';
@@ -29,6 +29,12 @@ export function recipientPorts(
     const executorId = hosts.hostOf(grant)?.registrationId;
     return executorId ? { approval: grant.approval, executorId, approvalHash: grant.review.actionHash } : undefined;
   };
+  /** A role whose agent is away for the moment keeps no other off the list. */
+  const listed = (grant: RoleGrant) =>
+    entryOf(grant).catch((failure) => {
+      if (failure instanceof WorkflowSetupError) return undefined;
+      throw failure;
+    });
   const publish = async ({ approval }: RoleEntry, publication: PolicyPublication) => {
     const grant = await readGrant(session, approval.id);
     const host = grant && hosts.hostOf(grant);
@@ -47,7 +53,7 @@ export function recipientPorts(
     withdrew: (policyId, approvalId) => hosts.revokeRecipient(cwd, approvalId, policyId),
     role: async (approvalId) => entryOf(await readGrant(session, approvalId)),
     roles: async () =>
-      (await Promise.all((await readGrants(session)).map(entryOf))).filter((entry) => entry !== undefined),
+      (await Promise.all((await readGrants(session)).map(listed))).filter((entry) => entry !== undefined),
     publish,
   };
 }

@@ -9,6 +9,7 @@ import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { hasResultToDeliver } from '../status/activity-log.ts';
+import { assertCanWork } from './controls.ts';
 import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
 import { recipientPorts } from './policy-ports.ts';
@@ -141,6 +142,12 @@ export class RoleTicks {
       if (hosts.hostOf(grant)?.registrationId)
         await parts.recipients.sync(recipientPorts(parts, session), grant.approval.id);
     };
+    // Its setup may be as approved again, as in a folder that is back on its own branch.
+    if (attention.held(grant)?.reason === 'setup_changed')
+      await assertCanWork(parts, session, grant).then(
+        () => attention.release(grant),
+        () => {},
+      );
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 

@@ -17,6 +17,7 @@ test.each([
   [nativeStatusError(429), 'server_unavailable'],
   [nativeStatusError(503), 'server_unavailable'],
   [new DOMException('', 'TimeoutError'), 'server_unreachable'],
+  [codedError('NATIVE_CLI_UNAVAILABLE', '', { reason: 'cli_check_unavailable' }), 'setup_changed'],
   [new NativeWorkflowError(), 'check_failed'],
 ])('%s is %s', (failure, reason) => {
   expect(roleFailureReason(failure)).toBe(reason);

@@ -15,7 +15,8 @@ export interface Attention {
 export function roleFailureReason(failure: unknown): RoleAttentionReason {
   const { status, code } = failureFacts(failure);
   if (code === 'NATIVE_DEVICE_PRIVATE_MODE' || status === 423) return 'private_mode';
-  if (failure instanceof WorkflowSetupError) return 'setup_changed';
+  // A coding agent that is away is an outage too; but one that outlasts an outage has gone.
+  if (failure instanceof WorkflowSetupError || code === 'NATIVE_CLI_UNAVAILABLE') return 'setup_changed';
   if (status === 401 || status === 403 || code === 'NATIVE_SIGN_IN_REQUIRED') return 'access_refused';
   if (typeof status === 'number') return status === 429 || status >= 500 ? 'server_unavailable' : 'request_refused';
   return isOutage(failure) ? 'server_unreachable' : 'check_failed';

@@ -34,10 +34,12 @@ async function startPaired(start = launch) {
   return { ...day, shows, ...(await pairPhone(manager, standIn)) };
 }
 
-test('a role is approved in the window, is answered while it works for the phone, and goes on after stages that failed', async () => {
+test('a role is approved in the window, is answered while it works for the phone, and goes on after whatever held it', async () => {
   const { app, standIn, manager, cwd, shows, type, phone, phoneClock } = await startPaired(launchWithRuntime);
   await standIn.seed('personas', { project_id: null, definition: { ...shopBuilder, checks: ['The shop opens'] } });
-  writeFileSync(join(cwd, 'shop.test.mjs'), "import test from 'node:test';\ntest('opens', () => {});\n");
+  const writeCheck = (more = '') =>
+    writeFileSync(join(cwd, 'shop.test.mjs'), `import test from 'node:test';\ntest('opens', () => {});\n${more}`);
+  writeCheck();
   await press(manager, 'Refresh devices');
   await fillInRole(manager, 'Ann');
   await manager.getByLabel('The shop opens').fill('shop.test.mjs');
@@ -91,6 +93,20 @@ test('a role is approved in the window, is answered while it works for the phone
   await showsSoon(/^Previous task stopped/);
   await retry();
 
+  // The folder is for a while on another branch.
+  writeCheck('// More.');
+  await showsSoon(/^Workflow access needs attention\..* check files .* changed .* \(since /);
+  writeCheck();
+  await isReady();
+
+  // A renewal of its lease finds out that the workflow was stopped.
+  await standIn.switches({ leaseSeconds: 30 });
+  const mistaken = await phone.startStage(role, { task: 'wait: 600' });
+  await showsSoon('Agent is working');
+  await mistaken.cancel();
+  await isReady();
+  await standIn.switches({ leaseSeconds: 600 });
+
   const path = '/workflow-handoffs/*/result';
   const deliveries = () => standIn.requests({ path }).then((requests) => requests.length);
   const isTriedAgain = async () => expect.poll(deliveries, SOON).toBeGreaterThan(await deliveries());
@@ -111,7 +127,7 @@ test('a role is approved in the window, is answered while it works for the phone
   expect(await type('roles')).not.toContain('Shop builder');
   expect(await standIn.read('credentials')).toMatchObject([{ revoked_at: expect.any(String) }]);
   const handoffs = await standIn.read('handoffs');
-  expect(handoffs.map(({ output }) => output?.passed)).toEqual([true, undefined, undefined, true]);
+  expect(handoffs.map(({ output }) => output?.passed)).toEqual([true, undefined, undefined, undefined, true]);
   expect(JSON.stringify(handoffs)).not.toMatch(/walrus|painted/);
   expect(strayFailures(app)).toEqual([]);
 });

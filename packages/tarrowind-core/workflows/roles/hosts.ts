@@ -1,4 +1,5 @@
 import { waitAtMost } from '@tarrowind/shared/async/wait-at-most.ts';
+import type { WorkflowActivity } from '@tarrowind/shared/contracts/workflows/roles/activity.ts';
 import type { WorkflowAssignmentHost } from '../assignments/host.ts';
 import { hostKey, hostKeyOf, type RoleGrant } from './grants/grant.ts';
 
@@ -10,8 +11,8 @@ export interface HostedRole {
   grant: RoleGrant;
   /** The poll under way. It never fails. */
   pending: Promise<void> | undefined;
-  /** Whether that poll has reported progress on a handoff. */
-  started: boolean;
+  /** What that poll has last reported of a handoff, if it has begun one. */
+  activity: WorkflowActivity | undefined;
   /** Its last poll found nothing to do. */
   isIdle: boolean;
 }

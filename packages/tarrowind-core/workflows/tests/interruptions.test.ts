@@ -166,6 +166,32 @@ test('a stage that failed holds its role until a Retry, and then never again', a
   expect(again.taskPids('codex')).toHaveLength(4);
 });
 
+test('a workflow that is stopped on the phone leaves its role ready, unless the service can’t say that it is over', async () => {
+  const { approveRole, phone, models, standIn, devices, cwd, roleStatusWhen } = await startWorkflows();
+  // The next renewal finds that out.
+  await standIn.switches({ leaseSeconds: 15 });
+  const role = await approveRole({ persona: { capabilities: ['reasoning', 'agent_delegation'] } });
+  const stop = async () => {
+    const asked = models.asked.length;
+    const stage = await phone.startStage(role, LONG_TASK);
+    await vi.waitUntil(() => models.asked.length > asked, WAIT);
+    await stage.cancel();
+    const isNoted = ({ activity: [last] }: FolderStatus) =>
+      last?.handoffId === stage.handoffId && last.phase === 'needs_attention';
+    await roleStatusWhen(role.approvalId, isNoted);
+  };
+  const next = async () => (await (await phone.startStage(role, { task: 'say: Next.' })).result()).text;
+  await stop();
+  expect(await next()).toBe('Next.');
+
+  await standIn.fault({ path: '/workflow-runs/*', status: 503 });
+  await stop();
+  await roleStatusWhen(role.approvalId, ({ roles }) => roles?.[0]?.attentionSince);
+  await standIn.clearFaults();
+  await devices.workflowRetry({ cwd });
+  expect(await next()).toBe('Next.');
+});
+
 test('a lease is renewed under fresh keys, and the agent ends with it', async () => {
   const computer = await startWorkflows();
   const { standIn, roleStatusWhen, taskPids } = computer;

@@ -46,7 +46,7 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
     ],
     authorizeLocal,
     async onProgress(activity) {
-      entry.started = true;
+      entry.activity = activity;
       try {
         await recordActivity(session, grant, activity);
         attention.setUnmonitored(grant, false);
@@ -62,6 +62,6 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
     sameHostParent: (child) => sameHostParent(parts, session, grant, child),
     sameHostGrantedParent: (claim) => sameHostGrantedParent(parts, session, grant, claim),
   });
-  const entry: HostedRole = { host, grant, pending: undefined, started: false, isIdle: false };
+  const entry: HostedRole = { host, grant, pending: undefined, activity: undefined, isIdle: false };
   return entry;
 }

@@ -9,6 +9,7 @@ import type { HostedRole } from '../hosts.ts';
 import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { hasResultToDeliver } from '../status/activity-log.ts';
+import { historicalFailureIsTerminal } from '../status/past-failures.ts';
 import { assertCanWork } from './controls.ts';
 import { refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
@@ -177,13 +178,20 @@ export class RoleTicks {
         if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
         else attention.release(grant);
       } catch (failure) {
+        const isCurrent = () => hosts.entryOf(grant) === entry;
+        const { activity } = entry;
+        // Whoever has stopped the workflow on the web or the phone has nothing left to review here.
+        const isOver =
+          isCurrent() && activity && (await historicalFailureIsTerminal(this.#parts, session, grant, activity));
         const policy = await this.#patienceWith(session, grant);
-        if (hosts.entryOf(grant) === entry) attention.checkFailed(grant, failure, entry.started, policy);
+        if (!isCurrent()) return;
+        if (isOver) attention.release(grant);
+        else attention.checkFailed(grant, failure, activity !== undefined, policy);
       } finally {
         entry.pending = undefined;
       }
     };
-    entry.started = false;
+    entry.activity = undefined;
     entry.isIdle = false;
     entry.pending = poll();
     return looked.promise;

@@ -13,6 +13,10 @@ import { agentTable, anyFolder } from '../requests/table.ts';
 const MAX_MESSAGE_LENGTH = 500;
 const RuntimesRequest = agentTable.localRuntimes.takes.extend(anyFolder);
 const LIST_REUSE_MS = 15_000;
+const HELD_REUSE_MS = 15 * 60_000;
+
+/** A workflow role has a stage at hand, or none, or is held until its setup is as approved. */
+export type RoleNeed = 'working' | 'idle' | 'held';
 
 export class CliStatuses {
   readonly #locator: AgentCliLocator;
@@ -33,10 +37,14 @@ export class CliStatuses {
     return this.#status(provider, LIST_REUSE_MS);
   }
 
-  /** For idle workflow roles, which ask all day: a CLI that was ready when last asked is not started again. */
-  async lastCliStatus(provider: CodingCliId): Promise<CliStatus> {
+  /**
+   * Roles without a stage ask all day: for them, a CLI that was ready when last asked is not started again, and for a held
+   * one any other only now and then.
+   */
+  async cliStatusForRole(provider: CodingCliId, need: RoleNeed): Promise<CliStatus> {
+    if (need === 'working') return this.recentCliStatus(provider);
     const last = await this.#status(provider, Infinity);
-    return last.state === 'ready' ? last : this.recentCliStatus(provider);
+    return last.state === 'ready' ? last : this.#status(provider, need === 'held' ? HELD_REUSE_MS : LIST_REUSE_MS);
   }
 
   async cliRuntimes(request: unknown): Promise<{ runtimes: CliStatus[] }> {

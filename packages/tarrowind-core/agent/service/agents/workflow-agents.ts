@@ -10,7 +10,7 @@ import type { Folder } from '../access/folders.ts';
 import type { Ground } from '../access/ground.ts';
 import type { ModelConnections } from '../connections/model-connections.ts';
 import { savedModelOf } from './agent-list.ts';
-import type { CliStatuses } from './cli-status.ts';
+import type { CliStatuses, RoleNeed } from './cli-status.ts';
 import { hasCliConsent, localDefinitions, savedAgent } from './saved-agents.ts';
 
 const MAX_OBSERVED = 16;
@@ -48,11 +48,10 @@ export class WorkflowAgents {
     return new Map(observed);
   }
 
-  /** While no stage is at hand (`idle`), what a CLI last said of its sign-in is enough. */
-  async observeWorkflowAgent(cwd: string, id: string, idle = false): Promise<AgentObservation> {
+  async observeWorkflowAgent(cwd: string, id: string, need?: RoleNeed): Promise<AgentObservation> {
     if (!isUuid(id)) throw new Error('Invalid local agent identifier');
     const folder = await this.#ground.folders.open(cwd);
-    const observation = await this.#observeWorkflowDefinition(folder, await savedAgent(folder, id), idle);
+    const observation = await this.#observeWorkflowDefinition(folder, await savedAgent(folder, id), need);
     await folder.check();
     return observation;
   }
@@ -60,7 +59,7 @@ export class WorkflowAgents {
   async #observeWorkflowDefinition(
     folder: Folder,
     agent: LocalAgentDefinition | undefined,
-    idle = false,
+    need: RoleNeed = 'working',
   ): Promise<AgentObservation> {
     if (!agent || agent.paused) throw new Error('Local agent unavailable in this workspace');
     const { identity } = folder;
@@ -70,8 +69,8 @@ export class WorkflowAgents {
         throw new AgentRefusal('NATIVE_CLI_APPROVAL', 'This CLI agent needs current local approval.');
       }
       const { provider } = agent.execution;
-      const { state, message } = await memoized(`native-cli-status:${provider}:${idle}`, () =>
-        idle ? this.#statuses.lastCliStatus(provider) : this.#statuses.recentCliStatus(provider),
+      const { state, message } = await memoized(`native-cli-status:${provider}:${need}`, () =>
+        this.#statuses.cliStatusForRole(provider, need),
       );
       if (state === 'ready') return { agent };
       // An update takes the program away for as long as it downloads the new one: an outage, as a failed check is.

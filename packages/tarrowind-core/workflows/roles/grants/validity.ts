@@ -4,6 +4,7 @@ import type { CheckCommand } from '@tarrowind/shared/contracts/workflows/steps/c
 import type { DeviceCode } from '@tarrowind/shared/failures/host-code-messages.ts';
 import { isSameOrInside } from '@tarrowind/shared/files/paths.ts';
 import { sameRecord } from '../../../agent/records/digests.ts';
+import type { RoleNeed } from '../../../agent/service/agents/cli-status.ts';
 import type { AgentObservation, WorkflowAgents } from '../../../agent/service/agents/workflow-agents.ts';
 import type { DeviceIdentity } from '../../../devices/sealed/identity.ts';
 import { setupRefusal, WorkflowSetupError } from '../../refusals.ts';
@@ -31,7 +32,7 @@ export class GrantValidity {
     this.#agents = agents;
   }
 
-  valid(session: RoleSession, grant: RoleGrant, now = this.#surroundings(session, false)): Promise<void> {
+  valid(session: RoleSession, grant: RoleGrant, now = this.#surroundings(session, 'working')): Promise<void> {
     return withRequestMemo(async () => {
       await assertStands(session, grant, now);
       await this.#assertFiles(grant);
@@ -40,18 +41,18 @@ export class GrantValidity {
 
   /**
    * For what is asked all day, or around every step of a stage. One answer serves a memo scope for a few seconds, but
-   * for the checks' files. While no stage is at hand (`idle`), it starts no CLI to ask for its sign-in.
+   * for the checks' files.
    */
-  stillValid(session: RoleSession, grant: RoleGrant, idle = true): Promise<void> {
+  stillValid(session: RoleSession, grant: RoleGrant, need: RoleNeed = 'idle'): Promise<void> {
     return withRequestMemo(async () => {
-      const key = `workflow-role:${hostKeyOf(grant)}:${grant.review.actionHash}:${idle}`;
-      await memoized(key, () => assertStands(session, grant, this.#surroundings(session, idle)));
+      const key = `workflow-role:${hostKeyOf(grant)}:${grant.review.actionHash}:${need}`;
+      await memoized(key, () => assertStands(session, grant, this.#surroundings(session, need)));
       await this.#assertFiles(grant);
     }).catch(asSetupChange);
   }
 
-  #surroundings({ authorize, peer, cwd }: RoleSession, idle: boolean): Surroundings {
-    return { authorize, peer, agent: (agentId) => this.#agents.observeWorkflowAgent(cwd, agentId, idle) };
+  #surroundings({ authorize, peer, cwd }: RoleSession, need: RoleNeed): Surroundings {
+    return { authorize, peer, agent: (agentId) => this.#agents.observeWorkflowAgent(cwd, agentId, need) };
   }
 
   async #assertFiles({ approval }: RoleGrant): Promise<void> {

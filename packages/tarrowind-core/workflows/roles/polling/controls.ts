@@ -18,15 +18,10 @@ const ENDING_MS = 6000;
 export async function releaseRole(parts: RoleParts, session: RoleSession, stored: RoleGrant): Promise<void> {
   const grant = await refreshCredential(parts, session, stored);
   setupRefusal.need(isInForce(grant), 'NATIVE_WORKFLOW_ACCESS_EXPIRED');
-  await assertCanWork(parts, session, grant);
+  await parts.validity.valid(session, grant);
+  await readCredential(session, grant);
   await passOverFailures(parts, session, grant);
   parts.attention.release(grant);
-}
-
-/** Whether its setup is as approved, and its credential still there. */
-export async function assertCanWork({ validity }: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {
-  await validity.valid(session, grant);
-  await readCredential(session, grant);
 }
 
 async function passOverFailures({ hosts }: RoleParts, session: RoleSession, grant: RoleGrant): Promise<void> {

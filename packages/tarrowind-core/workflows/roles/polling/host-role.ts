@@ -17,7 +17,7 @@ export function hostRole(parts: RoleParts, session: RoleSession, grant: RoleGran
   const ports = recipientPorts(parts, session);
   const { approval } = grant;
   const authorizeLocal = async (): Promise<boolean> => {
-    await validity.stillValid(session, grant, !host.activeHandoffId);
+    await validity.stillValid(session, grant, host.activeHandoffId ? 'working' : 'idle');
     // Disabling a role stops its host at once, so this too may be a moment old.
     return memoized(`workflow-role-in-force:${hostKeyOf(grant)}`, () => isStillInForce(session, grant));
   };

@@ -10,8 +10,7 @@ import type { RoleParts } from '../parts.ts';
 import type { RoleSession } from '../sessions.ts';
 import { hasResultToDeliver } from '../status/activity-log.ts';
 import { historicalFailureIsTerminal } from '../status/past-failures.ts';
-import { assertCanWork } from './controls.ts';
-import { refreshCredential } from './credentials.ts';
+import { readCredential, refreshCredential } from './credentials.ts';
 import { hostRole } from './host-role.ts';
 import { recipientPorts } from './policy-ports.ts';
 
@@ -145,10 +144,13 @@ export class RoleTicks {
     };
     // Its setup may be as approved again, as in a folder that is back on its own branch.
     if (attention.held(grant)?.reason === 'setup_changed')
-      await assertCanWork(parts, session, grant).then(
-        () => attention.release(grant),
-        () => {},
-      );
+      await validity
+        .stillValid(session, grant, 'held')
+        .then(() => readCredential(session, grant))
+        .then(
+          () => attention.release(grant),
+          () => {},
+        );
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 
@@ -178,15 +180,13 @@ export class RoleTicks {
         if (outcome?.status === 'needs_attention') attention.hold(grant, 'task_needs_review');
         else attention.release(grant);
       } catch (failure) {
-        const isCurrent = () => hosts.entryOf(grant) === entry;
-        const { activity } = entry;
-        // Whoever has stopped the workflow on the web or the phone has nothing left to review here.
-        const isOver =
-          isCurrent() && activity && (await historicalFailureIsTerminal(this.#parts, session, grant, activity));
         const policy = await this.#patienceWith(session, grant);
-        if (!isCurrent()) return;
-        if (isOver) attention.release(grant);
-        else attention.checkFailed(grant, failure, activity !== undefined, policy);
+        if (hosts.entryOf(grant) !== entry) return;
+        const { activity } = entry;
+        attention.checkFailed(grant, failure, activity !== undefined, policy);
+        // Whoever has stopped the workflow on the web or the phone has nothing left to review here.
+        if (activity && (await historicalFailureIsTerminal(this.#parts, session, grant, activity)))
+          attention.release(grant);
       } finally {
         entry.pending = undefined;
       }

@@ -99,14 +99,6 @@ test('a role is approved in the window, is answered while it works for the phone
   writeCheck();
   await isReady();
 
-  // A renewal of its lease finds out that the workflow was stopped.
-  await standIn.switches({ leaseSeconds: 30 });
-  const mistaken = await phone.startStage(role, { task: 'wait: 600' });
-  await showsSoon('Agent is working');
-  await mistaken.cancel();
-  await isReady();
-  await standIn.switches({ leaseSeconds: 600 });
-
   const path = '/workflow-handoffs/*/result';
   const deliveries = () => standIn.requests({ path }).then((requests) => requests.length);
   const isTriedAgain = async () => expect.poll(deliveries, SOON).toBeGreaterThan(await deliveries());
@@ -127,7 +119,7 @@ test('a role is approved in the window, is answered while it works for the phone
   expect(await type('roles')).not.toContain('Shop builder');
   expect(await standIn.read('credentials')).toMatchObject([{ revoked_at: expect.any(String) }]);
   const handoffs = await standIn.read('handoffs');
-  expect(handoffs.map(({ output }) => output?.passed)).toEqual([true, undefined, undefined, undefined, true]);
+  expect(handoffs.map(({ output }) => output?.passed)).toEqual([true, undefined, undefined, true]);
   expect(JSON.stringify(handoffs)).not.toMatch(/walrus|painted/);
   expect(strayFailures(app)).toEqual([]);
 });

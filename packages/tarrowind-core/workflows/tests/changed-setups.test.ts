@@ -37,15 +37,32 @@ test('a stage outlasts an update of its coding agent, and a role held for its se
 
   const [credential, secret] = [...vault.secrets].find(([name]) => name.startsWith('native-workflow:credential:'))!;
 
-  const changes: [string, () => unknown, () => unknown][] = [
-    ['another branch', () => writeFiles(cwd, { 'sum.test.mjs': '' }), () => writeFiles(cwd, check)],
-    ['no agent', () => clis.codex.uninstall(), () => clis.codex.install()],
-    ['no credential', () => vault.secrets.delete(credential), () => vault.secrets.set(credential, secret)],
+  // An agent that is away counts as an outage for two minutes.
+  const changes: [string, number, () => unknown, () => unknown][] = [
+    ['another branch', 2, () => writeFiles(cwd, { 'sum.test.mjs': '' }), () => writeFiles(cwd, check)],
+    ['no agent', 4, () => clis.codex.uninstall(), () => clis.codex.install()],
+    [
+      'no sign-in',
+      2,
+      () => {
+        clis.codex.set({ signedIn: false });
+        vi.setSystemTime(Date.now() + 15_000);
+        // Whoever looks has it asked.
+        return roleStatus();
+      },
+      () => {
+        clis.codex.set({ signedIn: true });
+        vi.setSystemTime(Date.now() + 15 * 60_000);
+      },
+    ],
+    ['no credential', 2, () => vault.secrets.delete(credential), () => vault.secrets.set(credential, secret)],
   ];
-  for (const [name, change, undo] of changes) {
+  for (const [name, minutes, change, undo] of changes) {
     log.lines.length = 0;
-    change();
-    await minutesPass(5);
+    await change();
+    clis.codex.clearCalls();
+    await minutesPass(minutes);
+    expect(clis.codex.calls().length, name).toBeLessThan(2);
     expect((await roleStatus()).roles, name).toMatchObject([
       { attentionReason: 'setup_changed', attentionSince: expect.any(String) },
     ]);

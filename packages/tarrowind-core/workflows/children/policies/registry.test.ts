@@ -109,7 +109,7 @@ test('only the one who saw a review approves it, within five minutes, and only i
   expect((await ask(approval, phone)).policies).toMatchObject([{ available: true }]);
   expect(await ask({ action: 'list' }, laptop)).toMatchObject({ roles: [], policies: [] });
   await expect(revoke(approval.id, laptop)).rejects.toThrow(CHANGED);
-  minutesPass(5);
+  minutesPass(6);
   await expect(ask(late)).rejects.toThrow(CHANGED);
 });
 

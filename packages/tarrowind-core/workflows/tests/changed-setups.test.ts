@@ -98,13 +98,18 @@ test('a new look at a model’s server costs neither its stage nor its role; ano
 
   const save = (changes: object = {}) =>
     handlers['agent.preferences.set']({ cwd, preference: { ...preference, ...changes } });
-  const leadTo = async (changes: object = {}) => {
+  /** Nothing is known of its models until the next look. */
+  const approve = async (changes: object = {}) => {
     const { models: _, ...endpoint } = models.endpoint('openai-chat', changes);
     await handlers['agent.endpoint.approve']({ cwd, endpoint, localIntentId: await intent() });
+  };
+  const leadTo = async (changes: object = {}) => {
+    await approve(changes);
     await save();
     await look();
   };
   for (const [change, undo] of [
+    [approve, look],
     [() => save({ budget: { ...budget, maxCostUsd: 99 } }), save],
     [() => leadTo({ baseUrl: models.endpoint().baseUrl.replace('127.0.0.1', 'localhost') }), leadTo],
   ] as const) {

@@ -38,8 +38,8 @@ export class CliStatuses {
   }
 
   /**
-   * Roles without a stage ask all day: for them, a CLI that was ready when last asked is not started again, and for a held
-   * one any other only now and then.
+   * Roles without a stage ask all day. For them, a CLI that was ready when last asked is not started again; for a role that
+   * is held, any other is only now and then.
    */
   async cliStatusForRole(provider: CodingCliId, need: RoleNeed): Promise<CliStatus> {
     if (need === 'working') return this.recentCliStatus(provider);

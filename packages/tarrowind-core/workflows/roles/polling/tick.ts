@@ -143,14 +143,13 @@ export class RoleTicks {
         await parts.recipients.sync(recipientPorts(parts, session), grant.approval.id);
     };
     // Its setup may be as approved again, as in a folder that is back on its own branch.
-    if (attention.held(grant)?.reason === 'setup_changed')
-      await validity
-        .stillValid(session, grant, 'held')
-        .then(() => readCredential(session, grant))
-        .then(
-          () => attention.release(grant),
-          () => {},
-        );
+    if (attention.held(grant)?.reason === 'setup_changed') {
+      try {
+        await validity.stillValid(session, grant, 'held');
+        await readCredential(session, grant);
+        attention.release(grant);
+      } catch {}
+    }
     // A withdrawal must reach the service even so.
     if (attention.held(grant)) return syncPolicies().catch(() => {});
 

@@ -44,6 +44,18 @@ test('task groups are taken by the folder that they apply to, without their book
   expect(result).toMatchObject({ status: 'waiting', flags: [], counts: { historyGroups: 3, otherRoot: 1 } });
 });
 
+test('the one file with the work in all repositories is read up to 2 MB', async () => {
+  const ours = '# Task Group: Deploys\napplies_to: cwd=~/harbor-shop\nMigrate first.\n';
+  const elsewhere = '# Task Group: Next door\napplies_to: cwd=~/other\n';
+  const sized = (bytes: number) => ({
+    ...ON,
+    '.codex/memories/MEMORY.md': (ours + elsewhere).padEnd(bytes, 'Text.\n'),
+  });
+  const limit = 2 * 1024 * 1024;
+  expect((await read(sized(limit))).items).toMatchObject([{ title: 'Deploys' }]);
+  expect(skipsOf(await read(sized(limit + 1)))).toEqual([`MEMORY.md too_large ${limit + 1} bytes > ${limit}`]);
+});
+
 test("the summary gives this repository's sections, and the general ones when asked", async () => {
   const summary = lines(
     '## Habits',

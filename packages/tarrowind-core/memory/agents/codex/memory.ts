@@ -48,9 +48,9 @@ export async function readCodexMemory(
 
   const folder = join(home, '.codex', 'memories');
   const hasFolder = await reader.isDir(folder);
-  const readFile = async (name: string): Promise<MemoryFile> => {
+  const readFile = async (name: string, cap: number): Promise<MemoryFile> => {
     const abs = join(folder, name);
-    const file = hasFolder ? await reader.readText(abs, hostReadLimits.memoryFileBytes) : null;
+    const file = hasFolder ? await reader.readText(abs, cap) : null;
     if (file) reader.addSource(folder);
     return { name, abs, text: file?.text ?? '', mtime: file?.mtime ?? '' };
   };
@@ -59,8 +59,8 @@ export async function readCodexMemory(
     reader.addItem({ ...memory, item_key: keys.take(`${reader.keyPrefix}${name}#${anchor}`), abs, updated_at: mtime });
   let otherRoot = 0;
 
-  const groupsFile = await readFile(GROUPS);
-  const groups = parseTaskGroups(groupsFile.text);
+  const groupsFile = await readFile(GROUPS, hostReadLimits.hostBytes);
+  const groups = await parseTaskGroups(groupsFile.text);
   for (const group of groups) {
     await restWhenDue();
     if (group.paths.length === 0 || group.paths.some(isInRoot)) {
@@ -71,7 +71,7 @@ export async function readCodexMemory(
     }
   }
 
-  const summaryFile = await readFile(SUMMARY);
+  const summaryFile = await readFile(SUMMARY, hostReadLimits.memoryFileBytes);
   const sections = parseMemorySummary(summaryFile.text);
   const general = sections.filter(({ repository }) => !repository);
   const ours = sections.filter(({ repository }) => repository && isInRoot(repository.path));

@@ -1,4 +1,5 @@
 /** Codex's MEMORY.md: what it learned, grouped by task, each group with the folders that it applies to. */
+import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { looksAbsolutePath } from '../../host-files/display-paths.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
 import { withoutTrailing } from '../../host-files/text-identity.ts';
@@ -14,31 +15,29 @@ export interface TaskGroup {
   paths: string[];
 }
 
-export function parseTaskGroups(text: string): TaskGroup[] {
-  const groups: { title: string; lines: string[] }[] = [];
+/** It holds the work in all repositories, so there may be megabytes of it. */
+export async function parseTaskGroups(text: string): Promise<TaskGroup[]> {
+  const groups: { title: string; lines: string[]; appliesTo?: string }[] = [];
+  let isBookkeeping = false;
   for (const line of linesOf(text.replace(/^\uFEFF/, ''))) {
+    await restWhenDue();
     const title = /^#\s+Task Group:(.*)/.exec(line)?.[1]?.trim();
     if (title) groups.push({ title, lines: [] });
-    groups.at(-1)?.lines.push(line);
-  }
-  return groups.map(({ title, lines }) => ({
-    title,
-    body: cleanTaskGroupBody(lines),
-    paths: parseAppliesTo(lines.find((line) => APPLIES_TO.test(line)) ?? ''),
-  }));
-}
-
-function cleanTaskGroupBody(lines: string[]): string {
-  let isBookkeeping = false;
-  const kept = lines.filter((line) => {
+    const group = groups.at(-1);
+    if (!group) continue;
     const heading = headingOf(line);
     if (heading) isBookkeeping = heading.level === 3 && BOOKKEEPING.test(heading.text);
-    return !isBookkeeping && !APPLIES_TO.test(line);
-  });
-  return kept
-    .join('\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
+    if (APPLIES_TO.test(line)) group.appliesTo ??= line;
+    else if (!isBookkeeping) group.lines.push(line);
+  }
+  return mapWithRests(groups, ({ title, lines, appliesTo = '' }) => ({
+    title,
+    body: lines
+      .join('\n')
+      .replace(/\n{3,}/g, '\n\n')
+      .trim(),
+    paths: parseAppliesTo(appliesTo),
+  }));
 }
 
 /** @example parseAppliesTo('applies_to: cwd=/a/b (main), /c/d; reuse_rule=…') // ['/a/b', '/c/d'] */

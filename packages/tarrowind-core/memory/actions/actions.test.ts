@@ -180,6 +180,18 @@ describe('forgetting', () => {
     expect((await scene.documents()).map(({ body }) => body)).toEqual([fact(1)]);
   });
 
+  test('deletes no document of another computer’s memory under the same name', async () => {
+    const { scene, standIn } = await synced();
+    const other = scene.computer();
+    const { coordinator } = coordinatorOf(other);
+    other.remember('refunds', fact(2));
+    // So nobody could tell yet that the name is taken.
+    await standIn.fault({ method: 'GET', path: '/documents', status: 403, times: 1 });
+    const { notes } = (await coordinator.syncNow())!;
+    await coordinator.forget({ key: notes[0]!.key, reason: 'delete', deleteDocument: true });
+    expect(await scene.liveTexts()).toEqual([fact(1)]);
+  });
+
   test('an archived note stays away until its source changes, and can still be deleted', async () => {
     const { scene, computer, coordinator, key } = await synced();
     const { report } = await coordinator.forget({ key, reason: 'archive' });

@@ -46,14 +46,14 @@ export async function forgetSyncedItem(
   const state = await readMemorySyncState(context);
   state.lastReport = shown ?? state.lastReport;
   const documents = key && kind !== 'skill' ? await api.listDocuments({ kinds: [kind], project_id }) : [];
-  const target = key ? findTarget(state, documents, kind, key) : undefined;
-
-  const gathers = target && reason !== 'archive' && items.length === 0;
-  const itemKeys = gathers ? itemKeysOf(state, target) : items.map(({ item_key }) => item_key);
+  const itemKeys = key && items.length === 0 ? itemKeysOf(state, kind, key) : items.map(({ item_key }) => item_key);
   // The sources may have changed since the last pass; what the user forgets is what they say now.
   const present = await readItems(context.home, context.ferylRoot, itemKeys);
+  const target = key ? findTarget(state, documents, { kind, key, present }) : undefined;
+
+  const gathers = target && reason !== 'archive' && items.length === 0;
   const sources = (gathers ? sourcesOf(target, itemKeys, present) : items).filter(({ host }) => isKnownHost(host));
-  if (present.length > 0) {
+  if (present.length > 0 && (gathers || items.length > 0)) {
     await updateMemorySyncState(context, (latest) => {
       for (const item of present) holdText(latest, item);
     });
@@ -74,24 +74,27 @@ export async function forgetSyncedItem(
   return { suppressed: sources.length, archived: fate === 'archived', deleted: fate === 'deleted' };
 }
 
-function findTarget(state: MemorySyncState, documents: ListedDocument[], kind: SyncKind, key: string): Target {
+function findTarget(
+  state: MemorySyncState,
+  documents: ListedDocument[],
+  { kind, key, present }: { kind: SyncKind; key: string; present: HostItem[] },
+): Target {
   const record = state.docs[kind][key];
   const path = record?.path ?? documentPath(kind, key);
-  // An archived document with the same path or key was another memory's.
+  // An archived document with the same path or key was another memory's, and so is a live one with another text.
   const live = documents.filter(({ status }) => status !== 'archived');
+  const own = live.filter((listed) => present.some(({ content_hash }) => content_hash === sourceHashOf(listed)));
   const document =
     documents.find(({ id }) => id === record?.document_id) ??
-    live.find((listed) => listed.path === path) ??
-    live.find(({ custom }) => custom?.vextal_note_key === key);
+    own.find((listed) => listed.path === path) ??
+    own.find(({ custom }) => custom?.vextal_note_key === key);
   return { kind, key, record, document, others: live.filter((listed) => listed !== document) };
 }
 
 function sourcesOf(target: Target, itemKeys: string[], present: HostItem[]): Suppression[] {
   const { record, document } = target;
   const hashes = new Map(present.map(({ item_key, content_hash }) => [item_key, content_hash]));
-  const textHash = document
-    ? (customText(document, 'vextal_content_hash') ?? contentHash(document.content))
-    : record?.content_hash;
+  const textHash = document ? sourceHashOf(document) : record?.content_hash;
 
   const here = itemKeys.flatMap((item_key) => {
     const content_hash = hashes.get(item_key) ?? textHash;
@@ -103,7 +106,12 @@ function sourcesOf(target: Target, itemKeys: string[], present: HostItem[]): Sup
   return [...here, ...named.filter(({ content_hash: hash }) => hash === textHash || !ofOthers.has(hash))];
 }
 
-function itemKeysOf({ lastReport, keys }: MemorySyncState, { kind, key }: Target): string[] {
+/** Of the text that a document stands for, though the user may have edited it since. */
+function sourceHashOf(document: ListedDocument): string {
+  return customText(document, 'vextal_content_hash') ?? contentHash(document.content);
+}
+
+function itemKeysOf({ lastReport, keys }: MemorySyncState, kind: SyncKind, key: string): string[] {
   const rows = { memory: lastReport?.notes, plan: lastReport?.plans, skill: [] }[kind];
   const mapped = Object.entries(keys[kind === 'plan' ? 'plan' : 'memory']).filter(([, became]) => became === key);
   return [...new Set([...(rows?.find((row) => row.key === key)?.item_keys ?? []), ...mapped.map(([item]) => item)])];

@@ -27,6 +27,8 @@ export const switchesSchema = z.strictObject({
   /** The clock of pairing, renewal and the relay, and of every reply's `Date`. */
   deviceClockAheadMs: z.number().default(0),
   relayDeliversExpired: z.boolean().default(false),
+  /** How many documents of each kind the memory-sync edition takes. */
+  ferylRoom: z.object({ memory: z.int(), plan: z.int(), skill: z.int() }).default({ memory: 50, plan: 20, skill: 50 }),
   /** What phone access offers a computer with each poll. */
   phoneFeatures: z.array(z.string()).default(['approvals', 'cursor']),
 });

@@ -1,5 +1,5 @@
 /** What the Feryl edition takes of a project. */
-export const memorySyncQuotas = Object.freeze({
+export const memorySyncQuotas = {
   files: 50,
   fileBytes: 16_384,
   plans: 20,
@@ -8,4 +8,4 @@ export const memorySyncQuotas = Object.freeze({
   skillBytes: 65_536,
   /** In one quota period. */
   writes: 1000,
-});
+};

@@ -11,6 +11,7 @@ import type {
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
 import type { SkillFrontmatterIssue } from '@tarrowind/shared/documents/skill-frontmatter.ts';
 import type { SyncedHost } from '@tarrowind/shared/memory-agents.ts';
+import type { DirEntry } from './file-access.ts';
 
 /** Whose files are read. "agents" owns the skill folders that several agents share. */
 export type ReaderHost = SyncedHost | 'agents';
@@ -69,6 +70,8 @@ export interface HostReadResult {
   items: HostItem[];
   /** How the keys of all memories in its folder begin, also where none is left. */
   keyPrefix?: string | undefined;
+  /** Those that were read, but for settings. */
+  files: DirEntry[];
   skipped: SkipRecord[];
   /** Display paths of the folders and files that were read. */
   sources: string[];

@@ -54,10 +54,10 @@ export class HostReader {
   readonly skipped: SkipRecord[] = [];
   readonly sources: string[] = [];
   readonly notes: string[] = [];
+  readonly files: DirEntry[] = [];
   readonly items: HostItem[] = [];
   readonly counts: Record<string, number> = {};
   keyPrefix: string | undefined;
-  #files = 0;
   #bytes = 0;
   /** An index gives thousands of items from one path. */
   #lastDisplayed = { abs: '', path: '' };
@@ -174,7 +174,7 @@ export class HostReader {
     const { filesPerHost, hostBytes } = hostReadLimits;
     if (size > cap) return this.skip(abs, 'too_large', `${size} bytes > ${cap}`);
     if (countTowardBudget) {
-      if (this.#files >= filesPerHost) return this.skip(abs, 'file_cap', `>${filesPerHost} files`);
+      if (this.files.length >= filesPerHost) return this.skip(abs, 'file_cap', `>${filesPerHost} files`);
       if (this.#bytes + size > hostBytes) return this.skip(abs, 'host_byte_cap', `>${hostBytes} bytes`);
     }
 
@@ -183,7 +183,7 @@ export class HostReader {
       (error) => (errorCode(error) === 'ELOOP' ? this.skip(abs, 'symlink') : this.#failed(abs, error)),
     );
     if (read && countTowardBudget) {
-      this.#files++;
+      this.files.push(entry);
       this.#bytes += read.bytes;
     }
     // UTF-16 read as UTF-8 is gibberish, in which no secret would be recognised. A memory may lack some characters, but
@@ -208,9 +208,22 @@ export class HostReader {
     status: HostReadStatus,
     { flags = [], experimental = false }: { flags?: HostReadStatus[]; experimental?: boolean } = {},
   ): HostReadResult {
-    const { host, kind, items, keyPrefix, skipped, sources, notes, counts } = this;
+    const { host, kind, items, keyPrefix, files, skipped, sources, notes, counts } = this;
     const others = [...new Set(flags)].filter((flag) => flag !== status);
-    return { host, kind, status, flags: others, items, keyPrefix, skipped, sources, experimental, notes, counts };
+    return {
+      host,
+      kind,
+      status,
+      flags: others,
+      items,
+      keyPrefix,
+      files,
+      skipped,
+      sources,
+      experimental,
+      notes,
+      counts,
+    };
   }
 
   #failed(abs: string, error: unknown): null {

@@ -14,7 +14,7 @@ export async function readSources(run: Run): Promise<void> {
     try {
       run.memories.set(host, await readHostMemory(host, { home, root, includeGlobal }));
     } catch (error) {
-      const nothing = { flags: [], items: [], skipped: [], sources: [], experimental: false, counts: {} };
+      const nothing = { flags: [], items: [], files: [], skipped: [], sources: [], experimental: false, counts: {} };
       const notes = [`Reading failed: ${addError(run, `${host} memory`, error)}`];
       run.memories.set(host, { ...nothing, host, kind: 'memory', status: 'needs_attention', notes });
     }

@@ -8,7 +8,9 @@ import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import type { StandInControl } from '@tarrowind/stand-ins/service/testing/stand-in-control.ts';
 import { startStandIn } from '@tarrowind/stand-ins/service/testing/start-stand-in.ts';
+import { onTestFinished } from 'vitest';
 import type { ApiClient } from '../../engine/api/client.ts';
+import { memorySyncQuotas } from '../consolidation/edition-limits.ts';
 import type { MemorySyncState } from '../store/state.ts';
 import { readMemorySyncState, updateMemorySyncState } from '../store/state-file.ts';
 import { type MemorySyncRunOptions, runMemorySync } from '../sync/run.ts';
@@ -38,6 +40,14 @@ export class SyncScene {
   async enrol(status: { active?: boolean; writes?: number; resets_at?: string } = {}): Promise<void> {
     const feryl = { enrolled: true, active: true, project_id: projectId, ...status };
     await this.standIn.update('accounts', demo.accountId, { feryl });
+  }
+
+  /** Few texts fill the edition then, until the test has finished. */
+  async leaveRoomFor(room: { files: number; plans: number }): Promise<void> {
+    const usual = { ...memorySyncQuotas };
+    onTestFinished(() => void Object.assign(memorySyncQuotas, usual));
+    const { files: memory, plans: plan, skills: skill } = Object.assign(memorySyncQuotas, room);
+    await this.standIn.switches({ ferylRoom: { memory, plan, skill } });
   }
 
   /** With an empty home and a checkout that holds neither plans nor skills. */

@@ -41,7 +41,8 @@ function writeDocument(call: AccountCall): Reply {
   if (feryl.active) {
     if (Buffer.byteLength(body) > KINDS[kind].bytes) throw refusal(413, 'feryl_file_too_large');
     if (feryl.writes >= WRITE_LIMIT) throw refusal(429, 'feryl_write_limit');
-    if (!known && liveDocuments(call, kind).length >= KINDS[kind].count) throw refusal(403, KINDS[kind].full);
+    if (!known && liveDocuments(call, kind).length >= call.switches.ferylRoom[kind])
+      throw refusal(403, KINDS[kind].full);
   }
   store.put('accounts', { ...account, feryl: { ...feryl, writes: feryl.writes + 1 } });
   if (known) return saved(reviseDocument(store, known, text, commit_message), false);

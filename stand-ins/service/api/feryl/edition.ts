@@ -6,9 +6,9 @@ import type { AccountCall } from '../rules/access.ts';
 export const WRITE_LIMIT = 1000;
 
 export const KINDS = {
-  memory: { count: 50, bytes: 16_384, full: 'feryl_file_limit', path: /^memory\/[A-Za-z0-9][\w.-]*\.md$/ },
-  plan: { count: 20, bytes: 65_536, full: 'feryl_plan_limit', path: /^plans\/[A-Za-z0-9][\w.-]*\.md$/ },
-  skill: { count: 50, bytes: 65_536, full: 'feryl_skill_limit', path: /^skills\/[A-Za-z0-9][\w.-]*\/SKILL\.md$/ },
+  memory: { bytes: 16_384, full: 'feryl_file_limit', path: /^memory\/[A-Za-z0-9][\w.-]*\.md$/ },
+  plan: { bytes: 65_536, full: 'feryl_plan_limit', path: /^plans\/[A-Za-z0-9][\w.-]*\.md$/ },
+  skill: { bytes: 65_536, full: 'feryl_skill_limit', path: /^skills\/[A-Za-z0-9][\w.-]*\/SKILL\.md$/ },
 };
 
 /** The app knows a refusal only by its text, so the text is the code. */

@@ -76,15 +76,18 @@ export class Allowance {
   }
 
   /**
-   * How many notes must go so that the new ones fit, after so many have gone anyway. Only those count that will be
-   * written now: a note that is archived for one that has to wait is missing until then. The writes come in order.
+   * How many documents must go so that the new ones fit, after so many have gone anyway. Only those count that will be
+   * written now: one that is archived for one that has to wait is missing until then. The writes come in order.
+   *
+   * @returns also how many of these would make room for none yet
    */
-  notesToMakeRoomFor(writes: readonly PlannedWrite[], goneAnyway: number): number {
+  placesToFree(kind: SyncKind, writes: readonly PlannedWrite[], goneAnyway: number) {
     const shut = this.#paced && (!this.#rested || this.#run.report.quota.autoGate === 'none');
-    if (shut || this.#budget <= 0) return 0;
+    if (shut || this.#budget <= 0) return { needed: 0, inVain: 0 };
     const going = writes.filter((write) => write.type !== 'provenance' && !this.#pauseOf(write)).slice(0, this.#budget);
-    const newNotes = going.filter(({ type, row }) => type === 'create' && row.kind === 'memory').length;
-    return Math.max(0, newNotes - goneAnyway - this.#room.memory);
+    const created = going.filter(({ type, row }) => type === 'create' && row.kind === kind).length;
+    const tooMany = -goneAnyway - this.#room[kind];
+    return { needed: Math.max(0, created + tooMany), inVain: Math.max(0, tooMany) };
   }
 
   countWrite({ type, row }: PlannedWrite): void {

@@ -1,5 +1,6 @@
 import type { SyncKind } from '@tarrowind/shared/app-records/memory-sync.ts';
-import type { PlannedWrite, Run } from '../run-record.ts';
+import type { PlannedArchiving, PlannedWrite, Run } from '../run-record.ts';
+import { findDeleted } from '../writes/find-deleted.ts';
 import { archiveDocuments } from './archivings.ts';
 import { acquireLeases } from './leases.ts';
 import { Allowance } from './pacing.ts';
@@ -17,15 +18,8 @@ export async function upload(run: Run): Promise<void> {
       TYPE_ORDER.indexOf(a.type) - TYPE_ORDER.indexOf(b.type) ||
       KIND_ORDER.indexOf(a.row.kind) - KIND_ORDER.indexOf(b.row.kind),
   );
-  const {
-    plans = [],
-    unwanted = [],
-    spare = [],
-  } = Object.groupBy(run.archivings, ({ kind, why }) => {
-    if (kind === 'plan') return 'plans';
-    return why === 'over_cap' ? 'spare' : 'unwanted';
-  });
-  run.archivings = [...plans, ...unwanted, ...spare.slice(0, allowance.notesToMakeRoomFor(writes, unwanted.length))];
+  const plans = await archivingsOf(run, 'plan', allowance);
+  run.archivings = [...plans, ...(await archivingsOf(run, 'memory', allowance))];
 
   const hasWork = writes.length + run.archivings.length > 0;
   if (hasWork && !report.dryRun && !report.blocked && !run.options.signal?.aborted) await acquireLeases(run);
@@ -33,4 +27,16 @@ export async function upload(run: Run): Promise<void> {
   await writeDocuments(run, allowance);
   for (const [skillRow, { state, document_id }] of run.skillRows) Object.assign(skillRow, { state, document_id });
   if (report.mode === 'paid' && !report.dryRun) await backfillPlanRows(run);
+}
+
+/** A note beyond the cap keeps its place until a new text needs one, and a deleted text gives up its own before that. */
+async function archivingsOf(run: Run, kind: 'memory' | 'plan', allowance: Allowance): Promise<PlannedArchiving[]> {
+  const { spare = [], unwanted = [] } = Object.groupBy(
+    run.archivings.filter((archiving) => archiving.kind === kind),
+    ({ why }) => (kind === 'memory' && why === 'over_cap' ? 'spare' : 'unwanted'),
+  );
+  const { needed, inVain } = allowance.placesToFree(kind, run.writes, unwanted.length);
+  const found = await findDeleted(run, kind, needed);
+  const deleted = found.length + spare.length > inVain ? found : [];
+  return [...unwanted, ...deleted, ...spare.slice(0, needed - deleted.length)];
 }

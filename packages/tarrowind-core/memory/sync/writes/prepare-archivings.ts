@@ -96,7 +96,12 @@ function archiveNote(run: Run, key: string, why: 'left_out' | 'merged', item_key
   run.archivings.push({ kind: 'memory', key, document_id: document.id, why, row });
 }
 
-function claimToArchive({ documents, state }: Run, kind: 'memory' | 'plan', key: string): LiveDocument | undefined {
+/** Unless it is another text's, or the user has had a hand in it. */
+export function claimToArchive(
+  { documents, state }: Run,
+  kind: 'memory' | 'plan',
+  key: string,
+): LiveDocument | undefined {
   const document = documents.get(state.docs[kind][key]?.document_id);
   if (!document || isFrozenDocument(document) || document.textHash !== document.recordedHash) return undefined;
   return documents.claim([document]);

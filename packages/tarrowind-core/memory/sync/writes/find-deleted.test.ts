@@ -1,0 +1,145 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
+import { expect, test } from 'vitest';
+import { readCursorExport } from '../../agents/cursor/memories-export.ts';
+import { fact, MEMORY_FOLDER, outcomes, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
+
+const OLD = fact('old');
+
+async function setUp(room: { files: number; plans: number }) {
+  const scene = await SyncScene.start();
+  await scene.leaveRoomFor(room);
+  const computer = scene.computer();
+  await computer.choose(({ hosts }) => Object.assign(hosts, { codex: { included: true } }));
+  const rowsOf = async () => {
+    const { notes, plans } = await computer.sync();
+    return outcomes([...notes, ...plans]).filter((outcome) => outcome !== 'synced');
+  };
+  return { scene, computer, rowsOf };
+}
+
+/** Codex keeps its memories of all repositories in one file. */
+function learn(computer: TestComputer, texts: Record<string, string>): void {
+  const groups = Object.entries(texts).map(
+    ([text, folder]) =>
+      `# Task Group: ${text.split(' ')[0]}\napplies_to: cwd=${join(computer.home, folder)}\n${text}\n`,
+  );
+  computer.write('.codex/memories/MEMORY.md', groups.join('\n'));
+}
+
+test('a new text takes the place of the oldest deleted one, which comes back when there is room', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 3, plans: 2 });
+  const remove = (name: string) => rmSync(join(computer.home, name));
+  const plan = (name: string) => computer.plan(name, `# Plan ${fact(name)}\n\n${fact(`${name} goal`)}`);
+  for (const name of ['p', 'q']) plan(name);
+  for (const name of ['a', 'b', 'c']) {
+    computer.remember(name, fact(name));
+    await computer.sync();
+  }
+  for (const name of ['b', 'a']) remove(`${MEMORY_FOLDER}/${name}.md`);
+  remove('shop/.cursor/plans/p.plan.md');
+  expect(await scene.changesDuring(rowsOf)).toEqual([]);
+
+  computer.remember('d', fact('d'));
+  plan('r');
+  expect(await rowsOf()).toEqual(['created', 'created']);
+  expect(await scene.liveTexts()).toEqual([fact('b'), fact('c'), fact('d')]);
+
+  // As after a look at another branch.
+  computer.remember('a', fact('a'));
+  remove('shop/.cursor/plans/r.plan.md');
+  plan('p');
+  expect(await rowsOf()).toEqual(['created', 'created']);
+  expect(await scene.liveTexts()).toEqual([fact('a'), fact('c'), fact('d')]);
+  expect((await scene.liveTexts('plan')).map((text) => text.slice(0, 12))).toEqual(['# Plan factp', '# Plan factq']);
+});
+
+test('no text goes while all that were deleted would not make room for one', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 4, plans: 2 });
+  const other = scene.computer();
+  for (const name of ['a', 'b']) computer.remember(name, fact(name));
+  for (const name of ['c', 'd']) other.remember(name, fact(name));
+  await computer.sync();
+  await other.sync();
+  // As after the end of a paid plan.
+  await scene.leaveRoomFor({ files: 2, plans: 2 });
+  rmSync(join(computer.home, MEMORY_FOLDER, 'a.md'));
+  computer.remember('new', fact('new'));
+  expect(await rowsOf()).toEqual(['quota_files']);
+  expect(await scene.liveTexts()).toHaveLength(4);
+  await scene.leaveRoomFor({ files: 4, plans: 2 });
+  expect(await rowsOf()).toEqual(['created']);
+});
+
+test('what may stand elsewhere or is in the user’s hands keeps its place', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 4, plans: 2 });
+  const { home, ferylRoot: shop } = computer;
+  rmSync(join(home, '.claude/settings.json'));
+  const remember = (text: string, root = shop) => {
+    const name = `.claude/projects/${root.replace(/[^a-z\d]/gi, '-')}/memory/${text.split(' ')[0]}.md`;
+    computer.write(name, text);
+    return join(home, name);
+  };
+  const files = [fact('cloned'), fact('edited')].map((text) => remember(text));
+  computer.write('.codex/memories/export.md', `- ${fact('imported')}\n`);
+  learn(computer, { [fact('learned')]: 'shop' });
+  const { items } = await readCursorExport(join(home, '.codex/memories/export.md'), home, shop);
+  const { notes } = await computer.sync({ extraItems: items });
+  computer.ferylRoot = join(home, 'clone');
+  writeWorkspace(computer.ferylRoot);
+  remember(fact('cloned'), computer.ferylRoot);
+  await computer.sync();
+  computer.ferylRoot = shop;
+  const edited = notes.find(({ title }) => title === 'factedited')?.document_id as string;
+  await scene.standIn.update('documents', edited, { body: 'by hand' });
+
+  for (const file of files) rmSync(file);
+  learn(computer, { [fact('learned')]: 'clone' });
+  remember(fact('new'));
+  expect(await rowsOf()).toEqual(['quota_files']);
+  expect(await scene.liveTexts()).toHaveLength(4);
+});
+
+test.for<[string, (computer: TestComputer, file: string) => unknown]>([
+  ['its file has grown too long', (computer) => computer.remember('old', OLD + 'x'.repeat(131_072))],
+  ['its folder is away', ({ home }) => renameSync(join(home, MEMORY_FOLDER), join(home, 'away'))],
+  [
+    'its folder is away and seems empty',
+    ({ home }) => {
+      renameSync(join(home, MEMORY_FOLDER), join(home, 'away'));
+      mkdirSync(join(home, MEMORY_FOLDER));
+    },
+  ],
+  [
+    'it has become a sentence of the index',
+    (computer, file) => {
+      rmSync(file);
+      computer.write(`${MEMORY_FOLDER}/MEMORY.md`, `# Notes\n\nAnd ${OLD}, of course.\n`);
+    },
+  ],
+  [
+    'it was rewritten after its agent was switched off',
+    async (computer) => {
+      await computer.choose(({ hosts }) => Object.assign(hosts, { claude: { included: false } }));
+      computer.remember('old', fact('rewritten'));
+    },
+  ],
+  [
+    'an agent has it that is not synced',
+    (computer, file) => {
+      rmSync(file);
+      computer.write('.codeium/windsurf/memories/old.md', `# Old\n\n${OLD}`);
+    },
+  ],
+])('a text keeps its place when %s', async ([, change]) => {
+  const { scene, computer, rowsOf } = await setUp({ files: 3, plans: 2 });
+  computer.remember('old', OLD, 100);
+  computer.remember('other', fact('other'));
+  learn(computer, { [fact('learned')]: 'shop' });
+  await computer.sync();
+  await change(computer, join(computer.home, MEMORY_FOLDER, 'old.md'));
+  learn(computer, { [fact('learned')]: 'shop', [fact('new')]: 'shop' });
+  expect(await rowsOf()).toEqual(['quota_files']);
+  expect(await scene.documents({ status: 'archived' })).toEqual([]);
+});

@@ -70,7 +70,7 @@ export interface HostReadResult {
   items: HostItem[];
   /** How the keys of all memories in its folder begin, also where none is left. */
   keyPrefix?: string | undefined;
-  /** Those that were read, but for settings. */
+  /** All but settings, also those that were too long or too many to be read. */
   files: DirEntry[];
   skipped: SkipRecord[];
   /** Display paths of the folders and files that were read. */

@@ -58,6 +58,7 @@ export class HostReader {
   readonly items: HostItem[] = [];
   readonly counts: Record<string, number> = {};
   keyPrefix: string | undefined;
+  #files = 0;
   #bytes = 0;
   /** An index gives thousands of items from one path. */
   #lastDisplayed = { abs: '', path: '' };
@@ -172,9 +173,10 @@ export class HostReader {
 
     const { abs, size } = entry;
     const { filesPerHost, hostBytes } = hostReadLimits;
+    if (countTowardBudget) this.files.push(entry);
     if (size > cap) return this.skip(abs, 'too_large', `${size} bytes > ${cap}`);
     if (countTowardBudget) {
-      if (this.files.length >= filesPerHost) return this.skip(abs, 'file_cap', `>${filesPerHost} files`);
+      if (this.#files >= filesPerHost) return this.skip(abs, 'file_cap', `>${filesPerHost} files`);
       if (this.#bytes + size > hostBytes) return this.skip(abs, 'host_byte_cap', `>${hostBytes} bytes`);
     }
 
@@ -183,7 +185,7 @@ export class HostReader {
       (error) => (errorCode(error) === 'ELOOP' ? this.skip(abs, 'symlink') : this.#failed(abs, error)),
     );
     if (read && countTowardBudget) {
-      this.files.push(entry);
+      this.#files++;
       this.#bytes += read.bytes;
     }
     // UTF-16 read as UTF-8 is gibberish, in which no secret would be recognised. A memory may lack some characters, but

@@ -36,7 +36,6 @@ async function archivingsOf(run: Run, kind: 'memory' | 'plan', allowance: Allowa
     ({ why }) => (kind === 'memory' && why === 'over_cap' ? 'spare' : 'unwanted'),
   );
   const { needed, inVain } = allowance.placesToFree(kind, run.writes, unwanted.length);
-  const found = await findDeleted(run, kind, needed);
-  const deleted = found.length + spare.length > inVain ? found : [];
-  return [...unwanted, ...deleted, ...spare.slice(0, needed - deleted.length)];
+  const going = [...(await findDeleted(run, kind, needed)), ...spare].slice(0, needed);
+  return going.length > inVain ? [...unwanted, ...going] : unwanted;
 }

@@ -5,7 +5,8 @@ import { expect, test } from 'vitest';
 import { readCursorExport } from '../../agents/cursor/memories-export.ts';
 import { fact, MEMORY_FOLDER, outcomes, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 
-const OLD = fact('old');
+/** With a secret, in place of which its document has a mark. */
+const OLD = `${fact('old')} with sk-ant-${'Ab3dEf6hIj'.repeat(5)} on weekdays`;
 
 async function setUp(room: { files: number; plans: number }) {
   const scene = await SyncScene.start();
@@ -101,7 +102,21 @@ test('what may stand elsewhere or is in the user’s hands keeps its place', asy
   expect(await scene.liveTexts()).toHaveLength(4);
 });
 
-test.for<[string, (computer: TestComputer, file: string) => unknown]>([
+test('a plan keeps its place when the folder is away that its agent has beside the usual one', async () => {
+  const { scene, computer, rowsOf } = await setUp({ files: 3, plans: 2 });
+  const settings = { autoMemoryDirectory: `~/${MEMORY_FOLDER}`, plansDirectory: '~/shared/plans' };
+  computer.write('.claude/settings.json', JSON.stringify(settings));
+  for (const name of ['.claude/plans/p.md', 'shared/plans/q.md']) computer.write(name, `# Plan\n\n${fact(name)}`);
+  for (const { item_key } of (await computer.sync()).planItems) await computer.pick(item_key, 'include');
+  await computer.sync();
+  renameSync(join(computer.home, 'shared/plans'), join(computer.home, 'away'));
+  mkdirSync(join(computer.home, 'shared/plans'));
+  computer.plan('r', `# Rollout\n\n${fact('r')}`);
+  expect(await rowsOf()).toEqual(['quota_files']);
+  expect(await scene.liveTexts('plan')).toHaveLength(2);
+});
+
+test.for<[string, (computer: TestComputer, file: string, scene: SyncScene) => unknown]>([
   ['its file has grown too long', (computer) => computer.remember('old', OLD + 'x'.repeat(131_072))],
   ['its folder is away', ({ home }) => renameSync(join(home, MEMORY_FOLDER), join(home, 'away'))],
   [
@@ -116,6 +131,24 @@ test.for<[string, (computer: TestComputer, file: string) => unknown]>([
     (computer, file) => {
       rmSync(file);
       computer.write(`${MEMORY_FOLDER}/MEMORY.md`, `# Notes\n\nAnd ${OLD}, of course.\n`);
+    },
+  ],
+  [
+    'it has come into a file that is too long to be read',
+    (computer, file) => {
+      rmSync(file);
+      computer.write(`${MEMORY_FOLDER}/MEMORY.md`, `- ${OLD}\n`.padEnd(131_073, 'Text.\n'));
+    },
+  ],
+  [
+    'another computer has put its own text there since',
+    async (_, file, scene) => {
+      const other = scene.computer();
+      for (const text of [OLD, fact('its own')]) {
+        other.remember('old', text);
+        await other.sync();
+      }
+      rmSync(file);
     },
   ],
   [
@@ -138,7 +171,7 @@ test.for<[string, (computer: TestComputer, file: string) => unknown]>([
   computer.remember('other', fact('other'));
   learn(computer, { [fact('learned')]: 'shop' });
   await computer.sync();
-  await change(computer, join(computer.home, MEMORY_FOLDER, 'old.md'));
+  await change(computer, join(computer.home, MEMORY_FOLDER, 'old.md'), scene);
   learn(computer, { [fact('learned')]: 'shop', [fact('new')]: 'shop' });
   expect(await rowsOf()).toEqual(['quota_files']);
   expect(await scene.documents({ status: 'archived' })).toEqual([]);

@@ -3,9 +3,11 @@ import type { SkipReason } from '@tarrowind/shared/app-records/agent-files.ts';
 import { mapWithRests, restWhenDue } from '@tarrowind/shared/async/rest.ts';
 import { compareNewestFirst } from '../../consolidation/clusters.ts';
 import { plainForm } from '../../consolidation/similarity.ts';
+import { toDisplayPath } from '../../host-files/display-paths.ts';
 import { readFileText } from '../../host-files/file-access.ts';
 import { hostReadLimits } from '../../host-files/host-reader.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
+import { lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
 import type { LiveDocument } from '../live-documents.ts';
 import { itemsRead, type PlannedArchiving, type Run } from '../run-record.ts';
@@ -14,15 +16,24 @@ import { claimToArchive } from './prepare-archivings.ts';
 /** A file that was passed over for one of these was read all the same. */
 const READ: readonly SkipReason[] = ['empty', 'other_root'];
 
+interface FolderRead {
+  host: string;
+  folder: string;
+  unread: string[];
+}
+
 /** As many as are needed, the oldest first. Only a text that this checkout had, and that stands nowhere any more, is deleted. */
 export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: number): Promise<PlannedArchiving[]> {
   const found: PlannedArchiving[] = [];
   if (needed === 0) return found;
   const present = new Set(itemsRead(run).map(({ item_key }) => item_key));
-  const missing = Object.entries(run.state.docs[kind]).flatMap(([key, { document_id, item_keys = [] }]) => {
-    const document = run.documents.get(document_id);
-    const isMissing = document && !item_keys.some((itemKey) => present.has(itemKey)) && wasLookedFor(run, document);
-    return isMissing ? { key, document } : [];
+  const folders = foldersRead(run, kind);
+  const missing = Object.entries(run.state.docs[kind]).flatMap(([key, record]) => {
+    const document = run.documents.get(record.document_id);
+    // Another computer may have put its own text there since.
+    const isOwn = document?.recordedHash === lastSourceHash(record);
+    const isMissing = isOwn && !record.item_keys?.some((itemKey) => present.has(itemKey));
+    return isMissing && wasLookedFor(document, folders) ? { key, document } : [];
   });
   if (missing.length === 0) return found;
 
@@ -38,24 +49,23 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   return found;
 }
 
-/**
- * Whether this pass has read each place that a document names. One may be in another checkout or on another computer,
- * or its folder is away for a moment and seems absent or empty. And a file may have grown too long.
- */
-function wasLookedFor({ memories, planReads }: Run, document: LiveDocument): boolean {
+/** Those of the home that have a file. One that seems empty may only be away, and "<feryl-root>" is another in each checkout. */
+function foldersRead({ memories, planReads, options }: Run, kind: 'memory' | 'plan'): FolderRead[] {
+  const reads = [...memories.values(), ...planReads].filter((read) => read.kind === kind);
+  return reads.flatMap(({ host, sources, files, skipped }) => {
+    const hasFile = (folder: string) => files.some(({ abs }) => isIn(toDisplayPath(abs, options.home), folder));
+    const unread = skipped.flatMap(({ displayPath, reason }) => (READ.includes(reason) ? [] : displayPath));
+    return sources.flatMap((folder) => (folder.startsWith('~') && hasFile(folder) ? { host, folder, unread } : []));
+  });
+}
+
+/** Whether this pass has read each place that a document names. One may be in another checkout or on another computer. */
+function wasLookedFor(document: LiveDocument, folders: readonly FolderRead[]): boolean {
   const places = documentSources(document);
-  const reads = [...memories.values(), ...planReads].filter(
-    ({ kind, files }) => kind === document.kind && files.length > 0,
-  );
   const wasRead = ({ h, p }: { h: string; p: string }) =>
-    reads.some(
-      ({ host, sources, skipped }) =>
-        host === h &&
-        // "<feryl-root>" is another folder in each checkout.
-        sources.some((folder) => folder.startsWith('~') && isIn(p, folder)) &&
-        !skipped.some(
-          ({ displayPath, reason }) => !READ.includes(reason) && (isIn(p, displayPath) || isIn(displayPath, p)),
-        ),
+    folders.some(
+      ({ host, folder, unread }) =>
+        host === h && isIn(p, folder) && !unread.some((path) => isIn(p, path) || isIn(path, p)),
     );
   return places.length > 0 && places.every(wasRead);
 }
@@ -64,10 +74,7 @@ function isIn(path: string, folder: string): boolean {
   return `${path}/`.startsWith(`${folder}/`);
 }
 
-/**
- * Each file and item as plain words, for a text may stand in a file in another form than it had. None where a file has
- * just changed: the next pass will see.
- */
+/** Each file and item as plain words, for a text may stand in a file in another form than it had. None if one can't be read. */
 async function wordsRead(run: Run): Promise<string[] | undefined> {
   const texts = itemsRead(run).map(({ body }) => body);
   for (const entry of [...run.memories.values(), ...run.planReads].flatMap(({ files }) => files)) {
@@ -83,9 +90,9 @@ async function wordsRead(run: Run): Promise<string[] | undefined> {
   return read;
 }
 
-/** Headings don't count: a text may have come under another. */
+/** Headings don't count: a text may have come under another. Nor does the mark that a document has in place of a secret. */
 function standsIn(texts: readonly string[], { content }: LiveDocument): boolean {
-  const lines = linesOf(content).filter(wordsOf);
+  const lines = linesOf(content.replace(/\[REDACTED-[\w-]+\]/g, '\n')).filter(wordsOf);
   const prose = lines.filter((line) => !headingOf(line));
   const said = (prose.length > 0 ? prose : lines).map((line) => ` ${wordsOf(line)} `);
   return texts.some((text) => said.every((words) => text.includes(words)));

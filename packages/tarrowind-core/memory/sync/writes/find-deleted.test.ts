@@ -5,8 +5,9 @@ import { expect, test } from 'vitest';
 import { readCursorExport } from '../../agents/cursor/memories-export.ts';
 import { fact, MEMORY_FOLDER, outcomes, SyncScene, type TestComputer } from '../../testing/sync-scene.ts';
 
-/** With a secret, in place of which its document has a mark. */
-const OLD = `${fact('old')} with sk-ant-${'Ab3dEf6hIj'.repeat(5)} on weekdays`;
+/** Its document has a mark in place of the secret. */
+const SAID = `${fact('old')} with sk-ant-${'Ab3dEf6hIj'.repeat(5)} on weekdays`;
+const OLD = `1. See [the page](pages/caches.md): ${SAID}`;
 
 async function setUp(room: { files: number; plans: number }) {
   const scene = await SyncScene.start();
@@ -130,7 +131,7 @@ test.for<[string, (computer: TestComputer, file: string, scene: SyncScene) => un
     'it has become a sentence of the index',
     (computer, file) => {
       rmSync(file);
-      computer.write(`${MEMORY_FOLDER}/MEMORY.md`, `# Notes\n\nAnd ${OLD}, of course.\n`);
+      computer.write(`${MEMORY_FOLDER}/MEMORY.md`, `# Notes\n\nAnd see **the page**: ${SAID}, of course.\n`);
     },
   ],
   [

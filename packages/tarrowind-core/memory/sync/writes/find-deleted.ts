@@ -16,6 +16,9 @@ import { claimToArchive } from './prepare-archivings.ts';
 /** A file that was passed over for one of these was read all the same. */
 const READ: readonly SkipReason[] = ['empty', 'other_root'];
 
+/** What may be missing or another where the same text stands again: a secret's mark, and what leads an item of a list. */
+const FORM = /\[REDACTED-[\w-]+\]|^[^\p{L}\p{N}\n]*(?:\d+[.)]|x\])/gimu;
+
 interface FolderRead {
   host: string;
   folder: string;
@@ -42,8 +45,7 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   missing.sort((a, b) => compareNewestFirst(b.document.updated_at, a.document.updated_at));
   for (const { key, document } of missing) {
     if (found.length === needed) break;
-    await restWhenDue();
-    if (standsIn(texts, document) || !claimToArchive(run, kind, key)) continue;
+    if ((await standsIn(texts, document)) || !claimToArchive(run, kind, key)) continue;
     found.push({ kind, key, document_id: document.id, why: 'deleted' });
   }
   return found;
@@ -90,18 +92,20 @@ async function wordsRead(run: Run): Promise<string[] | undefined> {
   return read;
 }
 
-/** Headings don't count: a text may have come under another. Nor does the mark that a document has in place of a secret. */
-function standsIn(texts: readonly string[], { content }: LiveDocument): boolean {
-  const lines = linesOf(content.replace(/\[REDACTED-[\w-]+\]/g, '\n')).filter(wordsOf);
+/** Headings don't count: a text may have come under another. */
+async function standsIn(texts: readonly string[], { content }: LiveDocument): Promise<boolean> {
+  const lines = linesOf(content.replace(FORM, '\n')).filter(wordsOf);
   const prose = lines.filter((line) => !headingOf(line));
   const said = (prose.length > 0 ? prose : lines).map((line) => ` ${wordsOf(line)} `);
-  return texts.some((text) => said.every((words) => text.includes(words)));
+  for (const text of texts) {
+    await restWhenDue();
+    if (said.every((words) => text.includes(words))) return true;
+  }
+  return false;
 }
 
+/** Without the targets of links. */
 function wordsOf(text: string): string {
-  return (
-    plainForm(text)
-      .match(/[\p{L}\p{N}]+/gu)
-      ?.join(' ') ?? ''
-  );
+  const plain = plainForm(text.replace(/\]\([^()\s]*\)/g, ']'));
+  return plain.match(/[\p{L}\p{N}]+/gu)?.join(' ') ?? '';
 }

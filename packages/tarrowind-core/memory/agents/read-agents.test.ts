@@ -7,6 +7,7 @@ import { json } from '@tarrowind/stand-ins/agents/homes/place-files.ts';
 import { writeWorkspace } from '@tarrowind/stand-ins/agents/homes/workspace.ts';
 import { expect, test } from 'vitest';
 import { renderPlanFile } from '../../context/plans/plan-file.ts';
+import { hasNameOf } from '../host-files/item-keys.ts';
 import { readClaudeSettings } from './claude/settings.ts';
 import { parseCursorPlan } from './cursor/plans.ts';
 import { parseMarkdownPlan } from './markdown-plan.ts';
@@ -41,6 +42,8 @@ test('reads the full homes of five agents, changes nothing, and shows no path of
     ['unscoped', 'Invoice numbers'],
   ]);
   const planItems = plans.flatMap(({ items }) => items);
+  const all = [...planItems, ...memories.flatMap(({ items }) => items)];
+  expect(all.filter(({ item_key, displayPath }) => !hasNameOf(item_key, displayPath))).toEqual([]);
   expect(planItems.map(({ item_key, title, scope, plan }) => [item_key, title, scope, plan?.checklist])).toEqual([
     ['cursor:plan:workspace/saved_baskets_9f2c.plan.md', 'Saved baskets', 'in_root', { total: 2, done: 1 }],
     ['cursor:plan:user/dotfiles_4b1e.plan.md', 'Tidy the dotfiles', 'unscoped', null],

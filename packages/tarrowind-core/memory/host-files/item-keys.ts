@@ -16,3 +16,9 @@ export function fileOf(itemKey: string): string {
 export function folderOf(itemKey: string): string {
   return /^.*[/:]/.exec(fileOf(itemKey))?.[0] ?? '';
 }
+
+/** Whether an item with this key can have come from the path, whichever its folder. */
+export function hasNameOf(itemKey: string, path: string): boolean {
+  const name = fileOf(itemKey).slice(folderOf(itemKey).length);
+  return `${path}/`.includes(`/${name}/`);
+}

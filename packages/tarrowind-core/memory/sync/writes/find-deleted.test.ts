@@ -142,6 +142,15 @@ test.for<[string, (computer: TestComputer, file: string, scene: SyncScene) => un
     },
   ],
   [
+    'another computer has it in a file of another name',
+    async (_, file, scene) => {
+      const other = scene.computer();
+      other.remember('older', OLD);
+      await other.sync();
+      rmSync(file);
+    },
+  ],
+  [
     'another computer has put its own text there since',
     async (_, file, scene) => {
       const other = scene.computer();

@@ -6,6 +6,7 @@ import { plainForm } from '../../consolidation/similarity.ts';
 import { toDisplayPath } from '../../host-files/display-paths.ts';
 import { readFileText } from '../../host-files/file-access.ts';
 import { hostReadLimits } from '../../host-files/host-reader.ts';
+import { hasNameOf } from '../../host-files/item-keys.ts';
 import { headingOf, linesOf } from '../../host-files/markdown-text.ts';
 import { lastSourceHash } from '../../store/state.ts';
 import { documentSources } from '../document-metadata.ts';
@@ -31,12 +32,14 @@ export async function findDeleted(run: Run, kind: 'memory' | 'plan', needed: num
   if (needed === 0) return found;
   const present = new Set(itemsRead(run).map(({ item_key }) => item_key));
   const folders = foldersRead(run, kind);
+  const keys = run.state.keys[kind];
+  const becameOne = Map.groupBy(Object.keys(keys), (itemKey) => keys[itemKey]);
   const missing = Object.entries(run.state.docs[kind]).flatMap(([key, record]) => {
     const document = run.documents.get(record.document_id);
     // Another computer may have put its own text there since.
     const isOwn = document?.recordedHash === lastSourceHash(record);
     const isMissing = isOwn && !record.item_keys?.some((itemKey) => present.has(itemKey));
-    return isMissing && wasLookedFor(document, folders) ? { key, document } : [];
+    return isMissing && wasLookedFor(document, becameOne.get(key) ?? [], folders) ? { key, document } : [];
   });
   if (missing.length === 0) return found;
 
@@ -61,10 +64,14 @@ function foldersRead({ memories, planReads, options }: Run, kind: 'memory' | 'pl
   });
 }
 
-/** Whether this pass has read each place that a document names. One may be in another checkout or on another computer. */
-function wasLookedFor(document: LiveDocument, folders: readonly FolderRead[]): boolean {
+/**
+ * Whether each place that a document names is one where this checkout had it, and was read. Another may be in another
+ * checkout or on another computer.
+ */
+function wasLookedFor(document: LiveDocument, itemKeys: readonly string[], folders: readonly FolderRead[]): boolean {
   const places = documentSources(document);
   const wasRead = ({ h, p }: { h: string; p: string }) =>
+    itemKeys.some((itemKey) => hasNameOf(itemKey, p)) &&
     folders.some(
       ({ host, folder, unread }) =>
         host === h && isIn(p, folder) && !unread.some((path) => isIn(p, path) || isIn(path, p)),

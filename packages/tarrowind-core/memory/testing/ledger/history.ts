@@ -20,6 +20,7 @@ import {
 import { Ledger } from './ledger.ts';
 import { Machine } from './machine.ts';
 import { bothSync, checkedPass, startsUp, summaryOf, syncsNow, worksElsewhere } from './passes.ts';
+import { checkArchivings, checkPlaces } from './places.ts';
 import type { Scene } from './scene.ts';
 import {
   answers,
@@ -87,6 +88,7 @@ export async function liveHistory(seed: number): Promise<string[]> {
       machine.computer.minutesAhead += dice.below(40);
       story.push(`${machine.name} ${await (dice.any(STEPS) as Step)(scene, machine)}`);
       await ledger.checkAlways();
+      for (const one of machines) await checkArchivings(scene, one);
     }
     await comeToRest(scene);
     return [...ledger.doubled];
@@ -97,6 +99,8 @@ export async function liveHistory(seed: number): Promise<string[]> {
 
 async function setScene(seed: number): Promise<Scene> {
   const scene = await SyncScene.start();
+  // In half of the histories texts have to wait for a place.
+  if (seed % 4 < 2) await scene.leaveRoomFor({ files: 5, plans: 2 });
   const ledger = new Ledger(scene);
   const machines = ['A', 'B'].map((name) => new Machine(name, scene.computer()));
   for (const machine of machines) {
@@ -169,8 +173,9 @@ async function comeToRest(scene: Scene): Promise<void> {
   await leasesRunOut(scene);
   await rounds(2);
   expect(await scene.service.changesDuring(() => rounds(3)), 'writes of quiet passes').toEqual([]);
-  for (const { name, reports } of scene.machines) {
-    expect(reports.at(-1), `the last pass on ${name}`).toMatchObject({
+  for (const machine of scene.machines) {
+    await checkPlaces(scene, machine);
+    expect(machine.reports.at(-1), `the last pass on ${machine.name}`).toMatchObject({
       blocked: null,
       errors: [],
       delivery: { result: { written: [] } },

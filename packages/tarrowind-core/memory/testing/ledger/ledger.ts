@@ -104,6 +104,12 @@ export class Ledger {
     return [...this.#accountOf(machine).seenHeld].map((place) => [place.slice(0, -9), place.slice(-8)]);
   }
 
+  /** The agents' files on a machine that have one of the words, or all. Those that were moved aside don't count. */
+  filesWith(machine: Machine, words?: readonly string[]): string[] {
+    const files = Object.entries(this.#accountOf(machine).agentFiles).filter(([name]) => !name.includes('.archived'));
+    return files.flatMap(([name, text]) => (!words || wordsIn(text).some((word) => words.includes(word)) ? name : []));
+  }
+
   /** After an agent or a person has written: from now on the files must stay so. */
   noteFiles(machine: Machine): void {
     const { leftOut = new Set<string>(), seenHeld = new Set<string>() } = this.#accounts.get(machine) ?? {};
@@ -113,6 +119,8 @@ export class Ledger {
   /** A text takes the place of another. If that was held back, this one is too when it is alike or the whole file. */
   follows(machine: Machine, file: string, old: string | undefined, word: string, wholeFile: boolean): void {
     if (!old) return;
+    // Each of the documents of its own that a text had follows the file.
+    if (this.copied.has(old)) this.copied.add(word);
     const isAlike = this.subjectOf(old) === this.subjectOf(word);
     if (!isAlike && !wholeFile) return;
     this.#earlier.set(word, old);

@@ -22,6 +22,9 @@ export class Machine {
   reports: FerylSyncReport[] = [];
   /** The bodies of its requests since it was last emptied. */
   sent: string[] = [];
+  /** The documents that its passes have archived since it was last emptied, each with the place of that pass's report. */
+  archived: [id: string, report: number][] = [];
+  #holdsLease = false;
   /** Runs once, before its next write goes out. */
   beforeWrite: (() => Promise<unknown>) | undefined;
   /** How many more effects on the disk, requests and replies it lives to see. */
@@ -40,6 +43,10 @@ export class Machine {
         this.beforeWrite = undefined;
         await happen();
       }
+      if (path === '/feryl/lease') this.#holdsLease = method === 'POST';
+      // The user's own archivings need no lease.
+      const archives = this.#holdsLease ? /^\/documents\/(.*)\/status$/.exec(path)?.[1] : undefined;
+      if (archives) this.archived.push([archives, this.reports.length]);
       if (body) this.sent.push(`${path} ${JSON.stringify(body)}`);
       const reply = await request<Reply>(method, path, body, options);
       this.liveAMoment();
@@ -57,6 +64,9 @@ export class Machine {
   async restart(): Promise<void> {
     await this.app.stop();
     this.hasLostTrack = true;
+    // Nobody has heard why.
+    this.archived = [];
+    this.#holdsLease = false;
     this.moments = Number.POSITIVE_INFINITY;
     const lock = join(this.computer.ferylRoot, '.vextal/feryl-agents.lock');
     if (existsSync(lock)) {

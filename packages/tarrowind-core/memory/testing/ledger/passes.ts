@@ -4,16 +4,19 @@ import type { FerylSyncReport } from '@tarrowind/shared/app-records/memory-sync.
 import { expect } from 'vitest';
 import { wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
+import { checkArchivings } from './places.ts';
 import type { Scene } from './scene.ts';
 
 const SETTINGS = '.claude/settings.json';
 
-export async function checkedPass({ ledger, story }: Scene, machine: Machine): Promise<FerylSyncReport> {
+export async function checkedPass(scene: Scene, machine: Machine): Promise<FerylSyncReport> {
+  const { ledger, story } = scene;
   const report = await machine.app.syncNow();
   if (!report) throw new Error(`No pass could run on ${machine.name}: ${machine.log.lines.at(-1)}`);
   story.push(`${machine.name} syncs ${summaryOf(report)}`);
   await ledger.checkAlways();
   await ledger.checkPass(machine, report);
+  await checkArchivings(scene, machine);
   return report;
 }
 
@@ -42,10 +45,16 @@ export async function passInAnOutage(scene: Scene, machine: Machine): Promise<vo
 
 /** A pass there does not see all that stands here, which is not gone for that. */
 export async function worksElsewhere(scene: Scene, machine: Machine): Promise<string> {
+  // What waits for a place ranks with the others from the next pass on, and may then replace one of them.
+  await checkedPass(scene, machine);
+  // While the service does not have it, a text that is like a left-out one may be what became of that.
+  const waiting: string[] = [];
   const standing = async () => {
-    await checkedPass(scene, machine);
+    const { notes, plans } = await checkedPass(scene, machine);
+    waiting.push(...[...notes, ...plans].flatMap((row) => (row.state === 'quota_files' ? row.item_keys : [])));
     const live = await scene.service.documents({ status: 'active' });
-    return { picks: (await machine.computer.state()).items, live: live.map(({ path }) => path) };
+    const picks = Object.entries((await machine.computer.state()).items).filter(([key]) => !waiting.includes(key));
+    return { picks: Object.fromEntries(picks), live: live.map(({ path }) => path) };
   };
   const { picks, live } = await standing();
   await passElsewhere(scene, machine);
@@ -53,7 +62,8 @@ export async function worksElsewhere(scene: Scene, machine: Machine): Promise<st
   return 'works in another checkout';
 }
 
-export async function passElsewhere({ ledger, service }: Scene, machine: Machine): Promise<void> {
+export async function passElsewhere(scene: Scene, machine: Machine): Promise<void> {
+  const { ledger, service } = scene;
   const { computer, app } = machine;
   const { ferylRoot } = computer;
   const settings = readFileSync(machine.path(SETTINGS), 'utf8');
@@ -68,6 +78,7 @@ export async function passElsewhere({ ledger, service }: Scene, machine: Machine
   for (const word of known) if (!told.includes(word)) ledger.copied.add(word);
   const report = await app.syncNow();
   if (report) ledger.checkInstructions(machine, report);
+  await checkArchivings(scene, machine);
   computer.write(SETTINGS, settings);
   computer.ferylRoot = ferylRoot;
   await ledger.checkAlways();

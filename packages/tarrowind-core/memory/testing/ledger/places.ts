@@ -1,0 +1,55 @@
+/** Who gets the few places that the edition has for notes and plans. */
+import { dirname } from 'node:path';
+import { expect } from 'vitest';
+import { documentSources } from '../../sync/document-metadata.ts';
+import { wordsIn } from './ledger.ts';
+import type { Machine } from './machine.ts';
+import type { Scene } from './scene.ts';
+
+/** What a pass has archived stands in no file here, in whichever checkout, unless its report says why. */
+export async function checkArchivings({ ledger, service }: Scene, machine: Machine): Promise<void> {
+  const archived = machine.archived.splice(0);
+  if (archived.length === 0) return;
+  const documents = await service.documents();
+  const items = await machine.items();
+  for (const [id, place] of archived) {
+    const { notes = [], plans = [], overCap } = machine.reports[place] ?? {};
+    const isTold = [...notes, ...plans].some(
+      ({ document_id, state }) => document_id === id && ['archived', 'error'].includes(state),
+    );
+    const document = documents.find((one) => one.id === id);
+    if (isTold || !document) continue;
+    const beyondCap = overCap?.overflow.flatMap(({ item_keys }) => item_keys) ?? [];
+    const unwanted = items.flatMap(({ item_key, body }) => (beyondCap.includes(item_key) ? wordsIn(body) : []));
+    const words = wordsIn(document.body).filter((word) => !unwanted.includes(word));
+    expect(
+      ledger.filesWith(machine, words),
+      `where ${machine.name} has ${words}, though it has archived ${document.path}`,
+    ).toEqual([]);
+  }
+}
+
+/** Once all is quiet, no deleted text keeps a place for which another one waits. */
+export async function checkPlaces({ ledger, machines, service }: Scene, machine: Machine): Promise<void> {
+  const { docs, lastReport } = await machine.computer.state();
+  const present = (await machine.items()).map(({ item_key }) => item_key);
+  const folders = new Set(ledger.filesWith(machine).map((name) => `~/${dirname(name)}`));
+  const live = await service.documents({ status: 'active' });
+  for (const kind of ['memory', 'plan'] as const) {
+    const rows = lastReport?.[kind === 'plan' ? 'plans' : 'notes'] ?? [];
+    if (!rows.some(({ state, reason }) => state === 'quota_files' && reason !== 'over_cap')) continue;
+    const inVain = Object.values(docs[kind]).flatMap(({ document_id, item_keys = [] }) => {
+      const document = live.find(({ id }) => id === document_id);
+      const isInUse =
+        rows.some((row) => row.document_id === document_id) ||
+        item_keys.some((itemKey) => present.includes(itemKey)) ||
+        document?.custom?.vextal_frozen === true;
+      if (!document || isInUse) return [];
+      // A folder that seems empty may only be away.
+      const isAway = documentSources(document).some(({ p }) => !folders.has(dirname(p)));
+      const stands = machines.some((one) => ledger.filesWith(one, wordsIn(document.body)).length > 0);
+      return isAway || stands ? [] : document.body;
+    });
+    expect(inVain, `deleted on ${machine.name}, where another ${kind} waits for a place`).toEqual([]);
+  }
+}

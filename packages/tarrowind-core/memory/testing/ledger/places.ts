@@ -1,6 +1,7 @@
 /** Who gets the few places that the edition has for notes and plans. */
 import { dirname } from 'node:path';
 import { expect } from 'vitest';
+import { hasNameOf } from '../../host-files/item-keys.ts';
 import { documentSources } from '../../sync/document-metadata.ts';
 import { wordsIn } from './ledger.ts';
 import type { Machine } from './machine.ts';
@@ -31,22 +32,25 @@ export async function checkArchivings({ ledger, service }: Scene, machine: Machi
 
 /** Once all is quiet, no deleted text keeps a place for which another one waits. */
 export async function checkPlaces({ ledger, machines, service }: Scene, machine: Machine): Promise<void> {
-  const { docs, lastReport } = await machine.computer.state();
+  const { docs, keys, lastReport } = await machine.computer.state();
   const present = (await machine.items()).map(({ item_key }) => item_key);
   const folders = new Set(ledger.filesWith(machine).map((name) => `~/${dirname(name)}`));
   const live = await service.documents({ status: 'active' });
   for (const kind of ['memory', 'plan'] as const) {
     const rows = lastReport?.[kind === 'plan' ? 'plans' : 'notes'] ?? [];
     if (!rows.some(({ state, reason }) => state === 'quota_files' && reason !== 'over_cap')) continue;
-    const inVain = Object.values(docs[kind]).flatMap(({ document_id, item_keys = [] }) => {
+    const inVain = Object.entries(docs[kind]).flatMap(([key, { document_id, item_keys = [] }]) => {
       const document = live.find(({ id }) => id === document_id);
       const isInUse =
         rows.some((row) => row.document_id === document_id) ||
         item_keys.some((itemKey) => present.includes(itemKey)) ||
         document?.custom?.vextal_frozen === true;
       if (!document || isInUse) return [];
-      // A folder that seems empty may only be away.
-      const isAway = documentSources(document).some(({ p }) => !folders.has(dirname(p)));
+      const had = Object.keys(keys[kind]).filter((itemKey) => keys[kind][itemKey] === key);
+      // A folder that seems empty may only be away, and a file that never had it here is the other machine's.
+      const isAway = documentSources(document).some(
+        ({ p }) => !folders.has(dirname(p)) || !had.some((itemKey) => hasNameOf(itemKey, p)),
+      );
       const stands = machines.some((one) => ledger.filesWith(one, wordsIn(document.body)).length > 0);
       return isAway || stands ? [] : document.body;
     });

@@ -10,8 +10,8 @@ import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { SourceCoordinator } from '../engine/services/sources.ts';
 import type { EngineStartOptions } from '../engine/start-options.ts';
 import { SelectedDocuments } from './documents/selected-documents.ts';
+import { unbindSource } from './linking/folder-link.ts';
 import { SourceLinker } from './linking/source-linker.ts';
-import { unbindSource } from './linking/unbind.ts';
 import { prepareQueueFolder } from './scans/queue-folder.ts';
 import { RunningScans } from './scans/running-scans.ts';
 import { scrubLocalPathError } from './scrub-local-path.ts';
@@ -53,6 +53,7 @@ export class LocalSourceCoordinator implements SourceCoordinator {
         this.#watched.watch(source);
         return this.#documents.refresh(source.sourceId);
       },
+      onUnwanted: (sourceId) => this.#automatic.noteChange(sourceId),
     });
     this.#documents = new SelectedDocuments(log, store);
     this.#watched = new WatchedFolders(log, (sourceId) => this.#automatic.noteChange(sourceId));

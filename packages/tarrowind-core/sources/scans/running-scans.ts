@@ -9,6 +9,7 @@ import { replaceFile } from '@tarrowind/shared/files/writing/replace-file.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
 import type { ScanJob, ScanResult, ScanTrigger } from '../../scan-worker/records.ts';
 import { readGitMetadata } from '../identity/git-metadata.ts';
+import { isLinkedElsewhere } from '../linking/folder-link.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { PendingScanJob, SourceStore } from '../source-store.ts';
 import { newJob, removeJobFiles, removeQuietly } from './queue-folder.ts';
@@ -19,6 +20,9 @@ import { startWorker, type WorkerProcess } from './worker-process.ts';
 const MAX_CONCURRENT_SCANS = 2;
 /** After these, the folder is there to be scanned. */
 const SPOILED: readonly string[] = [projectFailures.movedInScan, projectFailures.switchedInScan];
+
+/** The project of the source gets no more of its folder unless the person asks. */
+export class LinkedElsewhere extends Failure {}
 
 interface RunningScan {
   job: PendingScanJob;
@@ -53,11 +57,15 @@ export class RunningScans {
     return this.#running.has(sourceId);
   }
 
-  async scan(sourceId: string, trigger: ScanTrigger): Promise<LocalSourceScanStatus> {
+  async scan(sourceId: string, trigger: ScanTrigger, asked = trigger === 'manual'): Promise<LocalSourceScanStatus> {
     const { store, statuses, workerPath } = this.#around;
+    if (!asked && (await isLinkedElsewhere(store.requireSource(sourceId)))) {
+      throw new LinkedElsewhere(UNEXPLAINED, 'The folder is linked to another project now.');
+    }
+    // Only now: it may have been disconnected meanwhile.
     const source = store.requireSource(sourceId);
     if (!workerPath) throw new Failure(projectFailures.scanUnavailable);
-    const scan = this.#takeSlot(source);
+    const scan = this.#takeSlot(source, asked);
     const { job, status } = scan;
     try {
       scan.before = await noteFolder(source.root);
@@ -100,19 +108,19 @@ export class RunningScans {
 
   async resumeInterruptedJobs(): Promise<void> {
     const { store, log } = this.#around;
-    const sourceIds = new Set(Object.values(store.state.pendingJobs).map(({ sourceId }) => sourceId));
-    if (sourceIds.size === 0) return;
+    const jobs = Object.values(store.state.pendingJobs);
+    if (jobs.length === 0) return;
     store.state.pendingJobs = {};
     await store.persistOrLog();
-    for (const { sourceId, root } of [...sourceIds].flatMap((id) => store.find(id) ?? [])) {
-      await this.scan(sourceId, 'retry').catch((error) => {
-        log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, root)}`);
+    for (const { sourceId, asked = false } of jobs) {
+      await this.scan(sourceId, 'retry', asked).catch((error) => {
+        log.debug(`interrupted local scan could not resume: ${scrubLocalPathError(error, store.find(sourceId)?.root)}`);
       });
     }
   }
 
   /** Without any wait, so that requests that arrive together cannot both pass. */
-  #takeSlot({ sourceId, root }: LocalSource): RunningScan {
+  #takeSlot({ sourceId, root }: LocalSource, asked: boolean): RunningScan {
     if (this.isScanning(sourceId)) throw new Failure(projectFailures.scanRunning);
     if (Object.values(this.#around.store.state.queue).some((entry) => entry.sourceId === sourceId)) {
       throw new Failure(
@@ -123,7 +131,7 @@ export class RunningScans {
     if (this.#running.size >= MAX_CONCURRENT_SCANS) {
       throw new Failure(projectFailures.scansBusy);
     }
-    const job = newJob(sourceId);
+    const job = newJob(sourceId, asked);
     const scan: RunningScan = {
       job,
       root,
@@ -164,10 +172,11 @@ export class RunningScans {
 
   async #queue({ job, status }: RunningScan, { components, functions, documents }: ScanResult): Promise<void> {
     const { store, onQueued } = this.#around;
-    const { id, sourceId, payloadFile } = job;
+    const { id, sourceId, payloadFile, asked } = job;
     this.#running.delete(sourceId);
     delete store.state.pendingJobs[id];
-    store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt: new Date().toISOString() };
+    const createdAt = new Date().toISOString();
+    store.state.queue[id] = { id, sourceId, payloadFile, components, functions, createdAt, asked };
     const source = store.find(sourceId);
     if (source) takeScannedDocuments(source, documents);
     Object.assign(status, { components, functions });

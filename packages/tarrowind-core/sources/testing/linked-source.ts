@@ -12,8 +12,8 @@ import { LocalSourceCoordinator } from '../coordinator.ts';
 
 export const SCANNER = '/api/scanner/graph/local';
 
-export async function startCoordinator(workerPath = join(import.meta.dirname, 'held-worker.ts')) {
-  const power = { systemIdleSeconds: () => 0, onBatteryPower: () => false };
+export async function startCoordinator(workerPath = join(import.meta.dirname, 'held-worker.ts'), idleSeconds = 0) {
+  const power = { systemIdleSeconds: () => idleSeconds, onBatteryPower: () => false };
   const coordinator = new LocalSourceCoordinator(recordingLogger(), { workerPath, ...power });
   onTestFinished(() => coordinator.stop());
   await coordinator.start();

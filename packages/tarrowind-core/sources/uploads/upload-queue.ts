@@ -1,6 +1,7 @@
 import type { LocalSource, LocalSourceScanStatus } from '@tarrowind/shared/app-records/local-sources.ts';
 import { documentsToReview, projectFailures } from '@tarrowind/shared/failures/projects.ts';
 import type { Logger } from '@tarrowind/shared/logging/logger.ts';
+import { isLinkedElsewhere } from '../linking/folder-link.ts';
 import { removeQuietly } from '../scans/queue-folder.ts';
 import { scrubLocalPathError } from '../scrub-local-path.ts';
 import type { ScanQueueEntry, SourceStore } from '../source-store.ts';
@@ -15,6 +16,8 @@ interface Surroundings {
   statuses: Map<string, LocalSourceScanStatus>;
   /** Answers how many of the source's selected documents could not be brought in step. */
   onUploaded(source: LocalSource): Promise<number>;
+  /** The folder was linked to another project, so its scan was not sent. */
+  onUnwanted(sourceId: string): void;
 }
 
 type Ending = Pick<LocalSourceScanStatus, 'phase' | 'message' | 'error'>;
@@ -81,6 +84,10 @@ export class UploadQueue {
     const source = store.find(entry.sourceId);
     if (!source) return this.#drop(entry);
     statuses.set(entry.sourceId, status);
+    if (await this.#isUnwanted(entry)) {
+      await this.forget(entry.sourceId);
+      return this.#around.onUnwanted(entry.sourceId);
+    }
     Object.assign(status, { phase: 'uploading', message: 'Uploading source-stripped structural graph' });
     try {
       await sendPayload(source, entry.payloadFile, AbortSignal.any([this.#stopping.signal, forgotten]));
@@ -118,9 +125,15 @@ export class UploadQueue {
       scanned.lastScanAt = finishedAt;
     }
     await this.#drop(entry);
-    const source = this.#stopping.signal.aborted ? undefined : store.find(entry.sourceId);
+    const isUnwanted = await this.#isUnwanted(entry);
+    const source = isUnwanted || this.#stopping.signal.aborted ? undefined : store.find(entry.sourceId);
     const ending = source ? await this.#refreshDocuments(source) : completed(0);
     Object.assign(status, ending, { finishedAt, components: entry.components, functions: entry.functions });
+  }
+
+  async #isUnwanted({ sourceId, asked }: ScanQueueEntry): Promise<boolean> {
+    const source = this.#around.store.find(sourceId);
+    return !asked && source !== undefined && isLinkedElsewhere(source);
   }
 
   #refreshDocuments(source: LocalSource): Promise<Ending> {

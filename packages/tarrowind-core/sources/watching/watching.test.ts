@@ -5,9 +5,11 @@ import type { LocalSource } from '@tarrowind/shared/app-records/local-sources.ts
 import { writeFiles } from '@tarrowind/shared/testing/folder-contents.ts';
 import { recordingLogger } from '@tarrowind/shared/testing/recording-logger.ts';
 import { temporaryFolder } from '@tarrowind/shared/testing/temporary-folder.ts';
+import { writeWorkspaceBinding } from '@tarrowind/shared/workspace/binding.ts';
+import { demo } from '@tarrowind/stand-ins/service/data/demo-ids.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { SourceStore } from '../source-store.ts';
-import { linkedSource, scanToRest } from '../testing/linked-source.ts';
+import { linkedSource, scanToRest, startCoordinator } from '../testing/linked-source.ts';
 import { AutomaticScans } from './automatic-scans.ts';
 import { watchFolder } from './watch-folder.ts';
 import { WatchedFolders } from './watched-folders.ts';
@@ -24,6 +26,39 @@ test('a scanned source notices a change in its folder', async () => {
     return coordinator.list()[0]?.lastChangedAt;
   };
   await expect.poll(editAndLook, { interval: 500, timeout: 20_000 }).not.toBeNull();
+});
+
+test('a folder that is linked to another project is kept from its old one until it is linked back', async () => {
+  const { standIn, coordinator, sourceId, root } = await linkedSource({ 'notes.md': 'Old' });
+  await scanToRest(coordinator, sourceId);
+  await coordinator.setDocumentSelection(sourceId, ['notes.md']);
+  await coordinator.stop();
+  const linkTo = ({ id }: { id: string }) =>
+    writeWorkspaceBinding(root, { account_id: demo.accountId, project_id: id });
+  const sent = async () => [
+    (await standIn.read('scans')).length,
+    (await standIn.read('documents', { source: 'sync' })).map(({ body }) => body),
+  ];
+  await linkTo(demo.projects[1]);
+  writeFiles(root, { 'notes.md': 'New' });
+
+  // An hour later, when neither the wait after a change nor that after a refusal takes long.
+  const { setTimeout } = globalThis;
+  const shorter = (run: () => void, ms = 0) => setTimeout(run, [5 * MINUTE, MINUTE].includes(ms) ? 100 : ms);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(shorter as never);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * MINUTE });
+  onTestFinished(() => void vi.useRealTimers());
+  const idle = await startCoordinator(undefined, 60);
+  let edits = 0;
+  const editAndLook = () => {
+    writeFiles(root, { [`${edits++}.ts`]: '' });
+    return idle.list()[0]?.lastChangedAt;
+  };
+  await expect.poll(editAndLook, { interval: 500, timeout: 20_000 }).not.toBeNull();
+  await sleep(1000);
+  expect(await sent()).toEqual([1, ['Old']]);
+  await linkTo(demo.projects[0]);
+  await expect.poll(sent, { timeout: 10_000 }).toEqual([2, ['New']]);
 });
 
 test('what no scan reads is no change; a folder of sources that is moved in is one', async () => {

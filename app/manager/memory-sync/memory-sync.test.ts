@@ -6,7 +6,7 @@ import { buttonsOf, expectFocusOn } from '../../windows/testing/open-page.ts';
 import { openWindow } from '../testing/open-window.ts';
 import { OFFLINE_TEXT, offline } from '../testing/usual-answers.ts';
 import { openScreen } from './testing/open-screen.ts';
-import { capEntry, previewItem, previewOf, viewOf } from './testing/records.ts';
+import { capEntry, previewItem, previewOf, skillOf, viewOf } from './testing/records.ts';
 
 const NOT_SET_UP = viewOf({ mode: 'not_configured', lastReport: null, prefs: null });
 const USUAL_CARDS = [
@@ -163,6 +163,31 @@ test('a note over the cap stands in its own card, and all its sources are includ
         { itemKeys, pick: 'include' },
       ]),
     );
+});
+
+test('a skill with a forgotten text in it says why it waits, until all its copies are included', async () => {
+  const copies = ['claude', 'agents'].map((host) => ({
+    item_key: `${host}:skill:release`,
+    displayPath: `~/.${host}/skills/release/SKILL.md`,
+    locationId: host,
+  }));
+  const waiting = skillOf('release', { copies, state: 'waiting', reason: 'quotes_held_back' });
+  const { page, shell, feryl, rowButton, callsOf } = await openScreen(
+    viewOf({ lastReport: reportOf({ skills: [waiting, skillOf('notes')] }) }),
+  );
+  feryl.setItemPick = () => {
+    shell.view = viewOf({ lastReport: reportOf({ skills: [skillOf('release'), skillOf('notes')] }) });
+    return shell.view.lastReport;
+  };
+  feryl.listSkills = () => ({ skills: shell.view.lastReport?.skills ?? [], locations: [] });
+  const skills = page.getByRole('list', { name: 'Skills' });
+  await skills.getByText('Waiting · has text you left out or forgot').waitFor();
+  expect(await buttonsOf(skills)).toEqual(['Include']);
+  await rowButton('release', 'Include').click();
+  await expect.poll(() => buttonsOf(skills)).toEqual([]);
+  expect(callsOf('feryl.setItemPick')).toEqual([
+    [{ itemKeys: ['claude:skill:release', 'agents:skill:release'], pick: 'include' }],
+  ]);
 });
 
 test('a preview follows each pick, and stays when it can’t be renewed', async () => {

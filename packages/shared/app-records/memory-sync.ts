@@ -162,6 +162,8 @@ export interface MemorySyncSkillRow {
   resources: SkillResource[];
   document_id: string | null;
   state: RowState | 'excluded';
+  /** Why it waits. */
+  reason?: RowReason;
 }
 
 /** One plan file, and the plan that it became. */

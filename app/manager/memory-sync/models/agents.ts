@@ -10,7 +10,7 @@ import type { HostPreview, PreviewItem } from '@tarrowind/shared/app-records/mem
 import { FERYL_HOST_ORDER, memoryHosts, type PreviewHost, type SyncedHost } from '@tarrowind/shared/memory-agents.ts';
 import { ferylDeliveryCopy, ferylStatusCopy } from './host-status.ts';
 import { CLEAR_PICK, INCLUDE, LEAVE_OUT } from './picks.ts';
-import { type BadgeModel, ferylFormatBytes, ferylHostLabel, ferylPlural, joinParts } from './words.ts';
+import { type BadgeModel, ferylFormatBytes, ferylHostLabel, ferylPlural, joinParts, waitsForInclude } from './words.ts';
 
 export type Previews = Partial<Record<SyncedHost, HostPreview>>;
 export type HostRowModel = ReturnType<typeof ferylHostRowModel>;
@@ -52,7 +52,7 @@ export function ferylHostRows({ mode, lastReport }: FerylView, previews: Preview
 function previewHostOf(host: SyncedHost, entry: MemorySyncHostRow | undefined, notes: MemorySyncRow[]) {
   if (host !== 'claude' || !entry) return FERYL_PREVIEW_HOSTS.find((name) => name === host) ?? null;
   const needsPick = entry.reader_status === 'unscoped' || entry.flags.includes('unscoped');
-  const waits = notes.some(({ reason, hosts }) => reason === 'quotes_held_back' && hosts.includes(host));
+  const waits = notes.some((note) => waitsForInclude(note) && note.hosts.includes(host));
   return needsPick || waits || entry.items.skipped > 0 ? host : null;
 }
 

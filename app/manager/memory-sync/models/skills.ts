@@ -5,11 +5,12 @@ import { buildSettings } from '@tarrowind/shared/build-settings.ts';
 import { FERYL_SKILL_HOSTS, type SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import {
   type BadgeModel,
-  FERYL_ROW_BADGES,
   ferylFormatBytes,
   ferylHostLabel,
   ferylPlural,
   joinParts,
+  stateBadge,
+  waitsForInclude,
 } from './words.ts';
 
 const INVALID: BadgeModel = { label: 'Invalid SKILL.md', tone: 'warn' };
@@ -34,7 +35,7 @@ function skillRow(skill: MemorySyncSkillRow) {
   return {
     key: skill.key,
     name: skill.name || skill.key || 'Unnamed skill',
-    badges: [skill.valid ? null : INVALID, FERYL_ROW_BADGES[skill.state]].filter((badge) => badge !== null),
+    badges: [skill.valid ? null : INVALID, stateBadge(skill)].filter((badge) => badge !== null),
     availableLine: unavailableIn.length > 0 ? `${works}; not in ${names(unavailableIn)}` : works,
     matrix: FERYL_SKILL_HOSTS.map(
       (host): BadgeModel => ({
@@ -44,6 +45,7 @@ function skillRow(skill: MemorySyncSkillRow) {
     ),
     copiesLine: `${ferylPlural(copies.length, 'copy', 'copies')} on this machine`,
     copies: copies.map(({ displayPath }) => displayPath),
+    toInclude: waitsForInclude(skill) ? copies.map(({ item_key }) => item_key) : null,
     issues: skill.issues,
     resources: skill.resources.map(resourceLine),
   };

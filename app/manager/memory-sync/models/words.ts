@@ -1,5 +1,5 @@
 /** The vocabulary that all cards share: agents' names, counts, sizes, times and badges. */
-import type { MemorySyncRow } from '@tarrowind/shared/app-records/memory-sync.ts';
+import type { MemorySyncRow, MemorySyncSkillRow } from '@tarrowind/shared/app-records/memory-sync.ts';
 import { codingAgentNames } from '@tarrowind/shared/coding-agents.ts';
 import type { MemoryHost, SkillHost } from '@tarrowind/shared/memory-agents.ts';
 import { rowOf } from '../../../windows/copy/row-of.ts';
@@ -23,7 +23,7 @@ const FERYL_HOST_LABELS: Record<MemoryHost | SkillHost | 'agents', string> = {
   agents: 'Shared .agents folder',
 };
 
-export const FERYL_ROW_BADGES: Record<MemorySyncRow['state'] | 'excluded', BadgeModel | null> = {
+const FERYL_ROW_BADGES: Record<MemorySyncSkillRow['state'], BadgeModel | null> = {
   synced: { label: 'Synced', tone: 'ok' },
   created: { label: 'Added', tone: 'ok' },
   updated: { label: 'Updated', tone: 'ok' },
@@ -49,14 +49,19 @@ export function ferylRowBadges(row: MemorySyncRow): BadgeModel[] {
   return badges.filter((badge) => badge !== null);
 }
 
-function stateBadge(row: MemorySyncRow): BadgeModel | null {
+export function stateBadge(row: MemorySyncRow | MemorySyncSkillRow): BadgeModel | null {
   if (isOverCap(row)) return { label: 'Over the cap', tone: 'warn' };
-  if (row.reason === 'quotes_held_back') return { label: 'Waiting · has text you left out or forgot', tone: 'warn' };
+  if (waitsForInclude(row)) return { label: 'Waiting · has text you left out or forgot', tone: 'warn' };
   return FERYL_ROW_BADGES[row.state];
 }
 
-export function isOverCap({ state, reason }: MemorySyncRow): boolean {
+export function isOverCap({ state, reason }: MemorySyncRow | MemorySyncSkillRow): boolean {
   return state === 'quota_files' && reason === 'over_cap';
+}
+
+/** It has a text in it that was left out or forgotten, so only the user can say whether it is shared. */
+export function waitsForInclude({ reason }: MemorySyncRow | MemorySyncSkillRow): boolean {
+  return reason === 'quotes_held_back';
 }
 
 export function ferylHostLabel(host: string): string {

@@ -25,7 +25,9 @@ export async function upload(run: Run): Promise<void> {
   if (hasWork && !report.dryRun && !report.blocked && !run.options.signal?.aborted) await acquireLeases(run);
   await archiveDocuments(run, allowance);
   await writeDocuments(run, allowance);
-  for (const [skillRow, { state, document_id }] of run.skillRows) Object.assign(skillRow, { state, document_id });
+  for (const [skillRow, { state, reason, document_id }] of run.skillRows) {
+    Object.assign(skillRow, { state, document_id, ...(state === 'waiting' && reason && { reason }) });
+  }
   if (report.mode === 'paid' && !report.dryRun) await backfillPlanRows(run);
 }
 
